@@ -85,6 +85,10 @@ export type AppRuntimePhase =
   | 'getting shared data'
   | 'saving a recovery point'
   | 'waiting for active app work'
+  | 'checkpointing and replacing project'
+  | 'reinstalling project dependencies'
+  | 'restarting unchanged project after replacement failure'
+  | 'activation failed; restoring the previous source'
 
 /** The page reads `state`, `phase`, `url` and `error`; the other members describe the app's process. */
 export interface AppRuntimeStatus extends Partial<Omit<AppProcessStatus, 'state' | 'error'>> {

@@ -36,7 +36,23 @@ export function stableJsonValue(value: unknown): unknown {
   return copy
 }
 
+/** True for plain values whose members all stand in canonical order already, so that JSON.stringify is enough. */
+function inCanonicalOrder(value: unknown): boolean {
+  if (typeof value === 'function') return false
+  if (value === null || typeof value !== 'object') return true
+  if (Array.isArray(value)) return value.every(inCanonicalOrder)
+  const prototype = Object.getPrototypeOf(value)
+  if (prototype !== Object.prototype && prototype !== null) return false
+  let previous = ''
+  for (const name of Object.keys(value)) {
+    if (name < previous || !inCanonicalOrder((value as Record<string, unknown>)[name])) return false
+    previous = name
+  }
+  return true
+}
+
 /** The canonical text of a value: compact JSON of its canonical copy. */
 export function stableStringify(value: unknown): string {
-  return JSON.stringify(stableJsonValue(value)) ?? 'null'
+  // Stored and received records mostly are in order, and the check costs half of the copy.
+  return JSON.stringify(inCanonicalOrder(value) ? value : stableJsonValue(value)) ?? 'null'
 }

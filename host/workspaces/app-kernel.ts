@@ -1,0 +1,477 @@
+import type { SendShellEvent } from '../core/channels.ts'
+import { CodedError, errorMessage, hasErrorCode, userMessageOf } from '../core/coded-error.ts'
+import { toIpcFailure } from '../core/ipc-result.ts'
+import type { SwitchNotice, WorkspaceAccessState, WorkspaceRecord } from '../core/shell-records.ts'
+import type { WorkspacePaths } from './paths.ts'
+import { runStage, type StageError } from './shutdown-stage.ts'
+import { MAX_NAME, MAX_REQUEST_ID, workspaceIdentityView } from './workspace-record.ts'
+import type {
+  CreateOptions,
+  JoinedAuthority,
+  WorkspaceEntry,
+  WorkspaceRegistry,
+} from './workspace-registry.ts'
+
+/** An open app, as far as the kernel must know it. */
+export interface Session {
+  record: WorkspaceRecord
+  initialize(): Promise<unknown>
+  healthCheck(): Promise<unknown>
+  nameChanged(): void
+  dispose(): Promise<{ errors: StageError[] }>
+}
+
+interface ConnectAnswer {
+  requestId?: string
+  status?: string
+  error?: string
+}
+
+interface JoinPackage {
+  status?: string
+  pending?: boolean
+  workspace: { workspaceId: string; epoch: unknown; key: Uint8Array }
+  membershipCertificate?: Record<string, unknown>
+  ownerMembershipCertificate?: Record<string, unknown>
+  ownerPublicKeyPem: string
+}
+
+/** What joining a shared app needs of the service that knows the other devices. */
+export interface JoinService {
+  redeemCode(code: string): Promise<ConnectAnswer>
+  joinStatus(requestId: string): Promise<ConnectAnswer>
+  consumeJoinPackage(requestId: string): Promise<JoinPackage>
+  workspaceAccess(record: WorkspaceRecord): WorkspaceAccessState | null
+  prepareWorkspace(record: WorkspaceRecord): Promise<unknown>
+  dispose(): unknown
+}
+
+interface Disposable {
+  dispose(): unknown
+}
+
+export interface AppKernelOptions<S extends Session> {
+  registry: WorkspaceRegistry
+  createSession: (options: { record: WorkspaceRecord; paths: WorkspacePaths; emit: SendShellEvent }) => S
+  auth?: Disposable | null
+  connect?: JoinService | null
+  connections?: Disposable | null
+  emit: SendShellEvent
+  onSwitchBegin?: () => void
+  onSessionActivated?: (session: S) => void
+  onSwitchEnd?: () => void
+  stagePrivateRecoveryImport?: (entry: WorkspaceEntry, archiveRoot: string, point: unknown) => unknown
+}
+
+const SWITCHING = 'Workspace is switching. Try again in a moment.'
+const PREVIOUS_IS_BACK = "That app couldn't be opened, so the previous app is back."
+
+export class WorkspaceSwitchingError extends CodedError {
+  constructor(message = SWITCHING) {
+    super('WORKSPACE_SWITCHING', message, { userMessage: message })
+  }
+}
+
+function startupNotice(failures: { record: WorkspaceRecord }[]): SwitchNotice {
+  const what = failures.length === 1 ? `“${failures[0]!.record.name}”` : `${failures.length} apps`
+  return { tone: 'error', message: `Quorlin couldn’t open ${what}.` }
+}
+
+/**
+ * Owns the one open app. Every change of which app is open runs on one queue: the old session is closed
+ * completely before the next is built, and comes back when the next can't be opened.
+ */
+export class AppKernel<S extends Session = Session> {
+  readonly registry: WorkspaceRegistry
+  readonly #options: AppKernelOptions<S>
+  activeSession: S | null = null
+  activeWarmup: { session: S; promise: Promise<void> } | null = null
+  transitionTail: Promise<unknown> = Promise.resolve()
+  pendingTransitions = 0
+  disposed = false
+  shutdownPromise: Promise<{ errors: StageError[] }> | null = null
+  #notice: SwitchNotice | null = null
+
+  constructor(options: AppKernelOptions<S>) {
+    if (!options.registry) throw new CodedError('INVALID_ARGUMENT', 'AppKernel requires WorkspaceRegistry')
+    if (!options.createSession) {
+      throw new CodedError('INVALID_ARGUMENT', 'AppKernel requires a workspace session factory')
+    }
+    this.registry = options.registry
+    this.#options = options
+  }
+
+  listWorkspaces(options?: { includeTrash?: boolean }): WorkspaceRecord[] {
+    return this.registry.list(options)
+  }
+
+  current(): WorkspaceRecord | null {
+    return this.activeSession?.record ?? null
+  }
+
+  takeNotice(): SwitchNotice | null {
+    const notice = this.#notice
+    this.#notice = null
+    return notice
+  }
+
+  createWorkspace(options: CreateOptions): Promise<WorkspaceRecord> {
+    return this.#transition(async () => {
+      const created = await this.registry.create({
+        ...options,
+        pendingOnboarding: options.pendingOnboarding ?? true,
+      })
+      return this.#openNew(created)
+    })
+  }
+
+  openWorkspace(localWorkspaceId: string): Promise<WorkspaceRecord> {
+    return this.#transition(() => this.#switchTo(localWorkspaceId))
+  }
+
+  async openAtStartup(): Promise<{ record: WorkspaceRecord; error: unknown }[]> {
+    const failures: { record: WorkspaceRecord; error: unknown }[] = []
+    await this.#transition(async () => {
+      for (const record of this.registry.list()) {
+        try {
+          return await this.#switchTo(record.localWorkspaceId)
+        } catch (error) {
+          failures.push({ record, error })
+        }
+      }
+      return this.#openNew(await this.registry.create({ pendingOnboarding: true }))
+    })
+    if (failures.length > 0) this.#notice = startupNotice(failures)
+    return failures
+  }
+
+  openRecoveryPrivateCopy({ sourceDir, name }: { sourceDir: string; name?: string }) {
+    return this.#transition(async () => {
+      const previous = this.current()
+      const copy = await this.registry.createPrivateCopy({
+        name: (name ?? `${previous?.name ?? 'App'} — recovered copy`).slice(0, MAX_NAME),
+        sourceDir,
+      })
+      if (
+        copy.localWorkspaceId === previous?.localWorkspaceId ||
+        copy.workspaceId === previous?.workspaceId
+      ) {
+        throw new CodedError('INVALID_ARGUMENT', 'Private copy must receive fresh workspace identities')
+      }
+      const record = await this.#openNew(copy)
+      return { ...record, privateCopyOf: previous?.localWorkspaceId ?? null, sharingDisabled: true }
+    }, 'Private copy created')
+  }
+
+  async importRecoveryPrivateCopy({
+    archiveRoot,
+    point,
+  }: {
+    archiveRoot: string
+    point: { appName?: string }
+  }): Promise<WorkspaceRecord> {
+    if (this.disposed || this.pendingTransitions > 0) throw new WorkspaceSwitchingError()
+    return this.#transition(async () => {
+      const created = await this.registry.create({
+        name: `${point.appName ?? 'App'} — recovered`.slice(0, MAX_NAME),
+        prepare: (entry) => this.#options.stagePrivateRecoveryImport?.(entry, archiveRoot, point),
+      })
+      this.registry.setSourceState(created.localWorkspaceId, 'shaped')
+      return this.#openNew(created)
+    }, 'Recovery archive imported')
+  }
+
+  joinRequests() {
+    return this.registry.joinRequests()
+  }
+
+  async requestJoin(code: string): Promise<ConnectAnswer> {
+    const answer = await this.#requireConnect().redeemCode(code)
+    if (answer.requestId && !answer.error) this.registry.addJoinRequest(answer.requestId)
+    return answer
+  }
+
+  async joinRequestStatus(requestId: string): Promise<ConnectAnswer> {
+    const connect = this.#requireConnect()
+    try {
+      const answer = await connect.joinStatus(requestId)
+      if (answer.status && answer.status !== 'pending' && answer.status !== 'approved') {
+        this.registry.removeJoinRequest(requestId)
+      }
+      return answer
+    } catch (error) {
+      if (hasErrorCode(error, 'JOIN_REQUEST_NOT_FOUND')) this.registry.removeJoinRequest(requestId)
+      throw error
+    }
+  }
+
+  joinWorkspace(requestId: string) {
+    return this.#transition(() => this.#join(requestId), 'Shared app joined. Receiving its Shape and data…')
+  }
+
+  renameWorkspace(localWorkspaceId: string, name: string): WorkspaceRecord {
+    const record = this.registry.rename(localWorkspaceId, name)
+    const session = this.activeSession
+    if (session?.record.localWorkspaceId === record.localWorkspaceId) {
+      Object.assign(session.record, record)
+      this.#options.emit('workspace-identity-changed', workspaceIdentityView(record))
+      session.nameChanged()
+    }
+    this.#listChanged()
+    return record
+  }
+
+  trashWorkspace(
+    localWorkspaceId: string,
+    { deletePermanently = false }: { deletePermanently?: boolean } = {},
+  ): Promise<WorkspaceRecord> {
+    return this.#transition(async () => {
+      if (this.current()?.localWorkspaceId === localWorkspaceId.toLowerCase()) {
+        const other = this.registry
+          .list()
+          .find((record) => record.localWorkspaceId !== this.current()?.localWorkspaceId)
+        await this.#switchTo((other ?? (await this.registry.create())).localWorkspaceId)
+      }
+      const record = this.registry.trash(localWorkspaceId)
+      this.#listChanged()
+      if (!deletePermanently) return record
+      try {
+        await this.registry.permanentlyDelete(localWorkspaceId)
+      } catch (error) {
+        throw new CodedError('WORKSPACE_DELETE_FAILED', errorMessage(error), {
+          userMessage:
+            'The local copy was moved to Trash but could not be deleted. You can retry from Trash.',
+          cause: error,
+        })
+      }
+      this.#listChanged()
+      return record
+    })
+  }
+
+  restoreWorkspace(localWorkspaceId: string): WorkspaceRecord {
+    const record = this.registry.restore(localWorkspaceId)
+    this.#listChanged()
+    return record
+  }
+
+  async permanentlyDeleteWorkspace(localWorkspaceId: string) {
+    const deleted = await this.registry.permanentlyDelete(localWorkspaceId)
+    this.#listChanged()
+    return deleted
+  }
+
+  shutdown(): Promise<{ errors: StageError[] }> {
+    if (!this.shutdownPromise) {
+      console.log('[shutdown] requested')
+      this.shutdownPromise = this.#queue(() => this.#close())
+    }
+    return this.shutdownPromise
+  }
+
+  async #close(): Promise<{ errors: StageError[] }> {
+    this.disposed = true
+    this.#options.onSwitchBegin?.()
+    const session = this.activeSession
+    this.activeSession = null
+    const errors: StageError[] = []
+    const stage = (name: string, step: () => unknown) => runStage('[shutdown]', name, step, errors)
+    await stage('workspace', async () => {
+      const report = await session?.dispose()
+      errors.push(...(report?.errors ?? []))
+    })
+    await stage('connections', () => this.#options.connections?.dispose())
+    await stage('connect', () => this.#options.connect?.dispose())
+    await stage('auth', () => this.#options.auth?.dispose())
+    return { errors }
+  }
+
+  #listChanged(): void {
+    this.#options.emit('workspaces-changed', {})
+  }
+
+  #requireConnect(): JoinService {
+    if (this.#options.connect) return this.#options.connect
+    throw new CodedError('CONNECT_NOT_CONFIGURED', 'Quorlin Connect is not configured', {
+      userMessage: 'Quorlin Connect isn’t set up on this device.',
+    })
+  }
+
+  #queue<T>(operation: () => Promise<T>): Promise<T> {
+    this.pendingTransitions++
+    const result = this.transitionTail.then(operation)
+    this.transitionTail = result
+      .catch(() => {
+        // The caller gets this failure; the next transition must run all the same.
+      })
+      .finally(() => {
+        this.pendingTransitions--
+      })
+    return result
+  }
+
+  #transition<T>(operation: () => Promise<T>, success?: string): Promise<T> {
+    return this.#queue(async () => {
+      const previous = this.activeSession
+      let notice: SwitchNotice | null = success ? { tone: 'success', message: success } : null
+      try {
+        return await operation()
+      } catch (error) {
+        const back =
+          userMessageOf(error) === null &&
+          previous !== null &&
+          this.current()?.localWorkspaceId === previous.record.localWorkspaceId
+        notice = { tone: 'error', message: back ? PREVIOUS_IS_BACK : toIpcFailure(error).message }
+        throw error
+      } finally {
+        if (this.activeSession !== null && this.activeSession !== previous) {
+          this.#notice = notice
+          this.#options.onSwitchEnd?.()
+        }
+      }
+    })
+  }
+
+  async #openNew(record: WorkspaceRecord): Promise<WorkspaceRecord> {
+    await this.#switchTo(record.localWorkspaceId)
+    this.#listChanged()
+    return this.#currentRecord()
+  }
+
+  #currentRecord(): WorkspaceRecord {
+    const record = this.current()
+    if (!record) throw new WorkspaceSwitchingError('No workspace is open.')
+    return record
+  }
+
+  async #switchTo(localWorkspaceId: string): Promise<WorkspaceRecord> {
+    if (this.disposed) throw new CodedError('KERNEL_DISPOSED', 'AppKernel is disposed')
+    // A target that can't be opened must not cost the running app.
+    const target = this.registry.requireOpenable(localWorkspaceId)
+    const previous = this.activeSession
+    if (previous?.record.localWorkspaceId === target.localWorkspaceId) return previous.record
+    this.#options.onSwitchBegin?.()
+    this.#options.emit('workspace-transition', { state: 'switching' })
+    try {
+      if (previous) await this.#closeSession(previous)
+      const session = await this.#openSession(target.localWorkspaceId, { markOpened: true })
+      return this.#activate(session)
+    } catch (error) {
+      if (previous) await this.#reopen(previous.record.localWorkspaceId, error)
+      throw error
+    }
+  }
+
+  async #closeSession(session: S): Promise<void> {
+    const warmup = this.activeWarmup?.session === session ? this.activeWarmup.promise : null
+    this.activeSession = null
+    try {
+      await session.dispose()
+    } finally {
+      await warmup
+    }
+  }
+
+  async #reopen(localWorkspaceId: string, cause: unknown): Promise<void> {
+    try {
+      this.#activate(await this.#openSession(localWorkspaceId, { markOpened: false }))
+    } catch (error) {
+      throw new AggregateError(
+        [cause, error],
+        'Target workspace failed and the previous workspace could not be restored',
+      )
+    }
+  }
+
+  async #openSession(localWorkspaceId: string, { markOpened }: { markOpened: boolean }): Promise<S> {
+    const { paths, ...record } = this.registry.get(localWorkspaceId)
+    const session = this.#options.createSession({ record, paths, emit: this.#options.emit })
+    try {
+      await session.initialize()
+      if (markOpened) Object.assign(session.record, this.registry.markOpened(localWorkspaceId))
+      return session
+    } catch (error) {
+      await session.dispose().catch(() => {
+        // The opening failed already, and its reason is the one worth telling.
+      })
+      throw error
+    }
+  }
+
+  #activate(session: S): WorkspaceRecord {
+    this.activeSession = session
+    this.#options.onSessionActivated?.(session)
+    const warmup = { session, promise: this.#warmUp(session) }
+    this.activeWarmup = warmup
+    void warmup.promise.then(() => {
+      if (this.activeWarmup === warmup) this.activeWarmup = null
+    })
+    return session.record
+  }
+
+  async #warmUp(session: S): Promise<void> {
+    try {
+      await session.healthCheck()
+    } catch (error) {
+      if (this.disposed || this.activeSession !== session) return
+      this.#options.emit('app-runtime-status', {
+        state: 'crashed',
+        url: null,
+        phase: null,
+        error: errorMessage(error),
+      })
+    }
+  }
+
+  async #join(requestId: string) {
+    const { connect } = this.#options
+    if (!connect) {
+      const message = 'Quorlin Connect is not configured'
+      throw new CodedError('CONNECT_UNAVAILABLE', message, { userMessage: message })
+    }
+    const id = String(requestId)
+    if (id.length < 1 || id.length > MAX_REQUEST_ID) {
+      const message = 'Join request ID is invalid'
+      throw new CodedError('INVALID_INPUT', message, { userMessage: message })
+    }
+    const active = this.registry.list()
+    const finished = active.find((record) => record.joinRequestId === id)
+    if (finished) return this.#resumeJoin(id, finished)
+
+    const answer = await connect.consumeJoinPackage(id)
+    if (answer.pending || answer.status === 'pending') return answer
+    const { workspace, ownerMembershipCertificate, membershipCertificate, ownerPublicKeyPem } = answer
+    const existing = active.find((record) => record.workspaceId === workspace.workspaceId)
+    if (existing) {
+      if (connect.workspaceAccess(existing)?.state === 'detached') {
+        const message =
+          'This installation identity was removed from that shared workspace and cannot rejoin it. Detached data is never merged automatically.'
+        throw new CodedError('WORKSPACE_DETACHED', message, { userMessage: message })
+      }
+      await connect.prepareWorkspace(existing)
+      return this.#resumeJoin(id, existing)
+    }
+    const joined = await this.registry.createJoined({
+      workspaceId: workspace.workspaceId,
+      name: 'Shared app',
+      joinRequestId: id,
+      authority: {
+        epoch: workspace.epoch,
+        key: Buffer.from(workspace.key).toString('base64url'),
+        ownerPublicKeyPem,
+        certificate: membershipCertificate as JoinedAuthority['certificate'],
+        members: [ownerMembershipCertificate, membershipCertificate].filter(Boolean),
+      },
+    })
+    await this.#switchTo(joined.localWorkspaceId)
+    this.#listChanged()
+    return { joined: true as const, switched: true, workspace: this.#currentRecord() }
+  }
+
+  async #resumeJoin(requestId: string, record: WorkspaceRecord) {
+    this.registry.removeJoinRequest(requestId)
+    const switched = this.current()?.localWorkspaceId !== record.localWorkspaceId
+    if (switched) await this.#switchTo(record.localWorkspaceId)
+    return { joined: true as const, resumed: true as const, switched, workspace: this.#currentRecord() }
+  }
+}

@@ -1,0 +1,25 @@
+import { DesignPackService } from '../../assistant/design-pack-service.ts'
+import { ProjectLifecycle } from '../../runtime/project-lifecycle.ts'
+import { createToolServices } from '../tool-services.ts'
+import type { WorkspaceKernel } from './workspace-kernel.ts'
+
+export function projectPart(kernel: WorkspaceKernel): undefined {
+  const { paths, runtime, diagnostics, sendEvent, audit, options } = kernel
+  kernel.project = new ProjectLifecycle({
+    paths,
+    runtime,
+    diagnostics,
+    sendEvent,
+    onSourceStateChange: (sourceState) => kernel.sourceStateChanged(sourceState),
+  })
+  kernel.designPacks = new DesignPackService({
+    workspaceDir: paths.sourceDir,
+    workspaceId: kernel.record.localWorkspaceId,
+    starterDir: options.registry.templateDir,
+    project: kernel.project,
+    registry: options.registry,
+    sendEvent,
+    audit,
+  })
+  kernel.toolServices = createToolServices(kernel)
+}

@@ -1,0 +1,82 @@
+import { statfsSync } from 'node:fs'
+import { resolveRuntimeQuotas } from '../../runtime/runtime-quotas.ts'
+import { RuntimeService } from '../../runtime/runtime-service.ts'
+import { createSecureRuntime } from '../../runtime/secure-runtime.ts'
+import { guestAppEnvironment } from '../guest-environment.ts'
+import { createBridgeToken, type StopSteps, type WorkspaceKernel } from './workspace-kernel.ts'
+
+const DEFAULT_FILE_SYSTEM_BYTES = 256 * 1024 ** 3
+
+function fileSystemBytes(folder: string): number {
+  try {
+    const { blocks, bsize } = statfsSync(folder)
+    return blocks * bsize
+  } catch {
+    return DEFAULT_FILE_SYSTEM_BYTES
+  }
+}
+
+export async function runtimePart(kernel: WorkspaceKernel): Promise<StopSteps> {
+  const { options, record, paths, audit } = kernel
+  const { application } = options
+  const secure = await createSecureRuntime({
+    packaged: application.packaged,
+    paths: options.registry.paths,
+    projectRoot: options.projectRoot,
+    compiledRoot: options.compiledRoot,
+    resourcesPath: options.resourcesPath,
+    instanceId: record.localWorkspaceId,
+    quotas: resolveRuntimeQuotas({ fileSystemBytes: fileSystemBytes(paths.workspaceRoot) }),
+    audit,
+  })
+  const runtime = new RuntimeService({
+    paths,
+    runtimeSetup: secure.runtimeSetup,
+    backend: secure.backend,
+    backendKind: secure.kind,
+    diagnostics: kernel.diagnostics,
+    journal: kernel.journal,
+    integrationEnv: () =>
+      guestAppEnvironment({
+        workspaceId: record.workspaceId,
+        deviceId: options.deviceId,
+        collaboration: kernel.collaboration,
+        appSyncRuntimeRoot: secure.appSyncRuntimeRoot,
+        connectionsBridgeToken: createBridgeToken(),
+      }),
+    sendEvent: (name, status) => kernel.sendEvent(name, kernel.shownStatus(status)),
+    onAppReady: () => {
+      if (!kernel.collaboration.syncBootstrapPending) kernel.reloadApp()
+    },
+  })
+  kernel.runtime = runtime
+  kernel.journal.record({
+    subsystem: 'kernel',
+    operation: 'workspace-session-start',
+    outcome: 'succeeded',
+    message: 'Workspace session initialized',
+    detail: {
+      quorlinVersion: application.version,
+      packaged: application.packaged,
+      platform: process.platform,
+      architecture: process.arch,
+      frameworkVersion: application.frameworkVersion || null,
+      engineVersion: application.engineVersion,
+      backend: secure.kind,
+      runtimeSetup: secure.runtimeSetup.status().state,
+    },
+  })
+  const stops: StopSteps = {
+    'stop-app': () => runtime.disposeWorkloads(),
+    'stop-vm': () => runtime.disposeBackend(),
+  }
+  if (!kernel.runtimeAllowed) return stops
+  try {
+    await runtime.prepareProject({ projectId: record.localWorkspaceId })
+  } catch (error) {
+    // The kernel learns of these stops only when the part has ended well.
+    await runtime.disposeBackend()
+    throw error
+  }
+  return stops
+}

@@ -1,0 +1,58 @@
+// One server on one port: Quorlin's modules, then the routes of api.mjs, then the page with live reload.
+import { createServer } from 'node:http'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { createServer as createVite } from 'vite'
+import { routes } from './api.mjs'
+
+const { HOST = '127.0.0.1', PORT = '3000' } = process.env
+
+const table = Object.entries(routes).map(([route, handler]) => {
+  const [method, pathname] = route.split(' ')
+  return { method, pattern: new URLPattern({ pathname }), handler }
+})
+
+async function respond(message, response, next) {
+  const url = `http://${message.headers.host}${message.url}`
+  const route = table.find(({ method, pattern }) => method === message.method && pattern.test(url))
+  if (!route && !message.url.startsWith('/api/')) return next()
+
+  const reply = await call(route, url, message)
+  response.statusCode = reply.status
+  response.setHeaders(reply.headers)
+  await pipeline(reply.body ? Readable.fromWeb(reply.body) : [], response).catch(() => response.destroy())
+}
+
+async function call(route, url, message) {
+  const { method, headers } = message
+  if (!route) return Response.json({ error: `api.mjs has no route for ${method} ${message.url}` }, { status: 404 })
+  // Other sites open in the person's browser can reach this port too: they may not change anything.
+  if (method !== 'GET' && !['same-origin', 'none', undefined].includes(headers['sec-fetch-site']))
+    return Response.json({ error: 'Only the app itself may do this' }, { status: 403 })
+  try {
+    const body = method === 'GET' || method === 'HEAD' ? undefined : Readable.toWeb(message)
+    const request = new Request(url, { method, headers, body, duplex: 'half' })
+    const result = await route.handler(request, route.pattern.exec(url).pathname.groups)
+    return result instanceof Response ? result : Response.json(result ?? null)
+  } catch (error) {
+    console.error(error)
+    return Response.json({ error: error.message }, { status: error.status ?? 500 })
+  }
+}
+
+const server = createServer()
+const vite = await createVite({
+  root: import.meta.dirname,
+  clearScreen: false,
+  server: { middlewareMode: true, hmr: { server }, cors: false },
+  plugins: [
+    {
+      name: 'app-backend',
+      configureServer({ middlewares }) {
+        middlewares.use((message, response, next) => respond(message, response, next).catch(next))
+      },
+    },
+  ],
+})
+server.on('request', vite.middlewares)
+server.listen(Number(PORT), HOST, () => console.log(`App ready at http://${HOST}:${PORT}`))
