@@ -4,7 +4,7 @@ import { registerInterfaceChannels } from './interface-channels.ts'
 import { registerRuntimeChannels } from './runtime-channels.ts'
 import type { WorkspaceKernel } from './workspace-kernel.ts'
 
-export function channelsPart(kernel: WorkspaceKernel): undefined {
+export function channelsPart(kernel: WorkspaceKernel): void {
   registerRuntimeChannels(kernel)
   registerCheckpointChannels(kernel)
   registerDesignChannels(kernel)

@@ -1,8 +1,8 @@
 import { createUnsharedCollaboration } from '../../collaboration/unshared-collaboration.ts'
 import { createWorkspaceIdentity } from '../workspace-identity.ts'
-import type { StopSteps, WorkspaceKernel } from './workspace-kernel.ts'
+import type { WorkspaceKernel } from './workspace-kernel.ts'
 
-export async function collaborationPart(kernel: WorkspaceKernel): Promise<StopSteps> {
+export async function collaborationPart(kernel: WorkspaceKernel): Promise<void> {
   const { options, record, sendEvent } = kernel
   kernel.identity = createWorkspaceIdentity({
     registry: options.registry,
@@ -12,9 +12,7 @@ export async function collaborationPart(kernel: WorkspaceKernel): Promise<StopSt
   })
   const collaboration = createUnsharedCollaboration({ deviceId: options.deviceId })
   kernel.collaboration = collaboration
+  kernel.stopIn('pause-schedules', () => collaboration.pause())
+  kernel.stopIn('stop-collaboration', () => collaboration.stop())
   await collaboration.initialize()
-  return {
-    'pause-schedules': () => collaboration.pause(),
-    'stop-collaboration': () => collaboration.stop(),
-  }
 }

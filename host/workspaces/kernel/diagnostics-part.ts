@@ -3,11 +3,14 @@ import { openSqliteDatabase } from '../../core/sqlite.ts'
 import { createAudit } from '../audit.ts'
 import { createDiagnosticJournal } from '../diagnostic-journal.ts'
 import { createDiagnosticsRecorder } from '../diagnostics-recorder.ts'
-import type { StopSteps, WorkspaceKernel } from './workspace-kernel.ts'
+import type { WorkspaceKernel } from './workspace-kernel.ts'
 
-export function diagnosticsPart(kernel: WorkspaceKernel): StopSteps {
+export function diagnosticsPart(kernel: WorkspaceKernel): void {
   const database = openSqliteDatabase(kernel.paths.diagnosticsDbPath)
+  kernel.stopIn('close-database', () => database.close())
   const journal = createDiagnosticJournal({ db: database })
+  kernel.stopIn('flush-state', () => journal.compact({ truncate: true }))
+  kernel.stopIn('close-journal', () => journal.dispose())
   kernel.database = database
   kernel.journal = journal
   kernel.audit = createAudit(journal)
@@ -15,9 +18,4 @@ export function diagnosticsPart(kernel: WorkspaceKernel): StopSteps {
     journal,
     onRecord: (record) => kernel.sendEvent('diag', record as DiagnosticRecord),
   })
-  return {
-    'flush-state': () => journal.compact({ truncate: true }),
-    'close-journal': () => journal.dispose(),
-    'close-database': () => database.close(),
-  }
 }

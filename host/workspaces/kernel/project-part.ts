@@ -3,7 +3,7 @@ import { ProjectLifecycle } from '../../runtime/project-lifecycle.ts'
 import { createToolServices } from '../tool-services.ts'
 import type { WorkspaceKernel } from './workspace-kernel.ts'
 
-export function projectPart(kernel: WorkspaceKernel): undefined {
+export function projectPart(kernel: WorkspaceKernel): void {
   const { paths, runtime, diagnostics, sendEvent, audit, options } = kernel
   kernel.project = new ProjectLifecycle({
     paths,

@@ -3,7 +3,7 @@ import { resolveRuntimeQuotas } from '../../runtime/runtime-quotas.ts'
 import { RuntimeService } from '../../runtime/runtime-service.ts'
 import { createSecureRuntime } from '../../runtime/secure-runtime.ts'
 import { guestAppEnvironment } from '../guest-environment.ts'
-import { createBridgeToken, type StopSteps, type WorkspaceKernel } from './workspace-kernel.ts'
+import { createBridgeToken, type WorkspaceKernel } from './workspace-kernel.ts'
 
 const DEFAULT_FILE_SYSTEM_BYTES = 256 * 1024 ** 3
 
@@ -16,7 +16,7 @@ function fileSystemBytes(folder: string): number {
   }
 }
 
-export async function runtimePart(kernel: WorkspaceKernel): Promise<StopSteps> {
+export async function runtimePart(kernel: WorkspaceKernel): Promise<void> {
   const { options, record, paths, audit } = kernel
   const { application } = options
   const secure = await createSecureRuntime({
@@ -50,6 +50,8 @@ export async function runtimePart(kernel: WorkspaceKernel): Promise<StopSteps> {
     },
   })
   kernel.runtime = runtime
+  kernel.stopIn('stop-app', () => runtime.disposeWorkloads())
+  kernel.stopIn('stop-vm', () => runtime.disposeBackend())
   kernel.journal.record({
     subsystem: 'kernel',
     operation: 'workspace-session-start',
@@ -66,17 +68,5 @@ export async function runtimePart(kernel: WorkspaceKernel): Promise<StopSteps> {
       runtimeSetup: secure.runtimeSetup.status().state,
     },
   })
-  const stops: StopSteps = {
-    'stop-app': () => runtime.disposeWorkloads(),
-    'stop-vm': () => runtime.disposeBackend(),
-  }
-  if (!kernel.runtimeAllowed) return stops
-  try {
-    await runtime.prepareProject({ projectId: record.localWorkspaceId })
-  } catch (error) {
-    // The kernel learns of these stops only when the part has ended well.
-    await runtime.disposeBackend()
-    throw error
-  }
-  return stops
+  if (kernel.runtimeAllowed) await runtime.prepareProject({ projectId: record.localWorkspaceId })
 }

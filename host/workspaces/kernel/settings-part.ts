@@ -15,7 +15,7 @@ const assistantSettingsSchema = z.looseObject({
   thinkingLevelByModel: z.record(z.string(), thinkingLevel).optional(),
 })
 
-export function settingsPart(kernel: WorkspaceKernel): undefined {
+export function settingsPart(kernel: WorkspaceKernel): void {
   kernel.config = createConfigStore({
     configPath: kernel.paths.configPath,
     onCorruptFile: ({ path, backupPath, error }) => {

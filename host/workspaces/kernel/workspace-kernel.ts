@@ -36,12 +36,8 @@ export const SHUTDOWN_STAGES = [
 ] as const
 
 export type ShutdownStage = (typeof SHUTDOWN_STAGES)[number]
-export type StopSteps = Partial<Record<ShutdownStage, () => unknown>>
-
-/** One entry of the build list: makes its services, and tells in which stages they end. */
-export type WorkspacePart = (
-  kernel: WorkspaceKernel,
-) => StopSteps | undefined | Promise<StopSteps | undefined>
+/** One entry of the build list: makes its services, and says of each at once in which stage it ends. */
+export type WorkspacePart = (kernel: WorkspaceKernel) => void | Promise<void>
 
 export interface ApplicationFacts {
   packaged: boolean
@@ -91,7 +87,7 @@ export class WorkspaceKernel {
   toolServices!: ToolServices
 
   readonly #parts: readonly WorkspacePart[]
-  readonly #stops: StopSteps[] = []
+  readonly #stops: { stage: ShutdownStage; step: () => unknown }[] = []
   #shutdown: Promise<{ stages: ShutdownStage[]; errors: StageError[] }> | null = null
 
   constructor(options: SessionOptions, parts: readonly WorkspacePart[]) {
@@ -106,11 +102,13 @@ export class WorkspaceKernel {
   }
 
   async initialize(): Promise<this> {
-    for (const part of this.#parts) {
-      const steps = await part(this)
-      if (steps) this.#stops.push(steps)
-    }
+    for (const part of this.#parts) await part(this)
     return this
+  }
+
+  /** Has the step run in this stage of the shut-down, also when a later service could not be built. */
+  stopIn(stage: ShutdownStage, step: () => unknown): void {
+    this.#stops.push({ stage, step })
   }
 
   get runtimeAllowed(): boolean {
@@ -201,9 +199,10 @@ export class WorkspaceKernel {
 
   async #runStops(stage: ShutdownStage): Promise<void> {
     const failures: unknown[] = []
-    for (const steps of this.#stops) {
+    for (const stop of this.#stops) {
+      if (stop.stage !== stage) continue
       try {
-        await steps[stage]?.()
+        await stop.step()
       } catch (error) {
         failures.push(error)
       }
