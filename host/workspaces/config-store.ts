@@ -4,12 +4,15 @@ import { readJsonFile, setAsideCorruptFile, writeJsonAtomic } from '../core/json
 
 const record = z.looseObject({})
 
+// Defaults are made anew for each file: what a store holds is changed in place.
 const workspaceConfigSchema = z.looseObject({
-  settings: record.default({}),
-  hostFolders: z.looseObject({ grants: z.record(z.string(), record).default({}) }).default({ grants: {} }),
+  settings: record.default(() => ({})),
+  hostFolders: z
+    .looseObject({ grants: z.record(z.string(), record).default(() => ({})) })
+    .default(() => ({ grants: {} })),
   connections: z
-    .looseObject({ bindings: z.record(z.string(), record).default({}) })
-    .default({ bindings: {} }),
+    .looseObject({ bindings: z.record(z.string(), record).default(() => ({})) })
+    .default(() => ({ bindings: {} })),
 })
 
 type WorkspaceConfig = z.output<typeof workspaceConfigSchema>

@@ -1,0 +1,232 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, mkdtempDisposableSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { mock, test } from 'node:test'
+import { CodedError } from '../core/coded-error.ts'
+import type { WorkspaceRecord } from '../core/shell-records.ts'
+import { AppKernel, type AppKernelOptions, type Session } from './app-kernel.ts'
+import { WorkspaceRegistry } from './workspace-registry.ts'
+
+mock.method(console, 'log', () => {})
+
+/** An AppKernel over a real registry and sessions that only remember what was done to them. */
+function openKernel(options: Partial<AppKernelOptions<Session>> = {}) {
+  const folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-kernel-'))
+  const templateDir = join(folder.path, 'template')
+  mkdirSync(templateDir)
+  writeFileSync(join(templateDir, 'package.json'), '{}')
+  const registry = new WorkspaceRegistry({ globalRoot: join(folder.path, 'data'), templateDir })
+  const log: string[] = []
+  const broken = new Map<string, Error>()
+  const healthChecks: Record<string, () => Promise<unknown>> = {}
+  const createSession = ({ record }: { record: WorkspaceRecord }): Session => ({
+    record,
+    initialize: async () => {
+      const error = broken.get(record.name)
+      if (error) throw error
+      log.push(`open ${record.name}`)
+    },
+    healthCheck: async () => healthChecks[record.name]?.(),
+    nameChanged: () => log.push(`share ${record.name}`),
+    dispose: async () => {
+      log.push(`close ${record.name}`)
+      return { errors: [] }
+    },
+  })
+  const events: [string, unknown][] = []
+  const kernel = new AppKernel({
+    registry,
+    createSession,
+    emit: (name, payload) => events.push([name, payload]),
+    onSwitchEnd: () => log.push('reload'),
+    ...options,
+  })
+  return {
+    kernel,
+    registry,
+    log,
+    broken,
+    healthChecks,
+    events,
+    sent: (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload),
+    [Symbol.dispose]: () => folder.remove(),
+  }
+}
+
+test('the first start makes an app that waits for onboarding', async () => {
+  using app = openKernel()
+  assert.deepEqual(await app.kernel.openAtStartup(), [])
+  const record = app.kernel.current()
+  assert.equal(record?.name, 'Untitled app')
+  assert.equal(record?.onboardingCompletedAt, null)
+  assert.equal(app.kernel.takeNotice(), null)
+})
+
+test('start-up skips what cannot open and says so once', async () => {
+  using app = openKernel()
+  await app.registry.create({ name: 'Sound' })
+  await new Promise((resolve) => setTimeout(resolve, 2))
+  await app.registry.create({ name: 'Damaged' })
+  app.broken.set('Damaged', new Error('damaged'))
+  const failures = await app.kernel.openAtStartup()
+  assert.deepEqual(
+    failures.map(({ record }) => record.name),
+    ['Damaged'],
+  )
+  assert.equal(app.kernel.current()?.name, 'Sound')
+  assert.deepEqual(app.kernel.takeNotice(), { tone: 'error', message: 'Quorlin couldn’t open “Damaged”.' })
+  assert.equal(app.kernel.takeNotice(), null)
+})
+
+test('a switch closes the old app first, and brings it back when the new one fails', async () => {
+  using app = openKernel()
+  const [first, second, bad] = [
+    await app.registry.create({ name: 'First' }),
+    await app.registry.create({ name: 'Second' }),
+    await app.registry.create({ name: 'Bad' }),
+  ]
+  await app.kernel.openWorkspace(first.localWorkspaceId)
+  await app.kernel.openWorkspace(first.localWorkspaceId)
+  await app.kernel.openWorkspace(second.localWorkspaceId)
+  assert.deepEqual(app.log, ['open First', 'reload', 'close First', 'open Second', 'reload'])
+  assert.equal(app.sent('workspace-transition').length, 2)
+
+  app.broken.set('Bad', new Error('secret detail'))
+  await assert.rejects(app.kernel.openWorkspace(bad.localWorkspaceId), /secret detail/)
+  assert.equal(app.kernel.current()?.name, 'Second')
+  assert.deepEqual(app.kernel.takeNotice(), {
+    tone: 'error',
+    message: "That app couldn't be opened, so the previous app is back.",
+  })
+
+  app.broken.set('Bad', new CodedError('RECOVERY_INCOMPLETE', 'x', { userMessage: 'Free some space.' }))
+  await assert.rejects(app.kernel.openWorkspace(bad.localWorkspaceId))
+  assert.equal(app.kernel.takeNotice()?.message, 'Free some space.')
+})
+
+test('a target that cannot be opened costs the running app nothing', async () => {
+  using app = openKernel()
+  const [open, trashed] = [await app.registry.create({ name: 'Open' }), await app.registry.create()]
+  await app.kernel.openWorkspace(open.localWorkspaceId)
+  app.registry.trash(trashed.localWorkspaceId)
+  await assert.rejects(app.kernel.openWorkspace(trashed.localWorkspaceId), {
+    message: 'Cannot open a trashed workspace',
+  })
+  await assert.rejects(app.kernel.openWorkspace('0f9f7f3c-2222-4222-8222-222222222222'), {
+    message: 'Unknown workspace',
+  })
+  assert.deepEqual(app.log, ['open Open', 'reload'])
+})
+
+test('trashing the only app opens a new one first', async () => {
+  using app = openKernel()
+  const only = await app.registry.create({ name: 'Only' })
+  await app.kernel.openWorkspace(only.localWorkspaceId)
+  const record = await app.kernel.trashWorkspace(only.localWorkspaceId, { deletePermanently: true })
+  assert.equal(record.lifecycle, 'trash')
+  assert.equal(app.kernel.current()?.name, 'Untitled app')
+  assert.notEqual(app.kernel.current()?.onboardingCompletedAt, null)
+  assert.equal(app.registry.list({ includeTrash: true }).length, 1)
+})
+
+test('renaming the open app reaches its session, the window and the list', async () => {
+  using app = openKernel()
+  const { localWorkspaceId } = await app.kernel.createWorkspace({ name: 'Before' })
+  app.kernel.renameWorkspace(localWorkspaceId, 'After')
+  assert.equal(app.kernel.current()?.name, 'After')
+  assert.deepEqual(app.sent('workspace-identity-changed').at(-1), {
+    id: localWorkspaceId,
+    name: 'After',
+    canRename: true,
+    onboardingComplete: false,
+    sourceKind: 'managed',
+  })
+  assert.ok(app.log.includes('share After'))
+})
+
+test('a failed health check shows the app as crashed, but never an app that is closed already', async () => {
+  using app = openKernel()
+  const failure = Promise.withResolvers<unknown>()
+  app.healthChecks.Slow = () => failure.promise
+  app.healthChecks.Ill = async () => {
+    throw new Error('port taken')
+  }
+  await app.kernel.createWorkspace({ name: 'Slow' })
+  const closing = app.kernel.createWorkspace({ name: 'Ill' })
+  while (!app.log.includes('close Slow')) await new Promise(setImmediate)
+  failure.reject(new Error('too late'))
+  await closing
+  await app.kernel.activeWarmup?.promise
+  assert.deepEqual(app.sent('app-runtime-status'), [
+    { state: 'crashed', url: null, phase: null, error: 'port taken' },
+  ])
+})
+
+test('a private copy has a name of at most 120 characters and fresh identities', async () => {
+  using app = openKernel()
+  const { localWorkspaceId } = await app.kernel.createWorkspace({ name: 'n'.repeat(120) })
+  const { paths } = app.registry.get(localWorkspaceId)
+  const copy = await app.kernel.openRecoveryPrivateCopy({ sourceDir: paths.sourceDir })
+  assert.equal(copy.name.length, 120)
+  assert.equal(copy.privateCopyOf, localWorkspaceId)
+  assert.deepEqual(app.kernel.takeNotice(), { tone: 'success', message: 'Private copy created' })
+})
+
+test('joining a shared app twice resumes it, and a removed device stays out', async () => {
+  const workspaceId = '0f9f7f3c-3333-4333-8333-333333333333'
+  let access: 'active' | 'detached' = 'active'
+  const connect = {
+    redeemCode: async () => ({ requestId: 'r1' }),
+    joinStatus: async () => {
+      throw new CodedError('JOIN_REQUEST_NOT_FOUND', 'gone')
+    },
+    consumeJoinPackage: async () => ({
+      workspace: { workspaceId, epoch: 3, key: new Uint8Array(32) },
+      membershipCertificate: { workspaceId },
+      ownerPublicKeyPem: 'pem',
+    }),
+    workspaceAccess: () => ({ state: access }) as never,
+    prepareWorkspace: async () => {},
+    dispose: () => {},
+  }
+  using app = openKernel({ connect })
+  await app.kernel.openAtStartup()
+  await app.kernel.requestJoin('code')
+  assert.equal(app.kernel.joinRequests().length, 1)
+  const joined = (await app.kernel.joinWorkspace('r1')) as { switched: boolean; workspace: WorkspaceRecord }
+  assert.equal(joined.workspace.name, 'Shared app')
+  assert.deepEqual(app.kernel.joinRequests(), [])
+  assert.deepEqual(
+    { ...(await app.kernel.joinWorkspace('r1')), workspace: null },
+    {
+      joined: true,
+      resumed: true,
+      switched: false,
+      workspace: null,
+    },
+  )
+  access = 'detached'
+  await assert.rejects(app.kernel.joinWorkspace('r2'), { code: 'WORKSPACE_DETACHED' })
+})
+
+test('shut-down waits for a running switch, closes once and refuses what follows', async () => {
+  using app = openKernel({
+    auth: {
+      dispose: () => {
+        throw new Error('disk full')
+      },
+    },
+  })
+  const opening = app.kernel.createWorkspace({ name: 'Last' })
+  const first = app.kernel.shutdown()
+  assert.equal(app.kernel.shutdown(), first)
+  await opening
+  const { errors } = await first
+  assert.deepEqual(
+    errors.map(({ stage }) => stage),
+    ['auth'],
+  )
+  assert.deepEqual(app.log, ['open Last', 'reload', 'close Last'])
+  await assert.rejects(app.kernel.createWorkspace({ name: 'Late' }), { code: 'KERNEL_DISPOSED' })
+})
