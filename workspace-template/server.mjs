@@ -1,9 +1,10 @@
-// One server on one port: Quorlin's modules, then the routes of api.mjs, then the page with live reload.
+// One server on one port: the data store, then the routes of api.mjs, then the page with live reload.
 import { createServer } from 'node:http'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createServer as createVite } from 'vite'
 import { routes } from './api.mjs'
+import { serverOptions, sync } from './quorlin/sync/server.mjs'
 
 const { HOST = '127.0.0.1', PORT = '3000' } = process.env
 
@@ -40,7 +41,7 @@ async function call(route, url, message) {
   }
 }
 
-const server = createServer()
+const server = createServer(serverOptions)
 const vite = await createVite({
   root: import.meta.dirname,
   clearScreen: false,
@@ -49,6 +50,7 @@ const vite = await createVite({
     {
       name: 'app-backend',
       configureServer({ middlewares }) {
+        middlewares.use(sync)
         middlewares.use((message, response, next) => respond(message, response, next).catch(next))
       },
     },

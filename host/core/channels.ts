@@ -7,6 +7,7 @@ import type {
   AuthStatus,
   BugReportDraft,
   BugReportState,
+  CheckpointEntry,
   CheckpointMeta,
   ConnectionAccount,
   ConnectionRequirement,
@@ -286,7 +287,7 @@ export interface ChannelResults {
   'host-folder-revoke': FolderGrantAnswer
   'host-folder-access-cancel': undefined
 
-  'checkpoints-list': CheckpointMeta[]
+  'checkpoints-list': CheckpointEntry[]
   'checkpoint-create': { checkpoint: CheckpointMeta }
   'checkpoint-restore': { restored: string }
   'shape-publish': { shape: Record<string, unknown> | null }

@@ -55,7 +55,7 @@ const CREDENTIAL_RULES: Rule[] = [
   ],
   [/\b(Bearer|Basic)\s+[\w.~+/=-]+/gi, '$1 [redacted]'],
   [/\b(?:(?:sk|pk|ghp|github_pat|xox[baprs])(?=[_-])|AIza)[\w-]{12,}\b/g, '[redacted-token]'],
-  [/[\w-]+(?:\.[\w-]+)+/g, redactWebTokens],
+  [/(?<![\w-])[\w-]+(?:\.[\w-]+)+/g, redactWebTokens],
   [/([?&](?:token|key|api[_-]?key|secret|password|signature|code)=)[^&#\s]+/gi, '$1[redacted]'],
   // The look-ahead judges the name once; the name itself is then read without a choice.
   [/\b(?=\w+?(?:TOKEN|SECRET|PASSWORD|API_KEY|PRIVATE_KEY))([a-z_]\w*)=\S+/gi, '$1=[redacted-env]'],

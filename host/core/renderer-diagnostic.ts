@@ -1,5 +1,6 @@
 import { isLoopbackHost } from './addresses.ts'
 import { asText } from './loose-values.ts'
+import { webOrigin } from './web-origin.ts'
 
 /** A runtime error of the previewed app, as the diagnostics keep it. */
 export interface RendererDiagnostic {
@@ -21,12 +22,6 @@ function cleanText(value: unknown, limit: number): string {
     .replace(/file:\/\/\/?[^\s)]*/gi, '[redacted-file]')
     .replace(/(?:\/Users\/|\/home\/|[A-Za-z]:\\)[^\s)]*/g, '[redacted-path]')
     .slice(0, limit)
-}
-
-function webOrigin(url: URL): string | null {
-  const secure = url.protocol === 'https:' || url.protocol === 'wss:'
-  if (!secure && url.protocol !== 'http:' && url.protocol !== 'ws:') return null
-  return `${secure ? 'https' : 'http'}://${url.hostname}:${url.port || (secure ? 443 : 80)}`
 }
 
 /** Path and query of a source that the previewed app itself served; nothing for any other. */

@@ -147,10 +147,19 @@ export interface RuntimeSetupStatus {
 
 export interface CheckpointMeta {
   id: string
-  layout: number
+  layout: string
   label: string
   auto: boolean
   createdAt: string
+}
+
+/** A checkpoint in the list; its time is unknown when its own record can't be read. */
+export interface CheckpointEntry {
+  id: string
+  num: number
+  label: string
+  auto: boolean
+  createdAt: string | null
 }
 
 export interface FolderGrantView {

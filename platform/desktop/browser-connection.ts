@@ -2,6 +2,8 @@ import type { ChildProcess } from 'node:child_process'
 import type { Readable, Writable } from 'node:stream'
 import { DesktopError } from './desktop-error.ts'
 
+// The protocol comes without types; whoever asks for a thing knows its shape.
+// biome-ignore lint/suspicious/noExplicitAny: see above
 export type ProtocolValue = Record<string, any>
 type EventListener = (params: ProtocolValue) => void
 

@@ -142,8 +142,8 @@ export interface MainWindowOptions {
   /** Keys taken from every frame of the window before any page sees them. */
   keys?: readonly TakenKey[]
   /**
-   * Source of a function `(frame) => void` that runs in the page of every sub-frame before its own scripts.
-   * It shares that page's world and has no bridge.
+   * Text of a classic script that runs in every page of another origin inside the window, before that page's
+   * own scripts and in their world. It has no bridge, only window messages.
    */
   frameScript?: string
 }
@@ -220,7 +220,6 @@ export interface BrowserSession {
 export interface OffscreenWindowOptions {
   width: number
   height: number
-  title: string
   /** As #rrggbb. */
   backgroundColor: string
   muted: boolean

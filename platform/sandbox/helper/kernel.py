@@ -1,8 +1,9 @@
 """The few system calls that Python's own library doesn't offer."""
 
 import ctypes
+import errno
+import fcntl
 import os
-import socket
 import struct
 
 CLONE_NEWNS = 0x00020000
@@ -15,6 +16,7 @@ MOUNT_NO_DEVICES = 0x4
 MOUNT_NO_EXEC = 0x8
 MOUNT_ID_MAPPED = 0x00100000
 
+MS_NO_ACCESS_TIMES = 0x400
 MS_REC = 0x4000
 MS_PRIVATE = 1 << 18
 MNT_DETACH = 2
@@ -78,6 +80,25 @@ def make_mounts_private():
     _checked(_libc.mount(None, b'/', None, ctypes.c_ulong(MS_REC | MS_PRIVATE), None), 'mount /')
 
 
+def open_loop_device(path):
+    """A block device with the file behind it; the kernel drops it after the last unmount."""
+    get_free, configure, drop_when_unused = 0x4C82, 0x4C0A, 4
+    with open(path, 'r+b') as file, open('/dev/loop-control') as control:
+        while True:
+            device = f'/dev/loop{fcntl.ioctl(control, get_free)}'
+            descriptor = os.open(device, os.O_RDWR | os.O_CLOEXEC)
+            # struct loop_config: the file, the block size, and of the long rest only the flags.
+            config = struct.pack('II52xI176x64x', file.fileno(), 0, drop_when_unused)
+            try:
+                fcntl.ioctl(descriptor, configure, config)
+                return descriptor, device
+            except OSError as error:
+                os.close(descriptor)
+                # Somebody else took it first.
+                if error.errno != errno.EBUSY:
+                    raise
+
+
 def clone_tree(path, attributes=0, owners=None, recursive=False):
     """A mount of the folder that is attached nowhere yet.
 
@@ -107,4 +128,3 @@ def attach_tree(tree, target):
         'attach mount', SYS_MOVE_MOUNT, tree, b'', target, b'',
         ctypes.c_uint(MOVE_MOUNT_F_EMPTY_PATH | MOVE_MOUNT_T_EMPTY_PATH),
     )
-    os.close(tree)

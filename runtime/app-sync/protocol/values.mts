@@ -40,12 +40,12 @@ export function isScopedText(value: unknown): value is string {
   return isBoundedText(value, 256) && !value.includes(':')
 }
 
-export function isSyncRecordId(value: unknown): value is string {
+export function isSyncRecordId(value: unknown): boolean {
   return isBoundedText(value, 256)
 }
 
 /** Names that begin with "$" are kept for the clocks of a record's existence. */
-export function isSyncFieldName(value: unknown): value is string {
+export function isSyncFieldName(value: unknown): boolean {
   return isBoundedText(value, 256) && !value.startsWith('$')
 }
 

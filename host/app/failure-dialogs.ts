@@ -1,0 +1,42 @@
+import type { Desktop } from '../../platform/desktop/desktop.ts'
+import { errorMessage } from '../core/coded-error.ts'
+import { redactText } from '../core/redaction.ts'
+
+export function describeFailure(error: unknown): string {
+  const text = error instanceof Error ? (error.stack ?? error.message) : errorMessage(error)
+  return redactText(text, { maxLength: 4000 })
+}
+
+export async function showStartFailure({ dialogs }: Pick<Desktop, 'dialogs'>): Promise<void> {
+  await dialogs.messageBox({
+    type: 'error',
+    title: 'Quorlin could not start',
+    message: 'Quorlin couldn’t start.',
+    detail: 'Quit and open Quorlin again. If this keeps happening, check for an update.',
+    buttons: ['Quit'],
+  })
+}
+
+export interface FailedCleanupActions {
+  windowExists: () => boolean
+  restart: () => Promise<void>
+  exit: (status: number) => void
+}
+
+/** The app could not be shut down cleanly: the person decides what is left to do. */
+export async function askAfterFailedCleanup(
+  { dialogs }: Pick<Desktop, 'dialogs'>,
+  { windowExists, restart, exit }: FailedCleanupActions,
+): Promise<void> {
+  const canStay = windowExists()
+  const chosen = await dialogs.messageBox({
+    type: 'error',
+    message: 'Quorlin could not finish shutting down.',
+    detail: 'Restart Quorlin to recover the workspace.',
+    buttons: ['Restart Quorlin', canStay ? 'Keep open' : 'Quit anyway'],
+    defaultButton: 1,
+    cancelButton: 1,
+  })
+  if (chosen === 0) await restart()
+  else if (!canStay) exit(1)
+}

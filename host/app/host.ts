@@ -1,0 +1,67 @@
+import type { Desktop } from '../../platform/desktop/desktop.ts'
+import type { SendShellEvent } from '../core/channels.ts'
+import type { DiagnosticRecord, HostRecoveryRecord } from '../core/shell-records.ts'
+import type { ValidatedIpc } from '../core/validated-ipc.ts'
+import type { DeviceIdentity } from '../membership/device-identity.ts'
+import type { WorkspaceRegistry } from '../workspaces/workspace-registry.ts'
+import type { AppLifecycle } from './app-lifecycle.ts'
+import type { Locations } from './locations.ts'
+import type { NativeDialogs } from './native-dialogs.ts'
+import type { OsKeyring } from './os-keyring.ts'
+import type { ShellWindow } from './shell-window.ts'
+import type { MainWatchdog } from './watchdog/start-main-watchdog.ts'
+
+export interface Observation {
+  kind: string
+  level: 'error' | 'warn'
+  message: string
+  operation?: string
+  detail?: unknown
+}
+
+/** The open app, as far as window, menu and quitting must know it. */
+export interface OpenApp {
+  readonly name: string
+  /** Where its preview answers; empty while it doesn't run. */
+  readonly url: string
+  /** The newest warnings and errors, oldest first. */
+  recentDiagnostics(count: number): DiagnosticRecord[]
+  record(observation: Observation): void
+  toggleZen(): void
+}
+
+export interface Apps {
+  /** Null while no app is open, as between two. */
+  readonly open: OpenApp | null
+  /** Whether something runs that a restart would cut off. */
+  readonly busy: boolean
+  /** From now on no call of the page reaches an app. */
+  blockWork(): void
+  shutdown(): Promise<{ errors: { stage: string; error: unknown }[] }>
+}
+
+/** What the steps of the start-up share: the first members exist from the beginning, a step sets each other. */
+export interface Host {
+  readonly desktop: Desktop
+  readonly locations: Locations
+  readonly dataRoot: string
+  readonly keyring: OsKeyring
+  readonly lifecycle: AppLifecycle
+  /** Answers also while the application shuts down. */
+  readonly appIpc: ValidatedIpc
+  readonly pausableIpc: ValidatedIpc
+  readonly window: ShellWindow
+  readonly dialogs: NativeDialogs
+  readonly openExternal: (url: string) => Promise<void>
+  readonly sendEvent: SendShellEvent
+
+  registry: WorkspaceRegistry | null
+  watchdog: MainWatchdog | null
+  /** What the watchdog left behind, until the page has asked for it. */
+  recovery: HostRecoveryRecord | null
+  deviceIdentity: DeviceIdentity | null
+  apps: Apps | null
+}
+
+/** One step of the start-up, awaited before the next. Its failure ends the start. */
+export type ReadyStep = (host: Host) => unknown

@@ -1,0 +1,86 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { SecureStorage } from '../../platform/desktop/desktop.ts'
+import { CodedError } from '../core/coded-error.ts'
+
+const KEYRING_WAIT_MS = 10_000
+const KEYRING_POLL_MS = 50
+/** What a request waits for the answer once the time at the start is used up. */
+const LATE_ANSWER_MS = 1000
+const PROBE_TEXT = 'quorlin-keyring-probe'
+/** Begins what Linux seals with a key that everyone knows, when it has no keyring. */
+const UNPROTECTED_PREFIX = Buffer.from('v10')
+
+export interface OsKeyringOptions {
+  platform?: NodeJS.Platform
+  waitMs?: number
+}
+
+/** Seals secrets with the person's own keyring, or not at all: never with anything weaker. */
+export class OsKeyring {
+  readonly #storage: SecureStorage
+  readonly #platform: NodeJS.Platform
+  readonly #waitMs: number
+  #proven = false
+  #check: Promise<boolean> | null = null
+  #deadline: number | null = null
+
+  constructor(
+    storage: SecureStorage,
+    { platform = process.platform, waitMs = KEYRING_WAIT_MS }: OsKeyringOptions = {},
+  ) {
+    this.#storage = storage
+    this.#platform = platform
+    this.#waitMs = waitMs
+  }
+
+  async available(): Promise<boolean> {
+    if (this.#proven) return true
+    this.#deadline ??= Date.now() + this.#waitMs
+    this.#check ??= this.#prove(this.#deadline).finally(() => {
+      this.#check = null
+    })
+    return this.#check
+  }
+
+  async encryptString(text: string): Promise<Buffer> {
+    await this.#require()
+    return this.#storage.encryptString(text)
+  }
+
+  async decryptString(sealed: Uint8Array): Promise<string> {
+    await this.#require()
+    return this.#storage.decryptString(sealed)
+  }
+
+  async #require(): Promise<void> {
+    if (await this.available()) return
+    throw new CodedError('KEYRING_UNAVAILABLE', 'The operating-system keyring is unavailable')
+  }
+
+  async #prove(deadline: number): Promise<boolean> {
+    const late = Date.now() + Math.min(LATE_ANSWER_MS, this.#waitMs)
+    const until = Math.max(deadline, late)
+    while (!(await answerBefore(until, this.#storage.isAvailable()))) {
+      if (Date.now() + KEYRING_POLL_MS > deadline) return false
+      await sleep(KEYRING_POLL_MS)
+    }
+    const probe = await answerBefore(until, this.#storage.encryptString(PROBE_TEXT))
+    const unprotected =
+      this.#platform === 'linux' && probe && UNPROTECTED_PREFIX.equals(probe.subarray(0, UNPROTECTED_PREFIX.length))
+    this.#proven = Boolean(probe && probe.length > 0 && !unprotected)
+    return this.#proven
+  }
+}
+
+/** The answer when it comes in time; a failure or a late answer counts as none. */
+async function answerBefore<T>(deadline: number, answer: Promise<T>): Promise<T | null> {
+  const waiting = new AbortController()
+  const tooLate = sleep(Math.max(0, deadline - Date.now()), null, { signal: waiting.signal, ref: false })
+  try {
+    return await Promise.race([answer, tooLate])
+  } catch {
+    return null
+  } finally {
+    waiting.abort()
+  }
+}

@@ -1,0 +1,12 @@
+import { createServer } from 'vite'
+
+const [shellFolder = '.', port = '0'] = process.argv.slice(2)
+
+const server = await createServer({
+  root: shellFolder,
+  server: { host: '127.0.0.1', port: Number(port), strictPort: port !== '0' },
+})
+await server.listen()
+const address = server.httpServer?.address()
+if (address === null || typeof address !== 'object') throw new Error('The shell page server has no port')
+console.log(`SHELL_DEV_READY:http://127.0.0.1:${address.port}/`)

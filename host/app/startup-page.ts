@@ -1,0 +1,19 @@
+const html = `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<title>Quorlin</title>
+<style>
+  html { height: 100%; background: #1d2021; color: #d5c4a1; color-scheme: dark }
+  body { height: 100%; margin: 0; display: grid; place-content: center; justify-items: center; gap: 20px;
+    font: 500 15px/1.4 system-ui, sans-serif; letter-spacing: .01em }
+  i { width: 112px; height: 2px; border-radius: 1px; overflow: hidden; background: #3c3836 }
+  i::after { content: ""; display: block; width: 40%; height: 100%; border-radius: 1px; background: #d5c4a1;
+    animation: pass 1.4s ease-in-out infinite alternate }
+  @keyframes pass { to { transform: translateX(150%) } }
+  @media (prefers-reduced-motion: reduce) { i::after { animation: none; width: 100%; opacity: .5 } }
+</style>
+<body role="status">Starting Quorlin…<i></i></body>
+</html>`
+
+/** Shown from the moment the window is there until the services are. */
+export const startupPage = `data:text/html;charset=utf-8,${encodeURIComponent(html)}`

@@ -1,0 +1,27 @@
+import type { UpdateStatus } from '../core/shell-records.ts'
+import type { ValidatedIpc } from '../core/validated-ipc.ts'
+
+export interface UpdateService {
+  status(): UpdateStatus
+}
+
+/** This build has no signed feed to look for updates in, and says so. */
+export function createDisabledUpdates(currentVersion: string): UpdateService {
+  return {
+    status: () => ({
+      state: 'disabled',
+      currentVersion,
+      availableVersion: null,
+      automaticDownload: false,
+      progress: null,
+      lastChecked: null,
+      message: 'Automatic updates are not enabled for this build.',
+      restartRequired: false,
+      releaseNotes: null,
+    }),
+  }
+}
+
+export function registerUpdateIpc(ipc: ValidatedIpc, updates: UpdateService): void {
+  ipc.handle('app-update-status', () => updates.status())
+}

@@ -1,0 +1,77 @@
+import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
+import { writeJsonAtomic } from '../../core/json-file.ts'
+import { readUntrustedFile } from '../../core/untrusted-file.ts'
+import { requireRecord } from './record-checks.ts'
+
+/**
+ * The files of an app's source. Its agent wrote them, so no link is ever followed: a path that is one, that
+ * leads through one, or that shares its content with a file elsewhere is refused.
+ */
+
+const ESCAPED = 'Design pack path escaped workspace'
+const INVALID_METADATA = 'Invalid design workspace metadata'
+const MAX_FILE_BYTES = 8 * 1024 * 1024
+
+/** The absolute path of a file in the source at `root`, which need not exist. */
+export function designPackPath(root: string, path: string): string {
+  const base = resolve(root)
+  const target = resolve(base, path)
+  const steps = relative(base, target).split(sep)
+  if (steps[0] === '..' || isAbsolute(relative(base, target))) throw new Error(ESCAPED)
+  let current = base
+  for (const step of steps) {
+    current = join(current, step)
+    const status = lstatSync(current, { throwIfNoEntry: false })
+    if (!status) break
+    if (status.isSymbolicLink() || (status.isFile() && status.nlink > 1)) throw new Error(ESCAPED)
+  }
+  return target
+}
+
+/** Null when there is no such file. */
+export function readAppText(root: string, path: string): string | null {
+  const bytes = readUntrustedFile(resolve(root), path, { maxBytes: MAX_FILE_BYTES, refusal: ESCAPED })
+  return bytes && bytes.toString('utf8')
+}
+
+export function requireAppText(root: string, path: string): string {
+  const text = readAppText(root, path)
+  if (text === null) throw new CodedError('ENOENT', `The app has no ${path}`)
+  return text
+}
+
+export function readAppJson(root: string, path: string): Record<string, unknown> {
+  return requireRecord(JSON.parse(requireAppText(root, path)), INVALID_METADATA)
+}
+
+export function writeAppText(root: string, path: string, content: string | Buffer): void {
+  const target = designPackPath(root, path)
+  mkdirSync(dirname(target), { recursive: true })
+  writeFileSync(target, content)
+}
+
+export function writeAppJson(root: string, path: string, value: unknown): void {
+  writeJsonAtomic(designPackPath(root, path), value)
+}
+
+export function removeAppPath(root: string, path: string): void {
+  rmSync(designPackPath(root, path), { recursive: true, force: true })
+}
+
+export function appHas(root: string, path: string): boolean {
+  return lstatSync(designPackPath(root, path), { throwIfNoEntry: false }) !== undefined
+}
+
+/** Copies a file or a tree of the application's own into the source, over what is there. */
+export function copyIntoApp(root: string, path: string, from: string): void {
+  let entries: string[]
+  try {
+    entries = readdirSync(from)
+  } catch (error) {
+    if (!hasErrorCode(error, 'ENOTDIR')) throw error
+    return writeAppText(root, path, readFileSync(from))
+  }
+  for (const entry of entries) copyIntoApp(root, join(path, entry), join(from, entry))
+}

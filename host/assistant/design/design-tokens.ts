@@ -1,0 +1,152 @@
+const COLOR_TOKENS = [
+  'background',
+  'foreground',
+  'card',
+  'card-foreground',
+  'popover',
+  'popover-foreground',
+  'primary',
+  'primary-foreground',
+  'secondary',
+  'secondary-foreground',
+  'muted',
+  'muted-foreground',
+  'accent',
+  'accent-foreground',
+  'destructive',
+  'destructive-foreground',
+  'border',
+  'input',
+  'ring',
+  'chart-1',
+  'chart-2',
+  'chart-3',
+  'chart-4',
+  'chart-5',
+  'sidebar',
+  'sidebar-foreground',
+  'sidebar-primary',
+  'sidebar-primary-foreground',
+  'sidebar-accent',
+  'sidebar-accent-foreground',
+  'sidebar-border',
+  'sidebar-ring',
+] as const
+
+const STYLE_TOKENS = [
+  'font-sans',
+  'font-serif',
+  'font-mono',
+  'radius',
+  'shadow-color',
+  'shadow-opacity',
+  'shadow-blur',
+  'shadow-spread',
+  'shadow-offset-x',
+  'shadow-offset-y',
+  'letter-spacing',
+  'spacing',
+] as const
+
+export type ColorToken = (typeof COLOR_TOKENS)[number]
+export type StyleToken = (typeof STYLE_TOKENS)[number]
+export type DesignToken = ColorToken | StyleToken
+
+/** From token name to CSS value. */
+export type TokenMap = Partial<Record<DesignToken, string>>
+export interface Sides<Map = TokenMap> {
+  light: Map
+  dark: Map
+}
+
+export const DESIGN_COLOR_TOKENS: readonly ColorToken[] = COLOR_TOKENS
+export const DESIGN_STYLE_TOKENS: readonly StyleToken[] = STYLE_TOKENS
+/** The order of the custom properties in an app's theme.css. */
+export const DESIGN_TOKEN_NAMES: readonly DesignToken[] = [...COLOR_TOKENS, ...STYLE_TOKENS]
+
+const LIGHT: Required<TokenMap> = {
+  background: 'oklch(1 0 0)',
+  foreground: 'oklch(0.145 0 0)',
+  card: 'oklch(1 0 0)',
+  'card-foreground': 'oklch(0.145 0 0)',
+  popover: 'oklch(1 0 0)',
+  'popover-foreground': 'oklch(0.145 0 0)',
+  primary: 'oklch(0.205 0 0)',
+  'primary-foreground': 'oklch(0.985 0 0)',
+  secondary: 'oklch(0.97 0 0)',
+  'secondary-foreground': 'oklch(0.205 0 0)',
+  muted: 'oklch(0.97 0 0)',
+  'muted-foreground': 'oklch(0.556 0 0)',
+  accent: 'oklch(0.97 0 0)',
+  'accent-foreground': 'oklch(0.205 0 0)',
+  destructive: 'oklch(0.577 0.245 27.325)',
+  'destructive-foreground': 'oklch(0.985 0 0)',
+  border: 'oklch(0.922 0 0)',
+  input: 'oklch(0.922 0 0)',
+  ring: 'oklch(0.708 0 0)',
+  'chart-1': 'oklch(0.646 0.222 41.116)',
+  'chart-2': 'oklch(0.6 0.118 184.704)',
+  'chart-3': 'oklch(0.398 0.07 227.392)',
+  'chart-4': 'oklch(0.828 0.189 84.429)',
+  'chart-5': 'oklch(0.769 0.188 70.08)',
+  sidebar: 'oklch(0.985 0 0)',
+  'sidebar-foreground': 'oklch(0.145 0 0)',
+  'sidebar-primary': 'oklch(0.205 0 0)',
+  'sidebar-primary-foreground': 'oklch(0.985 0 0)',
+  'sidebar-accent': 'oklch(0.97 0 0)',
+  'sidebar-accent-foreground': 'oklch(0.205 0 0)',
+  'sidebar-border': 'oklch(0.922 0 0)',
+  'sidebar-ring': 'oklch(0.708 0 0)',
+  'font-sans': "'Geist', ui-sans-serif, system-ui, sans-serif",
+  'font-serif': "'Source Serif 4', ui-serif, Georgia, serif",
+  'font-mono': "'Geist Mono', ui-monospace, monospace",
+  radius: '0.625rem',
+  'shadow-color': '#000000',
+  'shadow-opacity': '0.05',
+  'shadow-blur': '2px',
+  'shadow-spread': '0px',
+  'shadow-offset-x': '0px',
+  'shadow-offset-y': '1px',
+  'letter-spacing': '0em',
+  spacing: '0.25rem',
+}
+
+/** The tokens of the Base Theme, and the defaults under every other. */
+export const BASE_THEME_TOKENS: Sides<Required<TokenMap>> = {
+  light: LIGHT,
+  dark: {
+    ...LIGHT,
+    background: 'oklch(0.145 0 0)',
+    foreground: 'oklch(0.985 0 0)',
+    card: 'oklch(0.205 0 0)',
+    'card-foreground': 'oklch(0.985 0 0)',
+    popover: 'oklch(0.269 0 0)',
+    'popover-foreground': 'oklch(0.985 0 0)',
+    primary: 'oklch(0.922 0 0)',
+    'primary-foreground': 'oklch(0.205 0 0)',
+    secondary: 'oklch(0.269 0 0)',
+    'secondary-foreground': 'oklch(0.985 0 0)',
+    muted: 'oklch(0.269 0 0)',
+    'muted-foreground': 'oklch(0.708 0 0)',
+    accent: 'oklch(0.371 0 0)',
+    'accent-foreground': 'oklch(0.985 0 0)',
+    destructive: 'oklch(0.704 0.191 22.216)',
+    'destructive-foreground': 'oklch(0.985 0 0)',
+    border: 'oklch(1 0 0 / 10%)',
+    input: 'oklch(1 0 0 / 15%)',
+    ring: 'oklch(0.556 0 0)',
+    'chart-1': 'oklch(0.488 0.243 264.376)',
+    'chart-2': 'oklch(0.696 0.17 162.48)',
+    'chart-3': 'oklch(0.769 0.188 70.08)',
+    'chart-4': 'oklch(0.627 0.265 303.9)',
+    'chart-5': 'oklch(0.645 0.246 16.439)',
+    sidebar: 'oklch(0.205 0 0)',
+    'sidebar-foreground': 'oklch(0.985 0 0)',
+    'sidebar-primary': 'oklch(0.488 0.243 264.376)',
+    'sidebar-primary-foreground': 'oklch(0.985 0 0)',
+    'sidebar-accent': 'oklch(0.269 0 0)',
+    'sidebar-accent-foreground': 'oklch(0.985 0 0)',
+    'sidebar-border': 'oklch(1 0 0 / 10%)',
+    'sidebar-ring': 'oklch(0.439 0 0)',
+  },
+}

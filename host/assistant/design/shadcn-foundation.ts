@@ -1,0 +1,71 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { appHas, copyIntoApp, readAppJson, readAppText, writeAppJson, writeAppText } from './app-source.ts'
+import type { ThemePack } from './design-catalog.ts'
+import { renderThemeCss } from './theme-css.ts'
+
+/** Classes of the starter's components that every Theme relies on. */
+const REVIEWED_COMPONENT_PINS = [
+  {
+    file: 'src/components/ui/button.tsx',
+    pattern: /default:\s*(["'])h-[^"']*\1/,
+    pinned: 'default: "h-9 px-4 py-2"',
+  },
+  {
+    file: 'src/components/ui/card.tsx',
+    pattern: /rounded-(?:sm|md|lg|xl|2xl) border bg-card/,
+    pinned: 'rounded-xl border bg-card',
+  },
+]
+
+export function assertReviewedStarter(
+  starterDir: string | null,
+  unavailable = 'Reviewed shadcn starter is unavailable',
+): asserts starterDir is string {
+  if (starterDir === null || !existsSync(join(starterDir, 'components.json'))) throw new Error(unavailable)
+  for (const { file, pattern } of REVIEWED_COMPONENT_PINS) {
+    const path = join(starterDir, file)
+    if (!existsSync(path) || !pattern.test(readFileSync(path, 'utf8')))
+      throw new Error(`Reviewed shadcn starter file ${file} no longer matches ${pattern}`)
+  }
+}
+
+function pinReviewedComponents(root: string, componentStyle: string): void {
+  for (const { file, pattern, pinned } of REVIEWED_COMPONENT_PINS) {
+    const text = readAppText(root, file)
+    if (text !== null) writeAppText(root, file, text.replace(pattern, pinned))
+  }
+  if (appHas(root, 'components.json'))
+    writeAppJson(root, 'components.json', { ...readAppJson(root, 'components.json'), style: componentStyle })
+}
+
+export function writeThemeFiles(root: string, pack: ThemePack): void {
+  writeAppText(root, 'src/theme.css', renderThemeCss(pack))
+  pinReviewedComponents(root, pack.componentStyle)
+}
+
+/** With `keepExisting` an app keeps its own components and modules where it has some. */
+export function installShadcnFoundation(
+  root: string,
+  pack: ThemePack,
+  starterDir: string | null,
+  { keepExisting = false } = {},
+): void {
+  assertReviewedStarter(starterDir)
+  for (const folder of ['src/components', 'src/lib']) {
+    if (!keepExisting || !appHas(root, folder)) copyIntoApp(root, folder, join(starterDir, folder))
+  }
+  copyIntoApp(root, 'components.json', join(starterDir, 'components.json'))
+  writeThemeFiles(root, pack)
+}
+
+export function ensureTailwindPlugin(root: string, starterDir: string): void {
+  const file = 'vite.config.mjs'
+  let text = readAppText(root, file) ?? readFileSync(join(starterDir, file), 'utf8')
+  if (!text.includes('@tailwindcss/vite')) {
+    text = text
+      .replace(/^import react.*$/m, '$&\nimport tailwindcss from "@tailwindcss/vite";')
+      .replace(/plugins:\s*\[react\(\)\]/, 'plugins: [react(), tailwindcss()]')
+  }
+  writeAppText(root, file, text)
+}

@@ -1,0 +1,36 @@
+import type { Stats } from 'node:fs'
+import { join } from 'node:path'
+import { isPortableSourcePath } from './portable-source.ts'
+import { SourceFolder } from './source-folder.ts'
+
+/** Equal exactly when the accepted tree has the same paths, sizes and times; no content is read. */
+export function sourceTreeSignature(
+  root: string,
+  accepts: (relativePath: string) => boolean = isPortableSourcePath,
+): string {
+  const parts: string[] = []
+  const visit = (folder: SourceFolder, path: string) => {
+    for (const entry of folder.entries()) {
+      const relative = join(path, entry.name)
+      if (!accepts(relative)) continue
+      try {
+        if (entry.isDirectory()) {
+          using child = folder.folder(entry.name)
+          visit(child, relative)
+        } else {
+          const { size, mtimeMs }: Stats = folder.stat(entry.name)
+          parts.push(`${relative}:${size}:${Math.round(mtimeMs)}`)
+        }
+      } catch {
+        parts.push(`${relative}:unreadable`)
+      }
+    }
+  }
+  try {
+    using source = SourceFolder.open(root)
+    visit(source, '')
+  } catch {
+    return ''
+  }
+  return parts.sort().join('|')
+}

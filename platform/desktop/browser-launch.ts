@@ -1,0 +1,133 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { BrowserConnection } from './browser-connection.ts'
+import { DesktopError } from './desktop-error.ts'
+import type { ExternalTools } from './external-tools.ts'
+
+export interface BrowserLaunchOptions {
+  tools: ExternalTools
+  profileDirectory: string
+  proxyUrl: string
+  /** Further switches, in the form of `--name=value`. */
+  switches: readonly string[]
+}
+
+export interface RunningBrowser {
+  connection: BrowserConnection
+  process: ChildProcess
+}
+
+/** The browser never opens a connection to this port, so its own services find nobody and tell nobody. */
+const NOWHERE = 'http://127.0.0.1:1/'
+
+const OFF_FEATURES = [
+  'Translate',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'MediaRouter',
+  'DialMediaRouteProvider',
+]
+
+const SWITCHES = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-client-side-phishing-detection',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-extensions',
+  '--disable-sync',
+  '--no-pings',
+  `--component-updater=url-source=${NOWHERE}`,
+  `--gaia-url=${NOWHERE}`,
+  // The browser would ask for the person's keyring, and wait for it, only to store its cookies.
+  '--password-store=basic',
+  // Whatever does not pass the proxy is not judged.
+  '--proxy-bypass-list=<-loopback>',
+  '--disable-quic',
+  '--dns-prefetch-disable',
+  '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+]
+
+const BLOCK = 2
+const PREFERENCES = {
+  autofill: { credit_card_enabled: false, profile_enabled: false },
+  // Its dictionaries would be fetched from outside.
+  browser: { enable_spellchecking: false },
+  credentials_enable_service: false,
+  net: { network_prediction_options: BLOCK },
+  profile: { exit_type: 'Normal', password_manager_enabled: false },
+  search: { suggest_enabled: false },
+  signin: { allowed: false, allowed_on_next_startup: false },
+  translate: { enabled: false },
+  webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
+}
+
+const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
+
+export function findBrowser(tools: ExternalTools): string {
+  const found = BROWSERS.map((name) => tools.find(name)).find((path) => path !== undefined)
+  if (!found) throw new DesktopError('NO_BROWSER', 'Quorlin needs Chromium, which is not installed.')
+  return found
+}
+
+export async function launchBrowser(options: BrowserLaunchOptions): Promise<RunningBrowser> {
+  await writePreferences(options.profileDirectory)
+  const { tools } = options
+  const [program, parameters] = tools.tethered(findBrowser(tools), [
+    ...SWITCHES,
+    ...rootSwitches(),
+    `--user-data-dir=${options.profileDirectory}`,
+    `--proxy-server=${options.proxyUrl}`,
+    ...joinFeatures(options.switches),
+  ])
+  const child = spawn(program, parameters, {
+    env: tools.environment,
+    // A group of its own: Control+C in a terminal reaches the application, which then ends in order.
+    detached: true,
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  })
+  const connection = new BrowserConnection(child)
+  return { connection, process: child }
+}
+
+/** Root has no sandbox to start, and would be told so in a bar across the window. */
+function rootSwitches(): string[] {
+  return process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
+}
+
+/** The browser obeys only the last switch of a name, so all features that are off stand in one. */
+function joinFeatures(switches: readonly string[]): string[] {
+  const prefix = '--disable-features='
+  const features = switches.filter((one) => one.startsWith(prefix)).map((one) => one.slice(prefix.length))
+  return [
+    ...switches.filter((one) => !one.startsWith(prefix)),
+    prefix + [...OFF_FEATURES, ...features].join(','),
+  ]
+}
+
+async function writePreferences(profileDirectory: string): Promise<void> {
+  const file = path.join(profileDirectory, 'Default', 'Preferences')
+  await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })
+  // A damaged file is one that the browser would replace as well.
+  const stored = await readFile(file, 'utf8')
+    .then(JSON.parse)
+    .catch(() => ({}))
+  await writeFile(file, JSON.stringify(merge(stored, PREFERENCES)), { mode: 0o600 })
+}
+
+function merge(stored: unknown, wanted: unknown): unknown {
+  if (!isRecord(wanted)) return wanted
+  const result: Record<string, unknown> = isRecord(stored) ? { ...stored } : {}
+  for (const [key, value] of Object.entries(wanted)) result[key] = merge(result[key], value)
+  return result
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}

@@ -1,0 +1,128 @@
+import path from 'node:path'
+import { DesktopProcess } from './application.ts'
+import { DesktopMenu } from './application-menu.ts'
+import { BridgeRouter } from './bridge-router.ts'
+import { launchBrowser } from './browser-launch.ts'
+import type {
+  Desktop,
+  DesktopOptions,
+  MainWindow,
+  MainWindowOptions,
+  OffscreenWindow,
+  OffscreenWindowOptions,
+} from './desktop.ts'
+import { DesktopError } from './desktop-error.ts'
+import { ZenityDialogs } from './dialogs.ts'
+import { ExternalTools } from './external-tools.ts'
+import { FilteringProxy } from './filtering-proxy.ts'
+import { ChromiumMainWindow } from './main-window.ts'
+import { ChromiumOffscreenWindow } from './offscreen-window.ts'
+import { PageHost } from './page-host.ts'
+import { SystemPowerMonitor } from './power-monitor.ts'
+import { KeyringStorage } from './secure-storage.ts'
+
+/** A browser for its links may stay open behind the tool that starts it. */
+const OPENED_AFTER_MS = 3000
+
+export function createDesktop(options: DesktopOptions): Desktop {
+  return new ChromiumDesktop(options)
+}
+
+class ChromiumDesktop implements Desktop {
+  readonly application: DesktopProcess
+  readonly calls = new BridgeRouter()
+  readonly dialogs: ZenityDialogs
+  readonly menu: DesktopMenu
+  readonly secureStorage: KeyringStorage
+  readonly power: SystemPowerMonitor
+  readonly clipboard = { writeText: (text: string) => this.#openWindow().writeClipboard(text) }
+  #tools: ExternalTools
+  #mainWindow: ChromiumMainWindow | undefined
+  #versions = { framework: '', engine: '' }
+
+  constructor(options: DesktopOptions) {
+    this.#tools = new ExternalTools(options.environment ?? process.env)
+    this.application = new DesktopProcess(options, this.#tools, {
+      focus: async () => this.#mainWindow?.focus(),
+      closeAll: async () => this.#mainWindow?.close(),
+      versions: () => this.#versions,
+    })
+    this.dialogs = new ZenityDialogs(this.#tools, async () => undefined)
+    this.secureStorage = new KeyringStorage(this.#tools, () => this.application.paths.data)
+    this.power = new SystemPowerMonitor(this.#tools)
+    this.menu = new DesktopMenu({
+      quit: () => this.application.quit(),
+      reload: () => report(this.#openWindow().reload()),
+      toggleFullScreen: () => report(this.#openWindow().toggleFullScreen()),
+      minimise: () => report(this.#openWindow().hide()),
+      closeWindow: () => report(this.#openWindow().close()),
+      edit: (command) => report(this.#openWindow().edit(command)),
+    })
+  }
+
+  async createMainWindow(options: MainWindowOptions): Promise<MainWindow> {
+    if (this.#mainWindow && !this.#mainWindow.destroyed) throw new Error('The main window is open already')
+    const parts = await this.#startBrowser('browser', [
+      ...this.application.browserSwitches(),
+      `--app=${blankPage(options.backgroundColor, options.title)}`,
+      `--window-size=${options.width},${options.height}`,
+      `--class=${this.application.name}`,
+    ])
+    const { calls, dialogs, menu, application } = this
+    const { product, jsVersion } = await parts.browser.connection.browser.send('Browser.getVersion')
+    this.#versions = { framework: product, engine: jsVersion }
+    this.#mainWindow = await ChromiumMainWindow.open(
+      { ...parts, calls, dialogs, menu, packaged: application.packaged },
+      options,
+    )
+    return this.#mainWindow
+  }
+
+  async createOffscreenWindow(options: OffscreenWindowOptions): Promise<OffscreenWindow> {
+    const parts = await this.#startBrowser('offscreen-browser', [
+      '--headless=new',
+      ...(options.muted ? ['--mute-audio'] : []),
+    ])
+    return ChromiumOffscreenWindow.open(parts, options)
+  }
+
+  async #startBrowser(profile: string, switches: string[]) {
+    const pageHost = new PageHost()
+    const proxy = new FilteringProxy(pageHost)
+    const browser = await launchBrowser({
+      tools: this.#tools,
+      profileDirectory: path.join(this.application.paths.data, profile),
+      proxyUrl: await proxy.listen(),
+      switches,
+    })
+    browser.connection.closed.then(() => proxy.close())
+    return { browser, proxy, pageHost }
+  }
+
+  async openExternal(url: string): Promise<void> {
+    const opener = this.#tools.startAndLeave('xdg-open', [url])
+    const { promise, resolve, reject } = Promise.withResolvers<void>()
+    const timer = setTimeout(resolve, OPENED_AFTER_MS)
+    opener.on('error', reject)
+    opener.on('exit', (status) => {
+      if (status === 0) resolve()
+      else reject(new DesktopError('TOOL_FAILED', `The system could not open the link (${status})`))
+    })
+    return promise.finally(() => clearTimeout(timer))
+  }
+
+  #openWindow(): ChromiumMainWindow {
+    if (!this.#mainWindow || this.#mainWindow.destroyed)
+      throw new DesktopError('WINDOW_CLOSED', 'No window is open')
+    return this.#mainWindow
+  }
+}
+
+function blankPage(color: string, title: string): string {
+  const html = `<!doctype html><title>${title.replace(/[<&]/g, '')}</title><html style="background:${color}">`
+  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
+}
+
+function report(action: Promise<unknown>): void {
+  action.catch((error) => console.error(error))
+}

@@ -1,0 +1,225 @@
+import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { lookup } from 'node:dns/promises'
+import http, { type IncomingMessage, type ServerResponse } from 'node:http'
+import net, { type AddressInfo, isIP, type Socket } from 'node:net'
+import { pipeline } from 'node:stream'
+import { PAGE_RULES, type PageHost } from './page-host.ts'
+
+type RequestGuard = (url: string) => boolean | Promise<boolean>
+
+interface Resolution {
+  addresses: Promise<string[]>
+  requests: number
+}
+
+const HOP_HEADERS = ['proxy-authorization', 'proxy-connection', 'connection', 'keep-alive', 'te', 'upgrade']
+const CONNECT_TIMEOUT_MS = 30_000
+const TLS_HANDSHAKE = 0x16
+
+/**
+ * The one way of a browser profile to any network. It asks the guard about each request and connects to an
+ * address that was judged, so that a name cannot lead elsewhere between the two.
+ */
+export class FilteringProxy {
+  readonly credentials = { username: 'quorlin', password: randomBytes(24).toString('base64url') }
+  #server: http.Server
+  #sockets = new Set<Socket>()
+  #guard: RequestGuard = () => false
+  #resolutions = new Map<string, Resolution>()
+  #resolve: (name: string) => Promise<string[]>
+  #pageHost: PageHost
+  #authorization: Buffer
+
+  constructor(pageHost: PageHost, resolve = systemAddresses) {
+    this.#resolve = resolve
+    this.#pageHost = pageHost
+    const { username, password } = this.credentials
+    this.#authorization = Buffer.from(`Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`)
+    this.#server = http.createServer((request, response) => this.#forward(request, response))
+    this.#server.requestTimeout = 0
+    this.#server.on('connect', (request, socket, head) => this.#tunnel(request, socket as Socket, head))
+    this.#server.on('connection', (socket) => this.#own(socket))
+    this.#server.on('clientError', (_error, socket) => socket.destroy())
+  }
+
+  async listen(): Promise<string> {
+    const { promise, resolve, reject } = Promise.withResolvers<void>()
+    this.#server.once('error', reject).listen(0, '127.0.0.1', resolve)
+    await promise
+    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`
+  }
+
+  close(): void {
+    this.#server.close()
+    for (const socket of this.#sockets) socket.destroy()
+  }
+
+  setGuard(guard: RequestGuard): void {
+    this.#guard = guard
+  }
+
+  async resolveHost(name: string): Promise<string[]> {
+    return (this.#resolutions.get(name)?.addresses ?? this.#resolve(name)).catch(() => [])
+  }
+
+  #own(socket: Socket): void {
+    this.#sockets.add(socket)
+    socket.on('error', () => socket.destroy())
+    socket.on('close', () => this.#sockets.delete(socket))
+  }
+
+  #isAuthorized(request: IncomingMessage): boolean {
+    const given = Buffer.from(request.headers['proxy-authorization'] ?? '')
+    return given.length === this.#authorization.length && timingSafeEqual(given, this.#authorization)
+  }
+
+  async #forward(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const url = URL.parse(request.url ?? '')
+    if (url?.protocol !== 'http:') return refuse(response)
+    const isPage = this.#pageHost.owns(url)
+    if (!this.#isAuthorized(request)) {
+      // Only a page is asked for the password, because its load is answered by us and never by a login box.
+      if (!isDocument(request)) return refuse(response)
+      response.writeHead(407, { 'Proxy-Authenticate': 'Basic realm="quorlin"' }).end()
+      return
+    }
+    if (isPage) return this.#pageHost.answer(url, request, response)
+
+    const connection = await this.#connect(url, url.href)
+    if (!connection) return refuse(response)
+    if (response.destroyed) {
+      connection.destroy()
+      return
+    }
+    const outgoing = http.request({
+      createConnection: () => connection,
+      method: request.method,
+      path: url.pathname + url.search,
+      headers: endToEndHeaders(request),
+      setHost: false,
+    })
+    outgoing.on('response', (answer) => {
+      const headers = request.headers['sec-fetch-dest'] === 'document' ? PAGE_RULES : []
+      response.writeHead(answer.statusCode!, answer.statusMessage, [
+        ...withoutHopHeaders(answer.rawHeaders),
+        ...headers,
+      ])
+      pipeline(answer, response, () => connection.destroy())
+    })
+    outgoing.on('error', () => response.destroy())
+    response.on('close', () => outgoing.destroy())
+    request.pipe(outgoing)
+  }
+
+  /** What travels inside shows in its first byte: an encrypted connection, or a plain web socket. */
+  async #tunnel(request: IncomingMessage, client: Socket, head: Buffer): Promise<void> {
+    const target = URL.parse(`http://${request.url}`)
+    if (!target || !this.#isAuthorized(request)) {
+      client.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n')
+      return
+    }
+    client.write('HTTP/1.1 200 Connection established\r\n\r\n')
+    const first = head.length > 0 ? head : await firstChunk(client)
+    if (!first) {
+      client.destroy()
+      return
+    }
+    const scheme = first[0] === TLS_HANDSHAKE ? 'https:' : 'ws:'
+    // `request.url` always names the port, and the URL's own default must not hide it from the other scheme.
+    const port = /:(\d+)$/.exec(request.url ?? '')?.[1]
+    const url = new URL(`${scheme}//${target.hostname}:${port}/`)
+    const connection = await this.#connect(url, url.href)
+    if (!connection || client.destroyed) {
+      connection?.destroy()
+      client.destroy()
+      return
+    }
+    connection.write(first)
+    pipeline(client, connection, () => connection.destroy())
+    pipeline(connection, client, () => client.destroy())
+  }
+
+  /** Judges the URL and opens a connection to an address that was judged; undefined when refused or failed. */
+  async #connect(url: URL, judged: string): Promise<Socket | undefined> {
+    const name = url.hostname.replace(/^\[|\]$/g, '')
+    const resolution = this.#hold(name)
+    try {
+      if (!(await this.#guard(judged))) return undefined
+      const addresses = await resolution.addresses
+      for (const address of addresses) {
+        const socket = await openSocket(address, portOf(url)).catch(() => undefined)
+        if (socket) {
+          this.#own(socket)
+          return socket
+        }
+      }
+    } catch {
+      // A failed judgement or look-up is a no.
+    } finally {
+      if (--resolution.requests === 0) this.#resolutions.delete(name)
+    }
+    return undefined
+  }
+
+  #hold(name: string): Resolution {
+    let resolution = this.#resolutions.get(name)
+    if (!resolution) {
+      resolution = { addresses: isIP(name) ? Promise.resolve([name]) : this.#resolve(name), requests: 0 }
+      resolution.addresses.catch(() => {})
+      this.#resolutions.set(name, resolution)
+    }
+    resolution.requests++
+    return resolution
+  }
+}
+
+async function systemAddresses(name: string): Promise<string[]> {
+  return (await lookup(name, { all: true })).map((entry) => entry.address)
+}
+
+function portOf(url: URL): number {
+  return Number(url.port) || (url.protocol === 'https:' ? 443 : 80)
+}
+
+function openSocket(host: string, port: number): Promise<Socket> {
+  const { promise, resolve, reject } = Promise.withResolvers<Socket>()
+  const socket = net.connect({ host, port, noDelay: true })
+  socket.setTimeout(CONNECT_TIMEOUT_MS, () => socket.destroy(new Error('timed out')))
+  socket.once('error', reject)
+  socket.once('connect', () => {
+    socket.setTimeout(0)
+    socket.off('error', reject)
+    resolve(socket)
+  })
+  return promise
+}
+
+function firstChunk(socket: Socket): Promise<Buffer | undefined> {
+  const { promise, resolve } = Promise.withResolvers<Buffer | undefined>()
+  socket.once('data', (chunk: Buffer) => {
+    socket.pause()
+    resolve(chunk)
+  })
+  socket.once('close', () => resolve(undefined))
+  return promise
+}
+
+function isDocument(request: IncomingMessage): boolean {
+  return ['document', 'iframe', 'frame'].includes(String(request.headers['sec-fetch-dest']))
+}
+
+function endToEndHeaders(request: IncomingMessage): string[] {
+  return [...withoutHopHeaders(request.rawHeaders), 'Connection', 'close']
+}
+
+function withoutHopHeaders(raw: string[]): string[] {
+  const kept: string[] = []
+  for (let index = 0; index < raw.length; index += 2) {
+    if (!HOP_HEADERS.includes(raw[index]!.toLowerCase())) kept.push(raw[index]!, raw[index + 1]!)
+  }
+  return kept
+}
+
+function refuse(response: ServerResponse): void {
+  response.writeHead(403, { 'Content-Length': 0 }).end()
+}

@@ -1,0 +1,108 @@
+import { closeSync, mkdirSync, openSync, rmSync } from 'node:fs'
+import net from 'node:net'
+import path from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
+
+const HELLO_LIMIT = 64 * 1024
+const HELLO_TIMEOUT_MS = 3000
+const RETRY_MS = 50
+
+/**
+ * One process for each data directory. The lock is the system's own lock on a file, which ends with its process
+ * however that ends; a later process says hello through the socket beside it.
+ */
+export class InstanceLock {
+  #directory: string
+  #heard: (data: unknown) => void
+  #lock: DatabaseSync | undefined
+  #server: net.Server | undefined
+
+  constructor(directory: string, heard: (data: unknown) => void) {
+    this.#directory = directory
+    this.#heard = heard
+  }
+
+  /** False when another process has the lock; it was told `data`, if it still listens. */
+  async acquire(data: unknown): Promise<boolean> {
+    if (this.#lock) return true
+    mkdirSync(this.#directory, { recursive: true, mode: 0o700 })
+    const lock = new DatabaseSync(path.join(this.#directory, 'instance.lock'))
+    try {
+      lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE')
+    } catch (error) {
+      lock.close()
+      if ((error as { errcode?: number }).errcode !== 5) throw error
+      await this.#sayHello(data)
+      return false
+    }
+    this.#lock = lock
+    await this.#listen()
+    return true
+  }
+
+  async release(): Promise<void> {
+    const server = this.#server
+    this.#server = undefined
+    if (server) await new Promise((resolve) => server.close(resolve))
+    this.#lock?.close()
+    this.#lock = undefined
+  }
+
+  async #listen(): Promise<void> {
+    const server = net.createServer((socket) => {
+      let text = ''
+      socket.setTimeout(HELLO_TIMEOUT_MS, () => socket.destroy())
+      socket.on('error', () => {})
+      socket.setEncoding('utf8').on('data', (chunk: string) => {
+        text += chunk
+        if (text.length > HELLO_LIMIT) socket.destroy()
+        if (!text.endsWith('\n')) return
+        socket.end('heard\n')
+        try {
+          this.#heard(JSON.parse(text))
+        } catch {
+          // Not one of ours.
+        }
+      })
+    })
+    await this.#withSocketPath(async (file) => {
+      rmSync(file, { force: true })
+      const { promise, resolve, reject } = Promise.withResolvers<void>()
+      server.once('error', reject).listen(file, resolve)
+      await promise
+    })
+    server.unref()
+    this.#server = server
+  }
+
+  /** The first process may still be on its way to its socket, or may be hung; neither is worth a long wait. */
+  async #sayHello(data: unknown): Promise<void> {
+    const deadline = performance.now() + HELLO_TIMEOUT_MS
+    while (performance.now() < deadline) {
+      if (await this.#withSocketPath((file) => hello(file, data, deadline - performance.now()))) return
+      await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+    }
+  }
+
+  /** A socket's path may have about a hundred characters, a data directory many more: go through an open folder. */
+  async #withSocketPath<Result>(use: (file: string) => Promise<Result>): Promise<Result> {
+    const name = 'instance.socket'
+    if (process.platform !== 'linux') return use(path.join(this.#directory, name))
+    const folder = openSync(this.#directory, 'r')
+    try {
+      return await use(`/proc/self/fd/${folder}/${name}`)
+    } finally {
+      closeSync(folder)
+    }
+  }
+}
+
+function hello(file: string, data: unknown, timeoutMs: number): Promise<boolean> {
+  const { promise, resolve } = Promise.withResolvers<boolean>()
+  const socket = net.connect(file, () => socket.write(`${JSON.stringify(data ?? null)}\n`))
+  socket.setTimeout(timeoutMs, () => socket.destroy())
+  socket.on('error', () => {})
+  socket.on('data', () => resolve(true))
+  socket.on('close', () => resolve(false))
+  return promise
+}

@@ -1,0 +1,254 @@
+import { menuPanel } from './menu-script.ts'
+
+/**
+ * Functions whose source runs inside the browser's pages. They see their parameters and the page's globals,
+ * nothing else of this module.
+ */
+declare const window: PageWindow
+declare const document: PageDocument
+declare const MessageChannel: new () => { port1: PagePort; port2: PagePort }
+declare const MessageEvent: new (type: string, init: object) => unknown
+declare const MutationObserver: new (
+  changed: () => void,
+) => { observe(node: unknown, options: object): void; disconnect(): void }
+
+type Json = Record<string, unknown>
+
+interface PageWindow {
+  readonly top: PageWindow
+  readonly [name: string]: unknown
+  addEventListener(type: string, listener: (event: PageEvent) => void, options?: unknown): void
+  removeEventListener(type: string, listener: (event: PageEvent) => void, options?: unknown): void
+  dispatchEvent(event: unknown): boolean
+}
+
+interface PageDocument {
+  title: string
+  readonly head: unknown
+  execCommand(name: string): boolean
+  addEventListener(type: string, listener: () => void): void
+}
+
+interface PagePort {
+  onmessage: (event: { data: Json }) => void
+  postMessage(message: unknown): void
+}
+
+interface PageEvent {
+  readonly isTrusted: boolean
+  readonly ports: PagePort[]
+  readonly code: string
+  readonly key: string
+  readonly ctrlKey: boolean
+  readonly shiftKey: boolean
+  readonly altKey: boolean
+  readonly metaKey: boolean
+  readonly repeat: boolean
+  readonly screenX: number
+  readonly screenY: number
+  readonly defaultPrevented: boolean
+  readonly clipboardData: { setData(type: string, text: string): void }
+  preventDefault(): void
+  stopImmediatePropagation(): void
+}
+
+/** A key that the window takes. `code` is the physical key, `key` the character or name it gives. */
+export interface KeyPattern {
+  code?: string
+  key?: string
+  control: boolean
+  shift: boolean
+  alt: boolean
+  meta: boolean
+  /** The page still sees the key; only what the browser would do with it is prevented. */
+  pass?: boolean
+}
+
+/** In the page's own world: the bridge object, which holds its port where no page script can reach it. */
+function pageBridge(
+  name: string,
+  calls: Record<string, string>,
+  events: Record<string, string>,
+  handshake: string,
+): void {
+  if (window !== window.top) return
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const subscriptions = new Map<string, Set<{ callback(payload: unknown): void }>>()
+  let port: PagePort
+  let lastId = 0
+
+  const receive = ({ data }: { data: Json }) => {
+    if (data.event !== undefined) {
+      for (const subscription of [...(subscriptions.get(data.event as string) ?? [])]) {
+        // One failing callback must not keep the event from the others.
+        try {
+          subscription.callback(data.payload)
+        } catch (error) {
+          setTimeout(() => {
+            throw error
+          })
+        }
+      }
+      return
+    }
+    const call = waiting.get(data.id as number)
+    waiting.delete(data.id as number)
+    if (data.refused) call?.reject(new Error(data.refused as string))
+    else call?.resolve(data.value)
+  }
+  window.addEventListener(
+    handshake,
+    (event) => {
+      event.stopImmediatePropagation()
+      port = event.ports[0]!
+      port.onmessage = receive
+    },
+    { once: true, capture: true },
+  )
+
+  const bridge: Json = {}
+  for (const [method, channel] of Object.entries(calls)) {
+    bridge[method] = (argument?: unknown) =>
+      new Promise((resolve, reject) => {
+        const id = ++lastId
+        port.postMessage({ id, channel, argument })
+        waiting.set(id, { resolve, reject })
+      })
+  }
+  for (const [method, event] of Object.entries(events)) {
+    bridge[method] = (callback: (payload: unknown) => void) => {
+      const subscription = { callback }
+      const all = subscriptions.get(event) ?? new Set()
+      subscriptions.set(event, all.add(subscription))
+      return () => {
+        all.delete(subscription)
+      }
+    }
+  }
+  Object.defineProperty(globalThis, name, { value: Object.freeze(bridge), enumerable: true })
+}
+
+/** In our own world of the main frame: passes the bridge's messages on and holds the window's title. */
+function bridgeGate(handshake: string, binding: string, title: string): void {
+  if (window !== window.top) return
+  const send = window[binding] as (text: string) => void
+  const { port1, port2 } = new MessageChannel()
+  port1.onmessage = ({ data }) => send(JSON.stringify(data))
+  let wanted = title
+  const holdTitle = () => {
+    if (document.title !== wanted) document.title = wanted
+  }
+  Object.assign(globalThis, {
+    deliver: (message: Json) => port1.postMessage(message),
+    holdTitle: (next: string) => {
+      wanted = next
+      holdTitle()
+    },
+  })
+  window.dispatchEvent(new MessageEvent(handshake, { ports: [port2] }))
+  const observer = new MutationObserver(holdTitle)
+  const changes = { childList: true, subtree: true, characterData: true }
+  observer.observe(document, changes)
+  // Once the head is complete, the rest of a busy page need not be watched.
+  document.addEventListener('DOMContentLoaded', () => {
+    observer.disconnect()
+    observer.observe(document.head, changes)
+  })
+}
+
+/** What `nextNotice` in a frame gives, one at a time. */
+export type FrameNotice =
+  | { key: number; repeat: boolean }
+  | { focus: true }
+  | { menu: { at?: { x: number; y: number } } }
+  | { item: string }
+
+/** In our own world of every frame: takes keys before the page, and tells when focus or menu are wanted. */
+function frameWatcher(keys: KeyPattern[]): void {
+  const notices: FrameNotice[] = []
+  let wake = () => {}
+  const tell = (notice: FrameNotice) => {
+    notices.push(notice)
+    wake()
+  }
+  Object.assign(globalThis, {
+    tellNotice: tell,
+    nextNotice: async () => {
+      while (notices.length === 0) {
+        await new Promise<void>((resolve) => {
+          wake = resolve
+        })
+      }
+      return notices.shift()
+    },
+  })
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (!event.isTrusted) return
+      const index = keys.findIndex(
+        (key) =>
+          (key.code === undefined || key.code === event.code) &&
+          (key.key === undefined || key.key === event.key.toLowerCase()) &&
+          key.control === event.ctrlKey &&
+          key.shift === event.shiftKey &&
+          key.alt === event.altKey &&
+          key.meta === event.metaKey,
+      )
+      if (index < 0) return
+      event.preventDefault()
+      if (keys[index]!.pass) return
+      event.stopImmediatePropagation()
+      tell({ key: index, repeat: event.repeat })
+    },
+    true,
+  )
+  // Alt pressed and let go by itself opens the menu, as does a second click that the page has no use for.
+  let altAlone = false
+  window.addEventListener('keydown', (event) => (altAlone = event.key === 'Alt' && !event.repeat), true)
+  window.addEventListener('pointerdown', () => (altAlone = false), true)
+  window.addEventListener('blur', () => (altAlone = false))
+  window.addEventListener('keyup', (event) => {
+    if (event.isTrusted && event.key === 'Alt' && altAlone) tell({ menu: {} })
+    altAlone = false
+  })
+  window.addEventListener('contextmenu', (event) => {
+    if (!event.isTrusted || event.defaultPrevented) return
+    event.preventDefault()
+    tell({ menu: { at: { x: event.screenX, y: event.screenY } } })
+  })
+  const tellFocus = () => tell({ focus: true })
+  window.addEventListener('focus', tellFocus)
+  window.addEventListener('blur', tellFocus)
+  if (window === window.top) document.addEventListener('visibilitychange', tellFocus)
+}
+
+/** Needs no permission, which the page might lack, but the gesture that its caller lends it. */
+function copyText(text: string): boolean {
+  const put = (event: PageEvent) => {
+    event.clipboardData.setData('text/plain', text)
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  window.addEventListener('copy', put, true)
+  const copied = document.execCommand('copy')
+  window.removeEventListener('copy', put, true)
+  return copied
+}
+
+function source<Parameters extends unknown[]>(
+  body: (...parameters: Parameters) => unknown,
+  ...parameters: Parameters
+): string {
+  return `(${body})(${parameters.map((parameter) => JSON.stringify(parameter)).join(', ')})`
+}
+
+const showMenu = `globalThis.showMenu = (${menuPanel})((notice) => tellNotice(notice))`
+
+export const pageScripts = {
+  menu: `if (window === window.top) ${showMenu}`,
+  bridge: (...parameters: Parameters<typeof pageBridge>) => source(pageBridge, ...parameters),
+  gate: (...parameters: Parameters<typeof bridgeGate>) => source(bridgeGate, ...parameters),
+  watcher: (...parameters: Parameters<typeof frameWatcher>) => source(frameWatcher, ...parameters),
+  copyText: (...parameters: Parameters<typeof copyText>) => source(copyText, ...parameters),
+}

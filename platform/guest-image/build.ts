@@ -1,0 +1,162 @@
+import { execFile, spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import {
+  access,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  utimes,
+  writeFile,
+} from 'node:fs/promises'
+import { homedir } from 'node:os'
+import { dirname, isAbsolute, join, resolve } from 'node:path'
+import tls from 'node:tls'
+import { promisify } from 'node:util'
+import { buildLayer } from './debian-root.ts'
+import type { GuestArch } from './recipe.ts'
+import { fileSha256, imageFiles, packAndSign } from './signed-archive.ts'
+
+const run = promisify(execFile)
+const UNUSED_AFTER_MS = 30 * 24 * 60 * 60 * 1000
+
+/** Puts the signed guest image into `target`; builds it only when this computer has no such image yet. */
+export async function placeGuestImage(target: string, say: (line: string) => void): Promise<void> {
+  const { arch, platform } = process
+  if (platform !== 'linux' || (arch !== 'x64' && arch !== 'arm64')) {
+    throw new Error(`The guest image can't be built on ${platform}-${arch}`)
+  }
+  const authorities = [...new Set(tls.getCACertificates('system'))].sort()
+  const cache = join(cacheHome(), 'quorlin', 'guest-image')
+  const image = join(cache, await contentKey(arch, authorities))
+  if (await isPlaced(image, target, arch)) return
+
+  await mkdir(cache, { recursive: true })
+  await using _lock = await holdLock(join(cache, 'lock'), () =>
+    say('Another set-up is building the guest image …'),
+  )
+  if (!(await isSound(image, arch))) {
+    await build(image, arch, authorities, say)
+    await removeUnused(cache)
+  }
+  await utimes(image, new Date(), new Date())
+  for (const file of Object.values(imageFiles(arch))) {
+    const placed = join(target, file)
+    await mkdir(dirname(placed), { recursive: true })
+    // The time of the last change goes along: it tells the next set-up that this file is still the same.
+    await run('cp', ['--archive', '--reflink=auto', join(image, file), `${placed}.part`])
+    await rename(`${placed}.part`, placed)
+  }
+}
+
+function cacheHome(): string {
+  const configured = process.env.XDG_CACHE_HOME
+  return configured && isAbsolute(configured) ? configured : join(homedir(), '.cache')
+}
+
+/** Changes with everything that decides what is in the image, so with whom this computer trusts, too. */
+async function contentKey(arch: GuestArch, authorities: string[]): Promise<string> {
+  const hash = createHash('sha256').update(JSON.stringify([arch, authorities]))
+  for (const file of ['recipe.ts', 'prepare-guest.sh', 'debian-root.ts', 'signed-archive.ts']) {
+    hash.update(await readFile(join(import.meta.dirname, file)))
+  }
+  return hash.digest('hex').slice(0, 32)
+}
+
+async function isPlaced(image: string, target: string, arch: GuestArch): Promise<boolean> {
+  try {
+    for (const file of Object.values(imageFiles(arch))) {
+      const cached = await stat(join(image, file), { bigint: true })
+      const placed = await stat(join(target, file), { bigint: true })
+      if (cached.size !== placed.size || cached.mtimeNs !== placed.mtimeNs) return false
+    }
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** A power cut can leave an image whose files were never written out whole. */
+async function isSound(image: string, arch: GuestArch): Promise<boolean> {
+  const files = imageFiles(arch)
+  try {
+    const release = JSON.parse(await readFile(join(image, files.release), 'utf8'))
+    await Promise.all(Object.values(files).map((file) => access(join(image, file))))
+    return (await fileSha256(join(image, files.archive))) === release.archiveSha256
+  } catch {
+    return false
+  }
+}
+
+async function build(
+  image: string,
+  arch: GuestArch,
+  authorities: string[],
+  say: (line: string) => void,
+): Promise<void> {
+  const started = performance.now()
+  say('Building the Linux image that apps run in, once on this computer (a minute or two) …')
+  const unfinished = join(dirname(image), 'unfinished')
+  const leftover = await readFile(unfinished, 'utf8').catch(() => null)
+  if (leftover) await discard(leftover)
+
+  const folder = await mkdtemp('/var/tmp/quorlin-guest-image-')
+  await writeFile(unfinished, folder)
+  try {
+    const layer = await buildLayer(folder, arch, authorities)
+    say('Packing and signing the image …')
+    const staged = `${image}.part`
+    await rm(staged, { recursive: true, force: true })
+    await packAndSign(layer, arch, folder, staged)
+    await rm(image, { recursive: true, force: true })
+    await rename(staged, image)
+  } finally {
+    await discard(folder)
+    await rm(unfinished, { force: true })
+  }
+  say(`The image is ready after ${Math.round((performance.now() - started) / 1000)} s.`)
+}
+
+async function discard(folder: string): Promise<void> {
+  try {
+    await rm(folder, { recursive: true, force: true })
+  } catch {
+    // A killed installation of an ordinary user leaves files of the ids that it borrowed.
+    const roots = (await readdir(join(folder, 'root'))).map((name) => join(folder, 'root', name))
+    await run('mmdebstrap', ['--unshare-helper', 'rm', '-rf', ...roots]).catch(() => {})
+    await rm(folder, { recursive: true, force: true })
+  }
+}
+
+async function removeUnused(cache: string): Promise<void> {
+  for (const entry of await readdir(cache, { withFileTypes: true })) {
+    const path = join(cache, entry.name)
+    if (!entry.isDirectory() || Date.now() - (await stat(path)).mtimeMs < UNUSED_AFTER_MS) continue
+    await rm(path, { recursive: true, force: true })
+  }
+}
+
+/** The kernel lets go of the lock with the pipe to its holder, so also when this process is killed. */
+async function holdLock(path: string, waiting: () => void): Promise<AsyncDisposable> {
+  const holder = spawn('flock', [path, 'sh', '-c', 'echo; cat'], { stdio: ['pipe', 'pipe', 'inherit'] })
+  const notice = setTimeout(waiting, 500)
+  await Promise.race([once(holder.stdout, 'data'), once(holder, 'close')])
+  clearTimeout(notice)
+  if (holder.exitCode !== null) throw new Error(`${path} could not be locked`)
+  return {
+    async [Symbol.asyncDispose]() {
+      holder.stdin.end()
+      if (holder.exitCode === null) await once(holder, 'close')
+    },
+  }
+}
+
+if (import.meta.main) {
+  const target = process.argv[2]
+  if (!target) throw new Error('Usage: build.ts <folder for the image>')
+  await placeGuestImage(resolve(target), console.log)
+}

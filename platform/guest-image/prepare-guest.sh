@@ -1,0 +1,38 @@
+# Runs once inside the new root, as its root, after the packages and our own files are in place.
+set -eu
+
+groupadd --gid 10001 quorlin
+useradd --uid 10001 --gid quorlin --create-home --shell /bin/bash quorlin
+install -d -o quorlin -g quorlin /workspace /state /cache
+install -d /grants /opt/quorlin/app-sync
+
+# The guest trusts the authorities that the person's computer trusts, no more and no fewer.
+sed -i 's/^[^#!]/!&/' /etc/ca-certificates.conf
+update-ca-certificates --fresh >/dev/null
+
+# npm, pnpm and yarn all read this file.
+mkdir -p /usr/local/etc
+cat >/usr/local/etc/npmrc <<'EOF'
+cafile=/etc/ssl/certs/ca-certificates.crt
+fund=false
+update-notifier=false
+EOF
+
+# Apps get more packages from where the image's own came from, so that they fit each other.
+keyring=/usr/share/keyrings/debian-archive-keyring.gpg
+awk -v keyring="$keyring" '$1 == "deb" {
+  printf "Types: deb\nURIs: %s\nSuites: %s\nComponents: %s\nSigned-By: %s\n\n", $2, $3, $4, keyring
+}' /etc/apt/sources.list >/etc/apt/sources.list.d/quorlin-snapshot.sources
+grep -q '^URIs: http' /etc/apt/sources.list.d/quorlin-snapshot.sources
+rm /etc/apt/sources.list
+
+# Nothing of the computer that built the image stays in it.
+echo quorlin >/etc/hostname
+printf '127.0.0.1 localhost quorlin\n::1 localhost\n' >/etc/hosts
+install -m 644 /dev/null /etc/resolv.conf
+rm -f /etc/dpkg/dpkg.cfg.d/99mmdebstrap /etc/apt/apt.conf.d/99mmdebstrap
+
+# Folders stay: some packages fail to install when a manual page's folder is missing.
+find /usr/share/man /usr/share/info /usr/share/locale -type f -delete
+find /usr/share/doc ! -name copyright -type f -delete
+rm -f /var/log/*.log /var/log/apt/*

@@ -1,0 +1,93 @@
+"""The sandbox library's helper.
+
+`load`, `image inspect`, `doctor` and `--version` are for everybody, the other commands for the library.
+"""
+
+import json
+import os
+import socket
+import sys
+
+import guest_ids
+import layers
+from library_home import LibraryHome
+from problem import Problem
+
+VERSION = '0.7.8'
+USAGE = """usage: msb load --input <archive> --tag <reference> [--quiet]
+       msb image inspect <reference> [--format json]
+       msb doctor
+       msb --version"""
+
+
+def load(words):
+    import images
+
+    options = dict(zip(words[::2], words[1::2])) if words[-1:] != ['--quiet'] else dict(zip(words[:-1:2], words[1:-1:2]))
+    images.load(LibraryHome(), options['--input'], options['--tag'])
+
+
+def image(words):
+    import images
+
+    if words[0] != 'inspect':
+        raise IndexError
+    print(json.dumps(images.inspect(LibraryHome(), words[1])))
+
+
+def doctor(_):
+    import doctor
+
+    print(doctor.examine(LibraryHome()))
+
+
+def guest(words):
+    from guest import Guest
+
+    with open(0, 'rb', buffering=0, closefd=False) as orders:
+        plan = json.loads(orders.readline())
+    with open(plan['agent'], 'rb') as file:
+        agent_program = file.read()
+    Guest(plan, agent_program, socket.socket(fileno=int(words[0]))).run()
+
+
+def layer(words):
+    """Works on layers whose files belong to guest ids."""
+    action, *paths = words
+    work = {
+        'merge': lambda: layers.merge(paths[1:], paths[0]),
+        'digest': lambda: layers.digest(paths[0]),
+        'remove': lambda: layers.remove(paths[0]),
+    }[action]
+    print(json.dumps(guest_ids.run_with_guest_ids(work)))
+
+
+def format_disk(words):
+    import disks
+
+    disks.format_disk(words[0], int(words[1]))
+
+
+COMMANDS = {
+    'load': load,
+    'image': image,
+    'doctor': doctor,
+    'guest': guest,
+    'layer': layer,
+    'format-disk': format_disk,
+}
+
+
+def main(words):
+    if words == ['--version']:
+        print(f'msb {VERSION}')
+        return 0
+    try:
+        COMMANDS[words[0]](words[1:])
+    except (Problem, OSError) as problem:
+        print(problem, file=sys.stderr)
+        return 1
+    except (IndexError, KeyError):
+        print(USAGE, file=sys.stderr)
+        return 2
+    return 0

@@ -1,0 +1,90 @@
+"""The ext4 images that hold a guest's data: formatted, checked and mounted.
+
+Owners on disk are the guest's own ids, so that a copy of an image means the same on every machine.
+"""
+
+import os
+import signal
+import struct
+import subprocess
+import time
+
+import kernel
+from guest_ids import APP_USER
+from problem import Problem
+
+# The root of an ext4 file system holds `lost+found`; the guest gets this folder in it.
+CONTENT = 'content'
+
+
+def format_disk(path, size_mib):
+    with open(path, 'xb') as disk:
+        os.truncate(disk.fileno(), size_mib * 1024 * 1024)
+    # A small journal and tables written on first use keep an empty disk, and copies of it, near 1 MiB.
+    _run(
+        ['mkfs.ext4', '-q', '-F', '-m', '0', '-J', 'size=4',
+         '-E', 'lazy_itable_init=1,lazy_journal_init=1,nodiscard', path],
+        f'{path} could not be formatted',
+    )  # fmt: skip
+
+
+def repair_after_crash(path):
+    with open(path, 'rb') as disk:
+        disk.seek(1024)
+        superblock = disk.read(1024)
+    state, needs_recovery = struct.unpack_from('<H', superblock, 58)[0], superblock[96] & 4
+    if state == 1 and not needs_recovery:
+        return
+    for how in ('-p', '-y'):
+        done = subprocess.run(['e2fsck', how, path], stdin=subprocess.DEVNULL, capture_output=True, text=True)
+        if done.returncode < 4:
+            return
+    raise Problem(f'{path} is damaged: {done.stdout.strip()[-500:]}')
+
+
+def mount_with_kernel(path, target):
+    """Returns the name of the loop device behind it."""
+    descriptor, device = kernel.open_loop_device(path)
+    try:
+        flags = kernel.MOUNT_NO_SETUID | kernel.MOUNT_NO_DEVICES | kernel.MS_NO_ACCESS_TIMES
+        kernel.mount(device, target, 'ext4', flags)
+    finally:
+        os.close(descriptor)
+    return device.removeprefix('/dev/')
+
+
+def wait_until_released(device):
+    """The last data is in the image's file when the kernel has let go of the loop device."""
+    while os.path.exists(f'/sys/block/{device}/loop'):
+        time.sleep(0.002)
+
+
+def mount_with_fuse(path, target):
+    """Returns the process that serves it; it ends, with everything written, after the unmount."""
+    server = subprocess.Popen(
+        ['fuse2fs', '-f', '-o', 'allow_other,default_permissions,nosuid,nodev,noatime', path, target],
+        stdin=subprocess.DEVNULL,
+        stdout=subprocess.DEVNULL,
+        stderr=subprocess.PIPE,
+        preexec_fn=lambda: kernel.prctl(kernel.PR_SET_PDEATHSIG, signal.SIGKILL),
+    )
+    device = os.stat(target).st_dev
+    while os.stat(target).st_dev == device:
+        if server.poll() is not None:
+            raise Problem(f'{path} could not be mounted: {server.stderr.read().decode().strip()}')
+        time.sleep(0.002)
+    return server
+
+
+def content_folder(target):
+    folder = f'{target}/{CONTENT}'
+    if not os.path.isdir(folder):
+        os.mkdir(folder, 0o755)
+        os.chown(folder, APP_USER, APP_USER)
+    return folder
+
+
+def _run(command, what):
+    done = subprocess.run(command, stdin=subprocess.DEVNULL, capture_output=True, text=True)
+    if done.returncode != 0:
+        raise Problem(f'{what}: {done.stderr.strip()}')

@@ -1,0 +1,148 @@
+"""Finds out whether guests run here, by starting one, and says what helps when they don't."""
+
+import json
+import os
+import re
+import shlex
+import shutil
+import socket
+import subprocess
+import sys
+import tempfile
+
+import disks
+import guest_ids
+import kernel
+import layers
+from problem import Problem
+
+# Program: Debian's package. The last ones are only for ordinary users.
+PROGRAMS = {
+    'bwrap': 'bubblewrap',
+    'pasta': 'passt',
+    'nft': 'nftables',
+    'ip': 'iproute2',
+    'mkfs.ext4': 'e2fsprogs',
+    'e2fsck': 'e2fsprogs',
+}
+PROGRAMS_FOR_USERS = {'newuidmap': 'uidmap', 'newgidmap': 'uidmap', 'fuse2fs': 'fuse2fs'}
+OLDEST_BUBBLEWRAP = (0, 12)
+DEVICES_FOR_USERS = ('/dev/fuse', '/dev/net/tun')
+APPARMOR_SWITCH = '/proc/sys/kernel/apparmor_restrict_unprivileged_userns'
+
+
+def examine(home):
+    """Returns what is worth knowing about a sound system."""
+    is_root = os.geteuid() == 0
+    check_programs(PROGRAMS if is_root else PROGRAMS | PROGRAMS_FOR_USERS)
+    if not is_root:
+        check_devices()
+    guest_ids.guest_maps()
+    check_user_namespaces()
+    held = start_trial_guest(home)
+    own = [name for name in ('memory', 'cpu', 'pids') if name not in held]
+    limits = f'{", ".join(own)} only by what each process carries itself' if own else 'all by control groups'
+    return f'A guest started and ended. Limits: {limits}.\nApps share the kernel of this machine.'
+
+
+def check_programs(programs):
+    missing = sorted({package for program, package in programs.items() if not shutil.which(program)})
+    if missing:
+        raise Problem(f'Missing: {", ".join(missing)}.', f'sudo apt-get install {" ".join(missing)}')
+    version = subprocess.run(['bwrap', '--version'], capture_output=True, text=True).stdout
+    numbers = tuple(map(int, re.findall(r'\d+', version)[:2]))
+    if numbers < OLDEST_BUBBLEWRAP:
+        wanted = '.'.join(map(str, OLDEST_BUBBLEWRAP))
+        raise Problem(
+            f'{version.strip()} is too old; {wanted} or later is needed.',
+            "sudo apt-get update && sudo apt-get install bubblewrap, with your system's security updates enabled",
+        )
+
+
+def check_devices():
+    for device in DEVICES_FOR_USERS:
+        if not os.access(device, os.R_OK | os.W_OK):
+            raise Problem(f'{device} may not be opened by you.', f'sudo chmod 666 {device}')
+
+
+def check_user_namespaces():
+    try:
+        pid = guest_ids.enter_namespaces(kernel.make_mounts_private, kernel.CLONE_NEWNS)
+        _, status = os.waitpid(pid, 0)
+    except Problem:
+        status = 1
+    if status == 0:
+        return
+    raise Problem('This system forbids user namespaces to programs like this one.', namespace_remedy())
+
+
+def namespace_remedy():
+    try:
+        with open(APPARMOR_SWITCH) as file:
+            needs_profile = file.read().strip() != '0'
+    except FileNotFoundError:
+        needs_profile = False
+    if not needs_profile:
+        return 'sudo sysctl -w user.max_user_namespaces=15000 kernel.unprivileged_userns_clone=1'
+    helper = os.path.realpath(sys.argv[0])
+    profile = f'abi <abi/4.0>,\nprofile quorlin-msb "{helper}" flags=(unconfined) {{\n  userns,\n}}'
+    file = '/etc/apparmor.d/quorlin-msb'
+    return f'echo {shlex.quote(profile)} | sudo tee {file} && sudo apparmor_parser --replace {file}'
+
+
+def start_trial_guest(home):
+    """Starts the real thing on this machine's own programs, with a disk and a port; returns what limits it."""
+    os.makedirs(home.folder, exist_ok=True)
+    folder = tempfile.mkdtemp(prefix='doctor-', dir=home.folder)
+    try:
+        plan = trial_plan(folder)
+        ours, agent_side = socket.socketpair()
+        helper = subprocess.Popen(
+            [sys.argv[0], 'guest', str(agent_side.fileno())],
+            stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.PIPE,
+            pass_fds=[agent_side.fileno()],
+        )  # fmt: skip
+        agent_side.close()
+        helper.stdin.write(json.dumps(plan).encode() + b'\n')
+        helper.stdin.flush()
+        report = json.loads(helper.stdout.readline() or '{}')
+        agent_answers = bool(ours.recv(1))
+        _, errors = helper.communicate()
+        if 'ready' not in report or not agent_answers:
+            raise Problem(report.get('error') or f'A trial guest ended at once. {errors.decode().strip()}')
+        return report['limits']
+    finally:
+        guest_ids.run_with_guest_ids(lambda: layers.remove(folder))
+
+
+def trial_plan(folder):
+    for name in ('layer', 'disk', 'system/000'):
+        os.makedirs(f'{folder}/{name}')
+    os.chmod(f'{folder}/system', 0o755)
+    disks.format_disk(f'{folder}/disk/disk.raw', 64)
+    programs = [{'kind': 'bind', 'hostPath': '/usr', 'guestPath': '/usr', 'readonly': True}]
+    for name in ('bin', 'sbin', 'lib', 'lib64'):
+        if os.path.islink(f'/{name}'):
+            os.symlink(os.readlink(f'/{name}'), f'{folder}/system/000/{name}')
+        elif os.path.isdir(f'/{name}'):
+            programs.append({'kind': 'bind', 'hostPath': f'/{name}', 'guestPath': f'/{name}', 'readonly': True})
+    with socket.socket() as free:
+        free.bind(('127.0.0.1', 0))
+        port = free.getsockname()[1]
+    return {
+        'name': os.path.basename(folder),
+        'folder': folder,
+        'agent': os.path.join(os.path.dirname(os.path.realpath(sys.argv[0])), '../lib/libkrunfw.so.5.6.1'),
+        'system': f'{folder}/system',
+        'layer': f'{folder}/layer',
+        'mounts': [*programs, {'kind': 'volume', 'folder': f'{folder}/disk', 'isImage': True, 'guestPath': '/state'}],
+        'cpus': 1,
+        'memoryMib': 512,
+        'port': {'hostAddress': '127.0.0.1', 'hostPort': port, 'guestPort': 3000},
+        'network': {
+            'policy': {'defaultEgress': 'deny', 'defaultIngress': 'deny', 'rules': []},
+            'maxConnections': 1,
+            'rebindProtection': True,
+            'queryTimeoutMs': 1000,
+        },
+    }

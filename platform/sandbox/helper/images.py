@@ -1,0 +1,147 @@
+"""The images that guests start from: unpacked once, from an OCI archive, with the guest's own file owners."""
+
+import hashlib
+import json
+import os
+import re
+import stat
+import subprocess
+import tarfile
+
+import guest_ids
+import layers as layer_files
+import network
+from problem import Problem
+
+COMPRESSIONS = {b'\x28\xb5\x2f\xfd': ['--zstd'], b'\x1f\x8b': ['--gzip']}
+DIGEST = re.compile(r'sha256:[0-9a-f]{64}')
+WHITEOUT = '.wh.'
+NETWORK_FILES = {
+    'resolv.conf': f'nameserver {network.RESOLVER}\noptions timeout:4\n',
+    'hosts': '127.0.0.1 localhost quorlin\n::1 localhost ip6-localhost\n',
+}
+
+
+def image_folder(home, digest):
+    return f'{home.cache}/images/{digest.removeprefix("sha256:")}'
+
+
+def _reference_file(home, reference):
+    return f'{home.cache}/references/{hashlib.sha256(reference.encode()).hexdigest()}.json'
+
+
+def inspect(home, reference):
+    try:
+        with open(_reference_file(home, reference)) as file:
+            digest = json.load(file)['digest']
+    except FileNotFoundError:
+        digest = None
+    if digest is None or not os.path.isdir(f'{image_folder(home, digest)}/system'):
+        raise Problem(f'image not cached: {reference}')
+    return {'reference': reference, 'digest': digest}
+
+
+def load(home, archive_path, reference):
+    with tarfile.open(archive_path, 'r:') as archive:
+        manifests = _json(archive, 'index.json')['manifests']
+        if len(manifests) != 1:
+            raise Problem(f'{archive_path} must hold exactly one image.')
+        digest = _checked_digest(manifests[0]['digest'])
+        folder = image_folder(home, digest)
+        if not os.path.isdir(f'{folder}/system'):
+            _unpack(archive, digest, folder)
+    file = _reference_file(home, reference)
+    os.makedirs(os.path.dirname(file), exist_ok=True)
+    with open(f'{file}.{os.getpid()}', 'w') as new:
+        json.dump({'reference': reference, 'digest': digest}, new)
+    os.replace(new.name, file)
+
+
+def _checked_digest(text):
+    if not DIGEST.fullmatch(text):
+        raise Problem(f'{text} is no SHA-256 digest.')
+    return text
+
+
+def _blob(archive, digest):
+    return archive.extractfile(f'blobs/sha256/{_checked_digest(digest).removeprefix("sha256:")}')
+
+
+def _json(archive, name):
+    return json.load(archive.extractfile(name))
+
+
+def _json_blob(archive, digest):
+    content = _blob(archive, digest).read()
+    if f'sha256:{hashlib.sha256(content).hexdigest()}' != digest:
+        raise Problem(f'The image holds a changed {digest}.')
+    return json.loads(content)
+
+
+def _unpack(archive, digest, folder):
+    manifest = _json_blob(archive, digest)
+    staging = f'{folder}.{os.getpid()}'
+    # In the order of their numbers, the last on top.
+    layers = [f'{staging}/system/{number:03}' for number in range(len(manifest['layers']) + 1)]
+    for layer in layers:
+        os.makedirs(layer)
+    os.chmod(f'{staging}/system', 0o755)
+    try:
+        for described, layer in zip(manifest['layers'], layers):
+            _unpack_layer(archive, described['digest'], layer)
+        _, status = os.waitpid(guest_ids.start_as_guest_root(layers[-1], _write_network_files), 0)
+        if status != 0:
+            raise Problem(f'{staging} could not be written.')
+        os.rename(staging, folder)
+    except BaseException:
+        guest_ids.run_with_guest_ids(lambda: layer_files.remove(staging))
+        raise
+
+
+def _unpack_layer(archive, digest, layer):
+    blob = _blob(archive, digest)
+    start = blob.read(4)
+    compression = next((option for magic, option in COMPRESSIONS.items() if start.startswith(magic)), [])
+    blob.seek(0)
+    read, write = os.pipe()
+    unpacking = guest_ids.start_as_guest_root(layer, lambda: _extract(read, write, compression))
+    os.close(read)
+    seen = hashlib.sha256()
+    with open(write, 'wb', buffering=0) as pipe:
+        while piece := blob.read(1024 * 1024):
+            seen.update(piece)
+            try:
+                pipe.write(piece)
+            except BrokenPipeError:
+                break
+    _, status = os.waitpid(unpacking, 0)
+    if status != 0 or f'sha256:{seen.hexdigest()}' != digest:
+        raise Problem(f'The image layer {digest} is damaged or could not be unpacked.')
+
+
+def _extract(read, write, compression):
+    os.close(write)
+    # Device files can't be made here, and every guest gets its own.
+    command = ['tar', '--extract', '--file=-', '--numeric-owner', '--same-owner', '--preserve-permissions']
+    command += ['--anchored', '--exclude=./dev/*', '--exclude=dev/*', *compression]
+    status = subprocess.run(command, stdin=read).returncode
+    _translate_whiteouts()
+    return status
+
+
+def _translate_whiteouts():
+    """Archives mark what a layer deletes by a file beside it, overlay by a device or an attribute."""
+    for folder, _, files in os.walk('.'):
+        for marker in (name for name in files if name.startswith(WHITEOUT)):
+            os.unlink(f'{folder}/{marker}')
+            if marker == f'{WHITEOUT}{WHITEOUT}.opq':
+                os.setxattr(folder, layer_files.OPAQUE, b'y')
+            else:
+                os.mknod(f'{folder}/{marker.removeprefix(WHITEOUT)}', stat.S_IFCHR)
+
+
+def _write_network_files():
+    os.mkdir('etc')
+    for name, content in NETWORK_FILES.items():
+        with open(f'etc/{name}', 'w') as file:
+            file.write(content)

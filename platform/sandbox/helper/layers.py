@@ -1,0 +1,78 @@
+"""Layers of a guest's system on disk: what changed above the image, in overlay's own form."""
+
+import hashlib
+import os
+import shutil
+import stat
+
+OPAQUE = 'user.overlay.opaque'
+
+
+def is_opaque(folder):
+    try:
+        return os.getxattr(folder, OPAQUE) == b'y'
+    except OSError:
+        return False
+
+
+def merge(sources, target):
+    """Makes one layer of several, the lowest first.
+
+    Files are shared by hard links, so a copy costs next to nothing: no layer's files change once its guest ended.
+    """
+    os.mkdir(target)
+    for source in sources:
+        _lay_over(source, target)
+
+
+def _lay_over(source, target):
+    copy_attributes(source, target)
+    with os.scandir(source) as entries:
+        for entry in entries:
+            above = f'{target}/{entry.name}'
+            is_folder = entry.is_dir(follow_symlinks=False)
+            joins = is_folder and not is_opaque(entry.path) and os.path.isdir(above) and not os.path.islink(above)
+            if os.path.lexists(above) and not joins:
+                remove(above)
+            if not is_folder:
+                os.link(entry.path, above, follow_symlinks=False)
+                continue
+            if not joins:
+                os.mkdir(above)
+            _lay_over(entry.path, above)
+    status = os.stat(source)
+    os.utime(target, ns=(status.st_atime_ns, status.st_mtime_ns))
+
+
+def copy_attributes(source, target):
+    status = os.stat(source)
+    os.chown(target, status.st_uid, status.st_gid)
+    os.chmod(target, stat.S_IMODE(status.st_mode))
+    if is_opaque(source):
+        os.setxattr(target, OPAQUE, b'y')
+
+
+def remove(path):
+    if os.path.isdir(path) and not os.path.islink(path):
+        shutil.rmtree(path)
+    elif os.path.lexists(path):
+        os.unlink(path)
+
+
+def digest(layer):
+    """One hash of every name, owner, mode and content, and the size of the files."""
+    total, size = hashlib.sha256(), 0
+    for folder, folders, files in os.walk(layer):
+        folders.sort()
+        for name in sorted(folders + files):
+            path = os.path.join(folder, name)
+            status = os.lstat(path)
+            facts = (os.path.relpath(path, layer), status.st_mode, status.st_uid, status.st_gid, status.st_rdev)
+            total.update(repr(facts).encode('utf-8', 'surrogateescape'))
+            if stat.S_ISREG(status.st_mode):
+                with open(path, 'rb') as file:
+                    total.update(hashlib.file_digest(file, 'sha256').digest())
+                size += status.st_size
+            elif stat.S_ISLNK(status.st_mode):
+                total.update(os.fsencode(os.readlink(path)))
+    return {'digest': f'sha256:{total.hexdigest()}', 'sizeBytes': size}

@@ -1,0 +1,15 @@
+import json
+import os
+
+
+class LibraryHome:
+    """Where the library keeps things: the folders that its configuration names, else those in its home."""
+
+    def __init__(self):
+        self.folder = os.environ['MSB_HOME']
+        try:
+            with open(os.environ.get('MSB_CONFIG_PATH') or f'{self.folder}/config.json') as file:
+                paths = json.load(file).get('paths', {})
+        except FileNotFoundError:
+            paths = {}
+        self.cache = paths.get('cache') or f'{self.folder}/cache'

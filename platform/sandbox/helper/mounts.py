@@ -1,0 +1,159 @@
+"""The guest's folders, gathered where its own root user can reach them.
+
+A folder travels as a mount that is attached nowhere yet. As root the machine's side makes these, since only
+it may change how owners appear; an ordinary user's files belong to the guest already, and its root can.
+"""
+
+import errno
+import os
+
+import disks
+import guest_ids
+import kernel
+from problem import Problem
+
+# Mounted over in mount namespaces of our own only; every Linux system has the folder.
+STAGE = '/mnt'
+
+
+class Volumes:
+    """The images that are mounted, and what has to end before their files hold everything."""
+
+    def __init__(self):
+        self.loop_devices = []
+        self.fuse_servers = []
+
+    def mount(self, image, target):
+        os.mkdir(target)
+        disks.repair_after_crash(image)
+        if os.geteuid() == 0 and not guest_ids.are_ours():
+            self.loop_devices.append(disks.mount_with_kernel(image, target))
+        else:
+            self.fuse_servers.append(disks.mount_with_fuse(image, target))
+
+    def wait_until_written(self):
+        for server in self.fuse_servers:
+            server.wait()
+        for device in self.loop_devices:
+            disks.wait_until_released(device)
+
+
+def gather(plan, volumes):
+    """Returns descriptors: of the image's layers, of the guest's own layer, then of each mount in the plan."""
+    machine_root = os.geteuid() == 0 and not guest_ids.are_ours()
+    file_owners = guest_ids.map_descriptor(guest_ids.root_file_maps()) if machine_root else None
+    disk_owners = guest_ids.map_descriptor(guest_ids.guest_maps()[0]) if machine_root else None
+
+    def take(path, flags=0, owners=None):
+        # An ordinary user can't leave out what is mounted below a folder.
+        return kernel.clone_tree(path, flags, owners, recursive=not machine_root)
+
+    prepare_layer(plan['layer'], guest_ids.ROOT_RANGE if machine_root else 0)
+    trees = [take(plan['system'], kernel.MOUNT_READ_ONLY), take(plan['layer'])]
+    opened = f'{plan["folder"]}/opened'
+    os.makedirs(opened, exist_ok=True)
+    kernel.mount('tmpfs', opened, 'tmpfs', 0, 'size=1m')
+    for number, mount in enumerate(plan['mounts']):
+        if mount['kind'] == 'tmpfs':
+            continue
+        folder, owners = mount.get('hostPath') or mount['folder'], file_owners
+        if mount.get('isImage'):
+            volumes.mount(f'{folder}/disk.raw', f'{opened}/{number}')
+            folder, owners = disks.content_folder(f'{opened}/{number}'), disk_owners
+        try:
+            trees.append(take(folder, restrictions_of(mount), owners))
+        except OSError as error:
+            # Some file systems know no id maps; what is only read can do without.
+            if error.errno != errno.EINVAL or not mount.get('readonly'):
+                raise
+            trees.append(take(folder, restrictions_of(mount)))
+    kernel.unmount(opened, kernel.MNT_DETACH)
+    return trees
+
+
+def prepare_layer(layer, owner):
+    # Closed to others by the folders above it, not by itself: the guest's root may be a stranger there.
+    os.chmod(layer, 0o755)
+    for name in ('upper', 'work'):
+        os.mkdir(f'{layer}/{name}')
+        os.chown(f'{layer}/{name}', owner, owner)
+
+
+def restrictions_of(mount):
+    flags = {
+        'readonly': kernel.MOUNT_READ_ONLY,
+        'noexec': kernel.MOUNT_NO_EXEC,
+        'nosuid': kernel.MOUNT_NO_SETUID,
+        'nodev': kernel.MOUNT_NO_DEVICES,
+    }
+    return sum(flag for name, flag in flags.items() if mount.get(name))
+
+
+def assemble(plan, trees):
+    """Attaches everything below one folder; returns bubblewrap's words for the system and for the mounts."""
+    kernel.mount('tmpfs', STAGE, 'tmpfs', 0, 'mode=755,size=1m')
+    system, layer, *trees = trees
+    attach(system, make_folder(f'{STAGE}/system'))
+    attach(layer, make_folder(f'{STAGE}/layer'))
+    below = [f'{STAGE}/system/{name}' for name in sorted(os.listdir(f'{STAGE}/system'))]
+    if os.path.isdir(f'{STAGE}/layer/base'):
+        below.append(f'{STAGE}/layer/base')
+    system_words = [word for folder in below for word in ('--overlay-src', folder)]
+    system_words += ['--overlay', f'{STAGE}/layer/upper', f'{STAGE}/layer/work', '/']
+
+    mount_words, places = [], {}
+    for number, mount in enumerate(plan['mounts']):
+        path = mount['guestPath']
+        if mount['kind'] == 'tmpfs':
+            mount_words += ['--perms', '1777', '--size', str(mount['sizeMib'] << 20), '--tmpfs', path]
+            continue
+        around = next((one for one in places if path.startswith(f'{one}/')), None)
+        if around:
+            attach(trees.pop(0), open_below(places[around], path[len(around) + 1 :]))
+            continue
+        places[path] = make_folder(f'{STAGE}/{number}')
+        attach(trees.pop(0), places[path])
+        mount_words += ['--bind', places[path], path]
+    return system_words, mount_words
+
+
+def make_folder(path):
+    os.mkdir(path)
+    return path
+
+
+def open_below(place, path):
+    """Opens a folder that the guest can change, one name at a time: a link in it could lead anywhere."""
+    folder = os.open(place, os.O_PATH | os.O_DIRECTORY)
+    for name in path.split('/'):
+        inner = os.open(name, os.O_PATH | os.O_DIRECTORY | os.O_NOFOLLOW, dir_fd=folder)
+        os.close(folder)
+        folder = inner
+    return folder
+
+
+def attach(tree, target):
+    folder = os.open(target, os.O_PATH | os.O_DIRECTORY) if isinstance(target, str) else target
+    kernel.attach_tree(tree, folder)
+    os.close(folder)
+    os.close(tree)
+
+
+def release(volumes):
+    kernel.unmount(STAGE, kernel.MNT_DETACH)
+    volumes.wait_until_written()
+
+
+def make_mount_points(mounts):
+    """Makes the folders of mounts that lie inside others, on the machine's side; returns the new ones."""
+    made = []
+    for mount in mounts:
+        for around in mounts:
+            if around['kind'] == 'bind' and mount['guestPath'].startswith(f'{around["guestPath"]}/'):
+                folder = around['hostPath'] + mount['guestPath'][len(around['guestPath']) :]
+                if os.path.islink(folder) or (os.path.exists(folder) and not os.path.isdir(folder)):
+                    raise Problem(f'{mount["guestPath"]} is not a folder in the app.')
+                if not os.path.exists(folder):
+                    os.mkdir(folder)
+                    made.append(folder)
+    return made

@@ -1,0 +1,189 @@
+import type {
+  ExecEvent,
+  ExecInput,
+  ExecOptions,
+  ExecOutput,
+  ExecStream,
+  ExecStreamOptions,
+} from '../sandbox.ts'
+import type { GuestLink } from './guest-link.ts'
+import { notRunning, SandboxError } from './sandbox-error.ts'
+
+/** Whom the guest's own environment is meant for. */
+export interface GuestAccount {
+  user: string
+  env: Record<string, string>
+  workdir: string
+}
+
+const SIGKILL = 9
+
+// With the app's variables, what the app planted in its home would run as the guest's root.
+const ROOT_ENVIRONMENT = {
+  PATH: '/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin',
+  HOME: '/root',
+  USER: 'root',
+  LOGNAME: 'root',
+}
+
+/** Starts a program in the guest; resolves when it runs. */
+export async function startCommand(
+  link: GuestLink,
+  account: GuestAccount,
+  program: string,
+  options: ExecStreamOptions,
+): Promise<ExecStream> {
+  const user = options.user ?? account.user
+  const own = user === account.user
+  const command = new RunningCommand(link, options)
+  await command.start({
+    do: 'exec',
+    argv: [program, ...(options.args ?? [])],
+    user,
+    cwd: options.cwd ?? (own ? account.workdir : '/'),
+    env: { ...(own ? account.env : ROOT_ENVIRONMENT), ...options.env },
+    stdin: options.stdin === 'pipe',
+  })
+  return command
+}
+
+export async function runCommand(
+  link: GuestLink,
+  account: GuestAccount,
+  program: string,
+  options: ExecOptions,
+): Promise<ExecOutput> {
+  const command = await startCommand(link, account, program, options)
+  return command.collect()
+}
+
+class RunningCommand implements ExecStream {
+  readonly #link: GuestLink
+  readonly #channel: number
+  readonly #events: ExecEvent[] = []
+  readonly #started = Promise.withResolvers<void>()
+  #wake: () => void = () => {}
+  #over = false
+  #failure: SandboxError | null = null
+  #timer: NodeJS.Timeout | undefined
+  #timeoutMs: number
+  #hasInput: boolean
+
+  constructor(link: GuestLink, options: ExecStreamOptions) {
+    this.#link = link
+    this.#timeoutMs = options.timeoutMs ?? 0
+    this.#hasInput = options.stdin === 'pipe'
+    this.#channel = link.open({
+      frame: (kind, payload) => this.#onFrame(kind, payload),
+      lost: () => this.#end(notRunning()),
+    })
+  }
+
+  async start(request: object): Promise<void> {
+    this.#link.send(this.#channel, 'R', Buffer.from(JSON.stringify(request)))
+    await this.#started.promise
+  }
+
+  #onFrame(kind: string, payload: Buffer): void {
+    if (kind === 'O') this.#add({ type: 'stdout', data: payload })
+    else if (kind === 'E') this.#add({ type: 'stderr', data: payload })
+    else {
+      const message = JSON.parse(payload.toString())
+      if (kind === 'S') {
+        this.#add({ type: 'started', pid: Number(message.pid) })
+        this.#started.resolve()
+        if (this.#timeoutMs > 0) this.#timer = setTimeout(() => this.#onTimeout(), this.#timeoutMs).unref()
+      } else if (kind === 'X') {
+        this.#add({ type: 'exited', code: Number(message.code) })
+        this.#end(null)
+      } else {
+        this.#end(new SandboxError(String(message.error)))
+      }
+    }
+  }
+
+  #add(event: ExecEvent): void {
+    this.#events.push(event)
+    this.#wake()
+  }
+
+  #end(failure: SandboxError | null): void {
+    if (this.#over) return
+    this.#over = true
+    this.#failure = failure
+    clearTimeout(this.#timer)
+    this.#link.close(this.#channel)
+    if (failure) this.#started.reject(failure)
+    this.#wake()
+  }
+
+  #onTimeout(): void {
+    this.signal(SIGKILL)
+    this.#end(new SandboxError(`The command timed out after ${this.#timeoutMs}ms`, 'execTimeout'))
+  }
+
+  async *[Symbol.asyncIterator](): AsyncGenerator<ExecEvent> {
+    while (true) {
+      const event = this.#events.shift()
+      if (event) {
+        yield event
+        if (event.type === 'stdout' || event.type === 'stderr') this.#taken(event.data.length)
+      } else if (this.#over) {
+        if (this.#failure) throw this.#failure
+        return
+      } else {
+        await new Promise<void>((resolve) => {
+          this.#wake = resolve
+        })
+      }
+    }
+  }
+
+  /** The guest holds back a command's output until what it sent before was read. */
+  #taken(bytes: number): void {
+    if (this.#over) return
+    const count = Buffer.alloc(4)
+    count.writeUInt32BE(bytes)
+    this.#link.send(this.#channel, 'T', count)
+  }
+
+  async signal(signal: number): Promise<void> {
+    if (this.#over) return
+    await this.#link.send(this.#channel, 'K', Buffer.from([signal]))
+  }
+
+  kill(): Promise<void> {
+    return this.signal(SIGKILL)
+  }
+
+  takeStdin(): ExecInput | null {
+    if (!this.#hasInput) return null
+    this.#hasInput = false
+    const write = async (data: Uint8Array) => {
+      if (this.#over) throw this.#failure ?? new SandboxError('The command has ended')
+      await this.#link.send(this.#channel, 'I', data)
+    }
+    return {
+      write: async (data) => {
+        // An empty piece would close the pipe.
+        if (data.length > 0) await write(data)
+      },
+      close: () => write(new Uint8Array()),
+    }
+  }
+
+  async collect(): Promise<ExecOutput> {
+    const output = { stdout: [] as Uint8Array[], stderr: [] as Uint8Array[] }
+    let exitCode = -1
+    for await (const event of this) {
+      if (event.type === 'exited') exitCode = event.code
+      else if (event.type !== 'started') output[event.type].push(event.data)
+    }
+    return {
+      success: exitCode === 0,
+      exitCode,
+      stdout: Buffer.concat(output.stdout).toString(),
+      stderr: Buffer.concat(output.stderr).toString(),
+    }
+  }
+}

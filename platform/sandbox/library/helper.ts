@@ -1,0 +1,37 @@
+import { execFile } from 'node:child_process'
+import { createRequire } from 'node:module'
+
+let agentPath: string | null = null
+
+/** The file that every guest starts from. */
+export function setRuntimeLibkrunfwPath(path: string): void {
+  agentPath = path
+}
+
+export function guestAgentPath(): string {
+  if (!agentPath) throw new Error('The file that guests start from was not set')
+  return agentPath
+}
+
+export function helperPath(): string {
+  const path = process.env.MSB_PATH
+  if (!path) throw new Error('MSB_PATH names no helper')
+  return path
+}
+
+/** The platform package's part of the library, which holds the running guests. */
+export function loadBinding(): typeof import('./guest-link.ts') {
+  const path = process.env.MSB_BINDING_PATH
+  if (!path) throw new Error('MSB_BINDING_PATH names no binding')
+  return createRequire(import.meta.url)(path)
+}
+
+/** Runs the helper for something that only guest ids may do; resolves with what it prints. */
+export function runHelper(...words: string[]): Promise<string> {
+  return new Promise((resolve, reject) => {
+    execFile(helperPath(), words, { maxBuffer: 1024 * 1024 }, (error, stdout, stderr) => {
+      if (error) reject(new Error(stderr.trim() || error.message))
+      else resolve(stdout)
+    })
+  })
+}

@@ -1,0 +1,223 @@
+import { mkdir, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type {
+  CreateSandbox,
+  Labels,
+  Mount,
+  NetworkOptions,
+  RestoreSandbox,
+  RunningSandbox,
+  Sandboxes,
+  SandboxMetrics,
+  SandboxRecord,
+  SandboxState,
+} from '../sandbox.ts'
+import { type GuestAccount, runCommand, startCommand } from './commands.ts'
+import { guestFiles } from './guest-files.ts'
+import type { GuestLink } from './guest-link.ts'
+import { guestAgentPath, helperPath, loadBinding, runHelper } from './helper.ts'
+import { checkedName, homeFolder, readRecord, writeRecord } from './home.ts'
+import { Image, systemFolder } from './images.ts'
+import { RunningGuest } from './running-guest.ts'
+import { SandboxError } from './sandbox-error.ts'
+import { openSnapshot } from './snapshots.ts'
+import { storedVolume, volumeFolder } from './volumes.ts'
+
+export interface StoredSandbox {
+  labels: Labels
+  image: { reference: string; digest: string }
+  account: GuestAccount
+}
+
+const PAGE = 100
+const DEFAULT_DNS = { rebindProtection: true, queryTimeoutMs: 3000 }
+
+export function sandboxFolder(name: string): string {
+  return join(homeFolder('sandboxes'), checkedName(name))
+}
+
+export async function storedSandbox(name: string): Promise<StoredSandbox> {
+  const stored = await readRecord<StoredSandbox>(join(sandboxFolder(name), 'sandbox.json'))
+  if (!stored) throw new SandboxError(`There is no sandbox ${name}`, 'sandboxNotFound')
+  return stored
+}
+
+export const Sandbox: Sandboxes = {
+  async list({ labels = {}, cursor = '' } = {}) {
+    const names = await readdir(homeFolder('sandboxes')).catch(() => [])
+    const found: SandboxRecord[] = []
+    for (const name of names.sort().filter((one) => one > cursor)) {
+      const record = await Sandbox.get(name).catch((error) => {
+        if (error.code !== 'sandboxNotFound') throw error
+      })
+      if (!record || !Object.entries(labels).every(([key, value]) => record.labels[key] === value)) continue
+      if (found.length === PAGE) return { sandboxes: found, cursor: found[PAGE - 1]!.name }
+      found.push(record)
+    }
+    return { sandboxes: found, cursor: null }
+  },
+
+  async get(name) {
+    const { labels } = await storedSandbox(name)
+    const guest = new RunningGuest(sandboxFolder(name))
+    return new StoredRecord(name, labels, guest, await guest.state())
+  },
+
+  async create(options) {
+    const { manifestDigest: digest } = await Image.inspect(options.image)
+    await replace(options.name, options.replaceWithinMs)
+    const account = { user: options.user, env: options.env, workdir: options.workdir }
+    const image = { reference: options.image, digest }
+    return start(options, { labels: options.labels, image, account })
+  },
+
+  async restore(options) {
+    const snapshot = await openSnapshot(options.snapshot)
+    await replace(options.name, 0)
+    const layer = join(sandboxFolder(options.name), 'layer')
+    await mkdir(layer, { recursive: true, mode: 0o700 })
+    // Links to the snapshot's files: it may be removed while the guest runs.
+    await runHelper('layer', 'merge', join(layer, 'base'), join(options.snapshot, 'upper'))
+    const { labels, image, account } = snapshot
+    return start(options, { labels, image, account: { ...account, user: options.user } })
+  },
+}
+
+async function replace(name: string, withinMs: number): Promise<void> {
+  const existing = await Sandbox.get(name).catch((error) => {
+    if (error.code !== 'sandboxNotFound') throw error
+  })
+  if (!existing) return
+  await existing.stopWithTimeout(withinMs)
+  await existing.remove()
+}
+
+async function start(
+  options: CreateSandbox | RestoreSandbox,
+  stored: StoredSandbox,
+): Promise<RunningSandbox> {
+  const { name, cpus, memoryMib, port } = options
+  const folder = sandboxFolder(name)
+  const system = await systemFolder(stored.image.digest)
+  const mounts = await Promise.all(options.mounts.map(describeMount))
+  await mkdir(join(folder, 'layer'), { recursive: true, mode: 0o700 })
+  await mkdir(homeFolder('logs'), { recursive: true, mode: 0o700 })
+  await writeRecord(join(folder, 'sandbox.json'), stored)
+  const plan = {
+    name,
+    folder,
+    agent: guestAgentPath(),
+    system,
+    layer: join(folder, 'layer'),
+    mounts,
+    cpus,
+    memoryMib,
+    port,
+    network: describeNetwork(options.network),
+  }
+  const log = join(homeFolder('logs'), `${name}.log`)
+  const link = await loadBinding().GuestLink.start(helperPath(), plan, log)
+  return new StartedSandbox(name, link, stored.account, new RunningGuest(folder), memoryMib)
+}
+
+async function describeMount(mount: Mount): Promise<object> {
+  if (mount.kind !== 'volume') return mount
+  const { storage } = await storedVolume(mount.volume)
+  const folder = volumeFolder(mount.volume)
+  const isImage = storage === 'image'
+  return { ...mount, isImage, folder: isImage ? folder : join(folder, 'files') }
+}
+
+function describeNetwork({ policy, dns = DEFAULT_DNS, maxConnections }: NetworkOptions): object {
+  return { policy, maxConnections, ...dns }
+}
+
+class StoredRecord implements SandboxRecord {
+  readonly name: string
+  readonly labels: Labels
+  state: SandboxState
+  readonly #guest: RunningGuest
+
+  constructor(name: string, labels: Labels, guest: RunningGuest, state: SandboxState) {
+    this.name = name
+    this.labels = labels
+    this.state = state
+    this.#guest = guest
+  }
+
+  async refresh(): Promise<void> {
+    await storedSandbox(this.name)
+    this.state = await this.#guest.state()
+  }
+
+  stopWithTimeout(timeoutMs: number): Promise<void> {
+    return this.#guest.stop(timeoutMs)
+  }
+
+  killWithTimeout(timeoutMs: number): Promise<void> {
+    return this.#guest.kill(timeoutMs)
+  }
+
+  waitUntilStopped(): Promise<void> {
+    return this.#guest.waitUntilStopped()
+  }
+
+  async remove(): Promise<void> {
+    await this.refresh()
+    if (this.state !== 'stopped' && this.state !== 'crashed') {
+      throw new SandboxError(`The sandbox ${this.name} is still ${this.state}`)
+    }
+    await runHelper('layer', 'remove', sandboxFolder(this.name))
+  }
+}
+
+class StartedSandbox implements RunningSandbox {
+  readonly name: string
+  readonly fs: RunningSandbox['fs']
+  readonly #link: GuestLink
+  readonly #account: GuestAccount
+  readonly #guest: RunningGuest
+  readonly #memoryLimitBytes: number
+  #measured = { cpuSeconds: 0, uptimeMs: 0 }
+
+  constructor(name: string, link: GuestLink, account: GuestAccount, guest: RunningGuest, memoryMib: number) {
+    this.name = name
+    this.fs = guestFiles(link)
+    this.#link = link
+    this.#account = account
+    this.#guest = guest
+    this.#memoryLimitBytes = memoryMib * 1024 * 1024
+  }
+
+  execWith: RunningSandbox['execWith'] = (program, options = {}) =>
+    runCommand(this.#link, this.#account, program, options)
+
+  execStreamWith: RunningSandbox['execStreamWith'] = (program, options = {}) =>
+    startCommand(this.#link, this.#account, program, options)
+
+  async metrics(): Promise<SandboxMetrics> {
+    const { cpuSeconds = 0, uptimeMs = 0, ...counted } = await this.#link.measure()
+    const before = this.#measured
+    this.#measured = { cpuSeconds, uptimeMs }
+    // Processes that ended take their time with them.
+    const busyMs = Math.max(0, cpuSeconds - before.cpuSeconds) * 1000
+    return {
+      ...(counted as Omit<SandboxMetrics, 'cpuPercent' | 'memoryLimitBytes' | 'uptimeMs'>),
+      cpuPercent: (busyMs / Math.max(1, uptimeMs - before.uptimeMs)) * 100,
+      memoryLimitBytes: this.#memoryLimitBytes,
+      uptimeMs,
+    }
+  }
+
+  stopWithTimeout(timeoutMs: number): Promise<void> {
+    return this.#guest.stop(timeoutMs)
+  }
+
+  killWithTimeout(timeoutMs: number): Promise<void> {
+    return this.#guest.kill(timeoutMs)
+  }
+
+  async detach(): Promise<void> {
+    this.#link.detach()
+  }
+}

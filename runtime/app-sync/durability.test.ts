@@ -1,0 +1,161 @@
+import assert from 'node:assert/strict'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
+import { hash } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { createSyncBridge, serverOptions } from './bridge.mts'
+import { insideOf, openSyncStore, type SyncStore } from './store.mts'
+
+const [, , role, servedFolder] = process.argv
+
+// The test starts this same file as the app's server, to kill it.
+if (role === 'serve') serve(servedFolder as string)
+else {
+  test('every acknowledged write outlives kill -9', outlivesKills)
+  test('a full disk refuses writes and keeps all that was saved readable', survivesFullDisk)
+  test('while nothing is written, the files are the same whether the app runs or not', restsAlike)
+}
+
+function serve(directory: string): void {
+  const server = createServer(serverOptions, createSyncBridge(openSyncStore({ directory, environment: {} })))
+  server.listen(0, '127.0.0.1', () => console.log((server.address() as AddressInfo).port))
+}
+
+function withFolder<Context>(work: (folder: string, context: Context) => Promise<void>) {
+  return async (context: Context) => {
+    const folder = mkdtempSync(join(tmpdir(), 'quorlin-durability-'))
+    try {
+      await work(folder, context)
+    } finally {
+      rmSync(folder, { recursive: true, force: true })
+    }
+  }
+}
+
+async function startServer(directory: string): Promise<{ server: ChildProcess; url: string }> {
+  const server = spawn(process.execPath, [import.meta.filename, 'serve', directory], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const [port] = await once(server.stdout as NonNullable<ChildProcess['stdout']>, 'data')
+  return { server, url: `http://127.0.0.1:${String(port).trim()}/api/quorlin/records/notes` }
+}
+
+function outlivesKills() {
+  return withFolder(async (folder) => {
+    const acknowledged = new Map<string, number>()
+    for (let round = 0; round < 6; round++) {
+      const { server, url } = await startServer(folder)
+      const ended = once(server, 'exit')
+      let alive = true
+      const write = async (writer: number) => {
+        for (let count = 0; alive; count++) {
+          const response = await fetch(url, {
+            method: 'POST',
+            body: JSON.stringify({ writer, count }),
+          }).catch(() => null)
+          const record = await response?.json().catch(() => null)
+          if (record) acknowledged.set(record.id, count)
+        }
+      }
+      const writers = [1, 2, 3].map(write)
+      await sleep(Math.random() * 250)
+      server.kill('SIGKILL')
+      alive = false
+      await Promise.all([ended, ...writers])
+    }
+    assert.ok(acknowledged.size > 0)
+    const store = openSyncStore({ directory: folder, environment: {} })
+    for (const [id, count] of acknowledged) assert.equal(store.get('notes', id)?.count, count)
+    const { replica } = insideOf(store)
+    const { seq } = replica.memory.history
+    const rows = replica.database.all<{ seq: number }>('SELECT seq FROM history ORDER BY seq')
+    assert.deepEqual(
+      rows.map((row) => row.seq),
+      Array.from({ length: seq }, (_, index) => index + 1),
+    )
+    assert.equal(store.list('notes').length, seq)
+    store.close()
+  })(undefined)
+}
+
+function fillUp(store: SyncStore): number {
+  for (let saved = 0; ; saved++) {
+    try {
+      store.create('notes', { saved, text: 'z'.repeat(3_000) })
+    } catch (error) {
+      assert.equal((error as { code?: string }).code, 'DISK_FULL')
+      return saved
+    }
+  }
+}
+
+function survivesFullDisk(context: { skip: (reason: string) => void }) {
+  return withFolder(async (folder) => {
+    const disk = join(folder, 'disk')
+    mkdirSync(disk)
+    if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=4m', 'quorlin-test', disk]).status !== 0) {
+      return context.skip('mounting a small disk needs root')
+    }
+    try {
+      const directory = join(disk, 'store')
+      const filler = join(disk, 'filler')
+      writeFileSync(filler, Buffer.alloc(1_000_000))
+      let store = openSyncStore({ directory, environment: {} })
+      const saved = fillUp(store)
+      assert.ok(saved > 50)
+      // Not even one byte is left for a file that a reader might need.
+      spawnSync('dd', ['if=/dev/zero', `of=${filler}2`, 'bs=512'])
+      for (let start = 0; start < 2; start++) {
+        assert.deepEqual(
+          store.list('notes').map((note) => note.saved),
+          Array.from({ length: saved }, (_, index) => index),
+        )
+        assert.equal(fillUp(store), 0)
+        store.close()
+        store = openSyncStore({ directory, environment: {} })
+      }
+      rmSync(filler)
+      store.create('notes', { saved })
+      assert.equal(store.list('notes').length, saved + 1)
+      store.close()
+    } finally {
+      spawnSync('umount', [disk])
+    }
+  })(context)
+}
+
+function digest(folder: string): Record<string, string> {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true })
+  return Object.fromEntries(
+    files
+      .filter((file) => file.isFile())
+      .map(({ parentPath, name }) => [name, hash('sha256', readFileSync(join(parentPath, name)))]),
+  )
+}
+
+function restsAlike() {
+  return withFolder(async (folder) => {
+    const { server, url } = await startServer(folder)
+    const record = await (await fetch(url, { method: 'POST', body: '{"text":"a"}' })).json()
+    while (readdirSync(folder).some((name) => name.startsWith('store.sqlite-'))) await sleep(50)
+    const running = digest(folder)
+    // Reading, and saving what is so already, leave no trace either.
+    await (await fetch(url)).json()
+    await (await fetch(`${url}/${record.id}`, { method: 'PATCH', body: '{"text":"a"}' })).json()
+    assert.deepEqual(digest(folder), running)
+    server.kill('SIGKILL')
+    await once(server, 'exit')
+    assert.deepEqual(digest(folder), running)
+    const again = openSyncStore({ directory: folder, environment: {} })
+    assert.equal(again.list('notes').length, 1)
+    assert.deepEqual(digest(folder), running)
+    again.close()
+    assert.deepEqual(digest(folder), running)
+  })(undefined)
+}

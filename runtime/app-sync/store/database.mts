@@ -1,0 +1,252 @@
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
+import { SyncStoreError, storageError } from './store-error.mts'
+
+const SCHEMA_VERSION = 1
+
+const SCHEMA = `
+  CREATE TABLE replica (
+    one INTEGER PRIMARY KEY CHECK (one = 1),
+    workspace_id TEXT NOT NULL,
+    device_id TEXT NOT NULL,
+    data_generation INTEGER NOT NULL,
+    incarnation_id TEXT NOT NULL,
+    seq INTEGER NOT NULL,
+    lamport INTEGER NOT NULL,
+    bootstrapped INTEGER NOT NULL
+  ) STRICT;
+  CREATE TABLE devices (number INTEGER PRIMARY KEY, device_id TEXT NOT NULL) STRICT;
+  CREATE TABLE records (
+    collection TEXT NOT NULL,
+    id TEXT NOT NULL,
+    present INTEGER,
+    document TEXT NOT NULL,
+    clocks TEXT NOT NULL,
+    PRIMARY KEY (collection, id)
+  ) STRICT, WITHOUT ROWID;
+  CREATE TABLE history (
+    seq INTEGER PRIMARY KEY,
+    lamport INTEGER NOT NULL,
+    collection TEXT NOT NULL,
+    id TEXT NOT NULL,
+    present INTEGER,
+    patch TEXT NOT NULL,
+    written INTEGER NOT NULL
+  ) STRICT;
+  CREATE TABLE receipts (origin TEXT PRIMARY KEY, applied INTEGER NOT NULL, sparse TEXT NOT NULL) STRICT, WITHOUT ROWID;
+  CREATE TABLE file_references (
+    hash TEXT NOT NULL,
+    collection TEXT NOT NULL,
+    id TEXT NOT NULL,
+    reference TEXT NOT NULL,
+    PRIMARY KEY (hash, collection, id)
+  ) STRICT, WITHOUT ROWID;
+  CREATE TABLE snapshot_exports (id TEXT PRIMARY KEY, manifest TEXT NOT NULL, pinned_at INTEGER NOT NULL) STRICT;
+  CREATE TABLE snapshot_imports (
+    id TEXT PRIMARY KEY,
+    manifest TEXT,
+    received TEXT NOT NULL,
+    activation TEXT,
+    result TEXT,
+    changed_at INTEGER NOT NULL
+  ) STRICT;
+`
+
+// Long enough for another program's write, short enough for a page to notice.
+const BUSY_TIMEOUT_MS = 3_000
+const REST_AFTER_MS = 1_500
+
+const open = new Set<StoreDatabase>()
+
+// An app that ends by itself leaves its files as they are while nothing is written.
+process.once('exit', () => {
+  for (const database of open) database.close()
+})
+
+/**
+ * The one SQLite connection of a store. It writes ahead (one flush for each change) while changes come, and
+ * folds everything back into the one file when they stop: then the files are the same whether the app runs
+ * or not, and the store can be read on a disk without a free byte.
+ */
+export class StoreDatabase {
+  readonly path: string
+  readonly #connection: DatabaseSync
+  readonly #statements = new Map<string, StatementSync>()
+  #writesAhead: boolean
+  #depth = 0
+  #failure: unknown
+  #restTimer: NodeJS.Timeout | undefined
+  #holds = 0
+
+  constructor(path: string) {
+    this.path = path
+    this.#connection = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS })
+    try {
+      this.#connection.exec('PRAGMA synchronous = FULL')
+      const version = this.#userVersion()
+      if (version > SCHEMA_VERSION) {
+        throw new SyncStoreError(
+          'STORE_TOO_NEW',
+          'This app was last used with a newer Quorlin. Update Quorlin to open it.',
+          500,
+        )
+      }
+      this.#writesAhead = this.get<{ journal_mode: string }>('PRAGMA journal_mode')?.journal_mode === 'wal'
+      if (version === 0) this.#create()
+      else if (this.#writesAhead) this.#restLater()
+    } catch (error) {
+      this.#connection.close()
+      throw storageError(error)
+    }
+    open.add(this)
+  }
+
+  #userVersion(): number {
+    return this.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0
+  }
+
+  #create(): void {
+    this.write(() => {
+      // Another program may have been faster.
+      if (this.#userVersion() === 0)
+        this.#connection.exec(`${SCHEMA} PRAGMA user_version = ${SCHEMA_VERSION}`)
+    })
+  }
+
+  #statement(sql: string): StatementSync {
+    let statement = this.#statements.get(sql)
+    if (!statement) {
+      statement = this.#connection.prepare(sql)
+      this.#statements.set(sql, statement)
+    }
+    return statement
+  }
+
+  get<Row>(sql: string, ...values: SQLInputValue[]): Row | undefined {
+    return this.#statement(sql).get(...values) as Row | undefined
+  }
+
+  all<Row>(sql: string, ...values: SQLInputValue[]): Row[] {
+    return this.#statement(sql).all(...values) as Row[]
+  }
+
+  /** Changes rows, inside of `write` only, and tells how many. */
+  run(sql: string, ...values: SQLInputValue[]): number {
+    try {
+      return Number(this.#statement(sql).run(...values).changes)
+    } catch (error) {
+      // SQLite may have undone the whole transaction already: nothing may follow in it.
+      this.#failure ??= storageError(error)
+      throw this.#failure
+    }
+  }
+
+  /** Changes whenever another program changes the store. */
+  foreignVersion(): number {
+    return this.get<{ data_version: number }>('PRAGMA data_version')?.data_version ?? 0
+  }
+
+  get writing(): boolean {
+    return this.#depth > 0
+  }
+
+  /** One transaction: all that `work` changes is durable when this returns, or nothing of it is. */
+  write<Result>(work: () => Result): Result {
+    if (this.#depth > 0) {
+      if (this.#failure) throw this.#failure
+      return work()
+    }
+    this.#begin()
+    this.#depth = 1
+    try {
+      const result = work()
+      if (this.#failure) throw this.#failure
+      this.#statement('COMMIT').run()
+      return result
+    } catch (error) {
+      if (this.#connection.isTransaction) this.#connection.exec('ROLLBACK')
+      throw storageError(error)
+    } finally {
+      this.#depth = 0
+      this.#failure = undefined
+      this.#restLater()
+    }
+  }
+
+  #begin(): void {
+    try {
+      this.#writeAhead()
+      this.#statement('BEGIN IMMEDIATE').run()
+    } catch (error) {
+      throw storageError(error)
+    }
+  }
+
+  #writeAhead(): void {
+    if (this.#writesAhead) return
+    this.#writesAhead =
+      this.get<{ journal_mode: string }>('PRAGMA journal_mode = WAL')?.journal_mode === 'wal'
+  }
+
+  /** A second connection that goes on seeing this moment while the store changes. */
+  frozen<Result>(read: (moment: FrozenDatabase) => Promise<Result>): Promise<Result> {
+    this.#writeAhead()
+    const connection = new DatabaseSync(this.path, { readOnly: true, timeout: BUSY_TIMEOUT_MS })
+    this.#holds += 1
+    const end = () => {
+      connection.close()
+      this.#holds -= 1
+      this.#restLater()
+    }
+    try {
+      connection.exec('BEGIN')
+      // The moment is taken by the first read, not by BEGIN.
+      connection.prepare('SELECT one FROM replica').get()
+      return read(new FrozenDatabase(connection)).finally(end)
+    } catch (error) {
+      end()
+      throw error
+    }
+  }
+
+  #restLater(): void {
+    if (this.#restTimer) this.#restTimer.refresh()
+    else this.#restTimer = setTimeout(() => this.#rest(), REST_AFTER_MS).unref()
+  }
+
+  #rest(): void {
+    if (!this.#writesAhead || this.#holds > 0 || !this.#connection.isOpen) return
+    try {
+      this.#writesAhead =
+        this.get<{ journal_mode: string }>('PRAGMA journal_mode = DELETE')?.journal_mode === 'wal'
+    } catch {
+      // Another program has the store open, or the disk is full: all is safe as it stands, and a later try ends it.
+    }
+    if (this.#writesAhead) this.#restLater()
+  }
+
+  close(): void {
+    clearTimeout(this.#restTimer)
+    open.delete(this)
+    if (!this.#connection.isOpen) return
+    this.#rest()
+    clearTimeout(this.#restTimer)
+    this.#connection.close()
+  }
+}
+
+/** Reads of one moment. */
+export class FrozenDatabase {
+  readonly #connection: DatabaseSync
+
+  constructor(connection: DatabaseSync) {
+    this.#connection = connection
+  }
+
+  get<Row>(sql: string, ...values: SQLInputValue[]): Row | undefined {
+    return this.#connection.prepare(sql).get(...values) as Row | undefined
+  }
+
+  all<Row>(sql: string, ...values: SQLInputValue[]): Row[] {
+    return this.#connection.prepare(sql).all(...values) as Row[]
+  }
+}

@@ -1,0 +1,208 @@
+import { hash } from 'node:crypto'
+import { stableStringify } from '../protocol/canonical.mts'
+import type { PlainObject } from '../protocol/values.mts'
+import type { FieldClock } from '../protocol.mts'
+import { SNAPSHOT_LIMITS, type SnapshotRecord, validateSnapshotRecord } from '../snapshot-validator.mts'
+import { MAX_RECORD_BYTES } from '../store-limits.mts'
+
+/**
+ * A record as the devices merge it: for every field the value with the highest clock. What is older never
+ * leaves a trace, so the order and the number of times in which writes arrive make no difference.
+ */
+export type RecordState = {
+  /** Null until a write has said whether the record exists: a change may arrive before the creation. */
+  present: boolean | null
+  document: PlainObject
+  /** By field, and `$exists`; the clock named "" is that of all which have none of their own. */
+  clocks: Record<string, FieldClock>
+}
+
+export const EXISTENCE = '$exists'
+
+export function emptyState(): RecordState {
+  return { present: null, document: {}, clocks: {} }
+}
+
+function clockOf({ clocks }: RecordState, name: string): FieldClock {
+  return (Object.hasOwn(clocks, name) ? clocks[name] : clocks['']) as FieldClock
+}
+
+/** A plain assignment to the name `__proto__` would set the prototype and lose the member. */
+function setMember<Value>(target: Record<string, Value>, name: string, value: Value): void {
+  if (name !== '__proto__') target[name] = value
+  else Object.defineProperty(target, name, { value, enumerable: true, configurable: true, writable: true })
+}
+
+function compareClocks(left: FieldClock, right: FieldClock): number {
+  if (left.lamport !== right.lamport) return left.lamport - right.lamport
+  if (left.deviceId === right.deviceId) return 0
+  return left.deviceId < right.deviceId ? -1 : 1
+}
+
+/** Writes a field unless a later write is there already. Equal clocks leave it to the values' own order. */
+function mergeField(state: RecordState, name: string, value: unknown, clock: FieldClock): boolean {
+  const { document } = state
+  if (Object.hasOwn(document, name)) {
+    const order = compareClocks(clock, clockOf(state, name))
+    if (order < 0) return false
+    if (order === 0 && stableStringify(value) <= stableStringify(document[name])) return false
+  }
+  setMember(document, name, value)
+  setMember(state.clocks, name, clock)
+  return true
+}
+
+function mergeExistence(state: RecordState, present: boolean, clock: FieldClock): boolean {
+  if (state.present !== null) {
+    const order = compareClocks(clock, clockOf(state, EXISTENCE))
+    if (order < 0 || (order === 0 && (state.present || !present))) return false
+  }
+  state.present = present
+  state.clocks[EXISTENCE] = clock
+  return true
+}
+
+/** One device's write of some fields, of the record's existence, or of both, at one clock. */
+export function mergeWrite(
+  state: RecordState,
+  patch: PlainObject,
+  present: boolean | null,
+  clock: FieldClock,
+): boolean {
+  let changed = false
+  for (const name of Object.keys(patch)) {
+    if (mergeField(state, name, patch[name], clock)) changed = true
+  }
+  if (present !== null && mergeExistence(state, present, clock)) changed = true
+  return changed
+}
+
+/** Reads a snapshot's record as writes, each with its own clock. */
+export function mergeSnapshotRecord(state: RecordState, record: SnapshotRecord): boolean {
+  const { document, clocks, tombstone } = record
+  let changed = false
+  for (const name of Object.keys(document)) {
+    if (mergeField(state, name, document[name], clocks[name] as FieldClock)) changed = true
+  }
+  const existence = clocks.$tombstone ?? clocks.$exists
+  if (existence && mergeExistence(state, !tombstone, existence)) changed = true
+  return changed
+}
+
+/** The highest clock in a snapshot's record. */
+export function latestLamport({ clocks }: SnapshotRecord): number {
+  let latest = 0
+  for (const name of Object.keys(clocks)) latest = Math.max(latest, (clocks[name] as FieldClock).lamport)
+  return latest
+}
+
+function recordText({ clocks, collection, document, id, tombstone }: SnapshotRecord): string {
+  return `{"clocks":${stableStringify(clocks)},"collection":${JSON.stringify(collection)},"document":${stableStringify(document)},"id":${JSON.stringify(id)},"tombstone":${tombstone}}`
+}
+
+function bareRecord(collection: string, id: string, state: RecordState): SnapshotRecord {
+  const clocks: Record<string, FieldClock> = {}
+  if (state.present !== null) clocks[state.present ? EXISTENCE : '$tombstone'] = clockOf(state, EXISTENCE)
+  return { collection, id, document: {}, clocks, tombstone: state.present === false }
+}
+
+function setField(record: SnapshotRecord, name: string, value: unknown, clock: FieldClock): void {
+  setMember(record.document, name, value)
+  setMember(record.clocks, name, clock)
+}
+
+function wholeRecord(collection: string, id: string, state: RecordState): SnapshotRecord {
+  const record = bareRecord(collection, id, state)
+  for (const name of Object.keys(state.document)) {
+    setField(record, name, state.document[name], clockOf(state, name))
+  }
+  return record
+}
+
+const PARTS = '$'
+
+function emptyPart(collection: string, id: string, index: number): SnapshotRecord {
+  const owner = hash('sha256', `${collection}\0${id}`, 'base64url').slice(0, 22)
+  return { collection: PARTS, id: `${owner}${index}`, document: {}, clocks: {}, tombstone: false }
+}
+
+/** True when no characters and no device names could bring a record of this text to the limit. */
+export function surelyFits(documentLength: number, fieldCount: number): boolean {
+  return 6 * documentLength + 850 * (fieldCount + 2) < MAX_RECORD_BYTES
+}
+
+/** Refuses fields that no snapshot could carry, not even each in a part of its own. */
+export function assertFieldsFit(patch: PlainObject, clock: FieldClock): void {
+  const names = Object.keys(patch)
+  if (surelyFits(JSON.stringify(patch).length, names.length)) return
+  for (const name of names) {
+    const part = emptyPart('', '', 999)
+    setField(part, name, patch[name], clock)
+    validateSnapshotRecord(part)
+  }
+}
+
+/** The size that the record limit is about; 0 for a record that is far below it. */
+export function notableBytes(collection: string, id: string, state: RecordState, text: string): number {
+  if (surelyFits(text.length, Object.keys(state.document).length)) return 0
+  return Buffer.byteLength(recordText(wholeRecord(collection, id, state)))
+}
+
+/**
+ * Refuses a local write that leaves the record above the limit. One that two devices filled together may
+ * be above it already: then it may shrink step by step.
+ */
+export function assertWithinLimit(
+  collection: string,
+  id: string,
+  state: RecordState,
+  text: string,
+  bytesBefore: number,
+): void {
+  const bytes = notableBytes(collection, id, state, text)
+  if (bytes > 0 && (bytesBefore <= MAX_RECORD_BYTES || bytes > bytesBefore)) {
+    validateSnapshotRecord(wholeRecord(collection, id, state))
+  }
+}
+
+/**
+ * The canonical texts with which a snapshot carries a record. Two devices may each fill a record up to the
+ * limit at the same time, and neither's words may get lost: the merged record is larger than one text may
+ * be, and what doesn't fit follows it in parts. All devices split alike, since all hold the same record.
+ */
+export function snapshotTexts(collection: string, id: string, state: RecordState): string[] {
+  const names = Object.keys(state.document)
+  if (names.length <= SNAPSHOT_LIMITS.documentFields) {
+    const text = recordText(wholeRecord(collection, id, state))
+    if (text.length <= MAX_RECORD_BYTES && Buffer.byteLength(text) <= MAX_RECORD_BYTES) return [text]
+  }
+  const texts: string[] = []
+  let record = bareRecord(collection, id, state)
+  let fieldCount = 0
+  let bytes = Buffer.byteLength(recordText(record))
+  for (const name of names.sort()) {
+    const value = state.document[name]
+    const clock = clockOf(state, name)
+    const key = JSON.stringify(name)
+    const added = Buffer.byteLength(`${key}:${stableStringify(value)},${key}:${stableStringify(clock)},`)
+    const full = bytes + added > MAX_RECORD_BYTES || fieldCount === SNAPSHOT_LIMITS.documentFields
+    // A field that fills a whole part stays in it: the sum counts a comma too many.
+    if (full && (fieldCount > 0 || texts.length === 0)) {
+      texts.push(recordText(record))
+      record = emptyPart(collection, id, texts.length)
+      fieldCount = 0
+      bytes = Buffer.byteLength(recordText(record))
+    }
+    setField(record, name, value, clock)
+    fieldCount += 1
+    bytes += added
+  }
+  texts.push(recordText(record))
+  return texts
+}
+
+/** True for a part of the record before it in a snapshot. */
+export function isPartOf(record: SnapshotRecord, owner: { collection: string; id: string }): boolean {
+  if (record.collection !== PARTS) return false
+  return record.id.startsWith(emptyPart(owner.collection, owner.id, 0).id.slice(0, 22))
+}

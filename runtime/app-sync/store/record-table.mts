@@ -1,0 +1,179 @@
+import { stableStringify } from '../protocol/canonical.mts'
+import {
+  collectFileReferences,
+  FILE_REFERENCE_KIND,
+  type FileReference,
+} from '../protocol/file-reference.mts'
+import type { FieldClock } from '../protocol.mts'
+import type { StoreDatabase } from './database.mts'
+import { EXISTENCE, type RecordState } from './record-state.mts'
+
+export type RecordRow = {
+  collection: string
+  id: string
+  present: number | null
+  document: string
+  clocks: string
+}
+
+/** A record as it was read, to be changed and saved again. */
+export type LoadedRecord = { state: RecordState; text: string; wasPresent: boolean }
+
+export type ChangedRecord = {
+  collection: string
+  id: string
+  state: RecordState
+  before: LoadedRecord | undefined
+}
+
+type PackedClock = [lamport: number, device: number]
+
+/** Device ids are long and stand in every clock: the tables hold a short number for each. */
+export class Devices {
+  readonly #database: StoreDatabase
+  readonly #names = new Map<number, string>()
+  readonly #numbers = new Map<string, number>()
+
+  constructor(database: StoreDatabase) {
+    this.#database = database
+    for (const row of database.all<{ number: number; device_id: string }>('SELECT * FROM devices')) {
+      this.#names.set(row.number, row.device_id)
+      this.#numbers.set(row.device_id, row.number)
+    }
+  }
+
+  number(deviceId: string): number {
+    let number = this.#numbers.get(deviceId)
+    if (number === undefined) {
+      this.#database.run('INSERT INTO devices (device_id) VALUES (?)', deviceId)
+      number = this.#database.get<{ number: number }>('SELECT last_insert_rowid() AS number')
+        ?.number as number
+      this.#names.set(number, deviceId)
+      this.#numbers.set(deviceId, number)
+    }
+    return number
+  }
+
+  name(number: number): string {
+    return this.#names.get(number) as string
+  }
+}
+
+export function unpackClocks(text: string, devices: Devices): Record<string, FieldClock> {
+  const clocks = JSON.parse(text)
+  for (const name of Object.keys(clocks)) {
+    const [lamport, device] = clocks[name] as PackedClock
+    const clock: FieldClock = { lamport, deviceId: devices.name(device) }
+    if (name === '__proto__') Object.defineProperty(clocks, name, { value: clock })
+    else clocks[name] = clock
+  }
+  return clocks
+}
+
+/** One clock stands for all that share it, as most fields of a record do. */
+function packClocks({ clocks }: RecordState, devices: Devices): string {
+  const names = Object.keys(clocks)
+  const base = clocks[''] ?? clocks[EXISTENCE] ?? clocks[names[0] as string]
+  if (!base) return '{}'
+  const parts = [`"":[${base.lamport},${devices.number(base.deviceId)}]`]
+  for (const name of names) {
+    const clock = clocks[name] as FieldClock
+    if (name === '' || (clock.lamport === base.lamport && clock.deviceId === base.deviceId)) continue
+    parts.push(`${JSON.stringify(name)}:[${clock.lamport},${devices.number(clock.deviceId)}]`)
+  }
+  return `{${parts.join(',')}}`
+}
+
+export function stateOf(row: RecordRow, devices: Devices): RecordState {
+  return {
+    present: row.present === null ? null : row.present === 1,
+    document: JSON.parse(row.document),
+    clocks: unpackClocks(row.clocks, devices),
+  }
+}
+
+export class RecordTable {
+  readonly #database: StoreDatabase
+
+  constructor(database: StoreDatabase) {
+    this.#database = database
+  }
+
+  load(collection: string, id: string, devices: Devices): LoadedRecord | undefined {
+    const row = this.#database.get<RecordRow>(
+      'SELECT present, document, clocks FROM records WHERE collection = ? AND id = ?',
+      collection,
+      id,
+    )
+    return row && { state: stateOf(row, devices), text: row.document, wasPresent: row.present === 1 }
+  }
+
+  /** The common case of a new record, without reading first; false when there is a row already. */
+  insert(collection: string, id: string, document: string, clock: FieldClock, devices: Devices): boolean {
+    const clocks = `{"":[${clock.lamport},${devices.number(clock.deviceId)}]}`
+    return this.#insertRow({ collection, id, present: 1, document, clocks })
+  }
+
+  insertState(collection: string, id: string, state: RecordState, devices: Devices): boolean {
+    const present = state.present === null ? null : Number(state.present)
+    const document = stableStringify(state.document)
+    return this.#insertRow({ collection, id, present, document, clocks: packClocks(state, devices) })
+  }
+
+  #insertRow({ collection, id, present, document, clocks }: RecordRow): boolean {
+    const inserted = this.#database.run(
+      'INSERT INTO records (collection, id, present, document, clocks) VALUES (?, ?, ?, ?, ?) ON CONFLICT DO NOTHING',
+      collection,
+      id,
+      present,
+      document,
+      clocks,
+    )
+    if (inserted === 0) return false
+    if (present === 1) this.#refer(collection, id, document, '')
+    return true
+  }
+
+  save(
+    { collection, id, state, before }: ChangedRecord,
+    devices: Devices,
+    document = stableStringify(state.document),
+  ): void {
+    this.#database.run(
+      `INSERT INTO records (collection, id, present, document, clocks) VALUES (?, ?, ?, ?, ?)
+        ON CONFLICT DO UPDATE SET present = excluded.present, document = excluded.document, clocks = excluded.clocks`,
+      collection,
+      id,
+      state.present === null ? null : Number(state.present),
+      document,
+      packClocks(state, devices),
+    )
+    this.#refer(collection, id, state.present ? document : '', before?.wasPresent ? before.text : '')
+  }
+
+  /** Keeps the list of files that existing records refer to. */
+  #refer(collection: string, id: string, document: string, before: string): void {
+    if (document === before) return
+    for (const { hash } of referencesIn(before)) {
+      this.#database.run(
+        'DELETE FROM file_references WHERE hash = ? AND collection = ? AND id = ?',
+        hash,
+        collection,
+        id,
+      )
+    }
+    for (const reference of referencesIn(document)) {
+      this.#database.run(
+        'INSERT INTO file_references (hash, collection, id, reference) VALUES (?, ?, ?, ?)',
+        reference.hash,
+        collection,
+        id,
+        JSON.stringify(reference),
+      )
+    }
+  }
+}
+
+function referencesIn(document: string): Iterable<FileReference> {
+  return document.includes(FILE_REFERENCE_KIND) ? collectFileReferences(JSON.parse(document)).values() : []
+}

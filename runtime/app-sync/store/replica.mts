@@ -1,0 +1,460 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
+import { stableStringify } from '../protocol/canonical.mts'
+import { codedError } from '../protocol/coded-error.mts'
+import type { PlainObject } from '../protocol/values.mts'
+import { type Frontier, MAX_PATCH_FIELDS, operationOrigin, validateSyncOperation } from '../protocol.mts'
+import type { SnapshotReceipts, SparseReceipts } from '../snapshot-validator.mts'
+import type { StoreDatabase } from './database.mts'
+import { type Author, History, toOperation } from './history.mts'
+import { firstAuthor, type GivenIdentity, nextAuthor } from './identity.mts'
+import {
+  frontierOf,
+  mergeReceipts,
+  missingRanges,
+  type Receipts,
+  receive,
+  type SequenceRange,
+  sparseOf,
+  withinLimits,
+} from './receipts.mts'
+import {
+  assertFieldsFit,
+  assertWithinLimit,
+  emptyState,
+  mergeWrite,
+  notableBytes,
+  surelyFits,
+} from './record-state.mts'
+import { type ChangedRecord, Devices, RecordTable } from './record-table.mts'
+import { SyncStoreError } from './store-error.mts'
+
+/** What a page or the server may want to read again; without an id, many records of the collection. */
+export type RecordChange = { collection: string; id: string | null }
+
+export type ReceiptState = {
+  frontier: Frontier
+  sparse: SparseReceipts
+  missingRanges: Record<string, SequenceRange[]>
+}
+
+/** What the rows say of this replica, read anew when another program has written. */
+export type Memory = {
+  author: Author
+  bootstrapped: boolean
+  history: History
+  receipts: Receipts
+  devices: Devices
+}
+
+type ReplicaRow = {
+  workspace_id: string
+  device_id: string
+  data_generation: number
+  incarnation_id: string
+  seq: number
+  lamport: number
+  bootstrapped: number
+}
+
+// No honest history comes near such a leap.
+const MOST_CLOCK_LEAP = 2 ** 40
+
+const MOST_CHANGES_NAMED = 1_000
+
+export const MOST_OPERATIONS_AT_ONCE = 500
+// Leaves room below 1 MiB for what stands around the operations.
+const MOST_BYTES_AT_ONCE = 1_000_000
+const ROWS_AT_ONCE = 50
+const DROPPED_AT_ONCE = 10_000
+
+/**
+ * One device's copy of an app's records. Each change of it, local or remote, is one transaction that holds
+ * the records, the operation or receipt, and the clock.
+ */
+export class Replica {
+  readonly database: StoreDatabase
+  readonly records: RecordTable
+  #memory: Memory | undefined
+  #foreignVersion = -1
+  #changed = new Map<string, Set<string> | null>()
+  #committed: RecordChange[] = []
+  readonly #listeners = new Set<(changes: RecordChange[]) => void>()
+
+  constructor(database: StoreDatabase, given: GivenIdentity) {
+    this.database = database
+    this.records = new RecordTable(database)
+    if (database.get('SELECT one FROM replica')) this.#follow(given)
+    else database.write(() => this.#found(firstAuthor(given)))
+  }
+
+  #found(author: Author): void {
+    // Another program may have been faster.
+    this.database.run(
+      'INSERT INTO replica VALUES (1, ?, ?, ?, ?, 0, 0, 0) ON CONFLICT DO NOTHING',
+      author.workspaceId,
+      author.deviceId,
+      author.dataGeneration,
+      author.replicaIncarnationId,
+    )
+  }
+
+  #follow(given: GivenIdentity): void {
+    const stored = this.memory.author
+    const next = nextAuthor(stored, given)
+    if (isDeepStrictEqual(stored, next)) return
+    this.change((memory) => {
+      if (next.workspaceId !== stored.workspaceId || next.dataGeneration !== stored.dataGeneration) {
+        this.becomeReplica(memory, next, true)
+      } else {
+        this.#nameDevice(memory, next.deviceId)
+        this.becomeIncarnation(memory, next.replicaIncarnationId)
+      }
+    })
+  }
+
+  /** The device's earlier clocks are its own under the new name too. */
+  #nameDevice(memory: Memory, deviceId: string): void {
+    if (deviceId === memory.author.deviceId) return
+    this.database.run(
+      'UPDATE devices SET device_id = ? WHERE device_id = ?',
+      deviceId,
+      memory.author.deviceId,
+    )
+    memory.devices = new Devices(this.database)
+    memory.author.deviceId = deviceId
+    this.remember(memory)
+  }
+
+  get memory(): Memory {
+    const version = this.database.foreignVersion()
+    if (!this.#memory || version !== this.#foreignVersion) {
+      this.#memory = this.#recall()
+      this.#foreignVersion = version
+    }
+    return this.#memory
+  }
+
+  #recall(): Memory {
+    const row = this.database.get<ReplicaRow>('SELECT * FROM replica')
+    if (!row) throw new Error('The store has no identity yet')
+    const receipts: Receipts = new Map()
+    for (const { origin, applied, sparse } of this.database.all<{
+      origin: string
+      applied: number
+      sparse: string
+    }>('SELECT * FROM receipts')) {
+      receipts.set(origin, { applied, sparse: JSON.parse(sparse) })
+    }
+    return {
+      author: {
+        workspaceId: row.workspace_id,
+        deviceId: row.device_id,
+        dataGeneration: row.data_generation,
+        replicaIncarnationId: row.incarnation_id,
+      },
+      bootstrapped: row.bootstrapped === 1,
+      history: new History(this.database, row),
+      receipts,
+      devices: new Devices(this.database),
+    }
+  }
+
+  /** One transaction, in which `work` may change the memory too: a failure forgets both. */
+  change<Result>(work: (memory: Memory) => Result): Result {
+    if (this.database.writing) return this.database.write(() => work(this.#memory as Memory))
+    try {
+      const result = this.database.write(() => work(this.memory))
+      this.#announce()
+      return result
+    } catch (error) {
+      this.#memory = undefined
+      this.#changed.clear()
+      throw error
+    }
+  }
+
+  /** Keeps what no row of the history or the receipts tells. */
+  remember({ author, history, bootstrapped }: Memory): void {
+    this.database.run(
+      `INSERT INTO replica VALUES (1, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET
+        workspace_id = excluded.workspace_id, device_id = excluded.device_id,
+        data_generation = excluded.data_generation, incarnation_id = excluded.incarnation_id,
+        seq = excluded.seq, lamport = excluded.lamport, bootstrapped = excluded.bootstrapped`,
+      author.workspaceId,
+      author.deviceId,
+      author.dataGeneration,
+      author.replicaIncarnationId,
+      history.seq,
+      history.lamport,
+      Number(bootstrapped),
+    )
+  }
+
+  subscribe(listener: (changes: RecordChange[]) => void): () => void {
+    this.#listeners.add(listener)
+    return () => this.#listeners.delete(listener)
+  }
+
+  noteChange(collection: string, id: string | null): void {
+    const ids = this.#changed.get(collection)
+    if (ids === null) return
+    if (id === null || (ids && ids.size >= MOST_CHANGES_NAMED)) this.#changed.set(collection, null)
+    else if (ids) ids.add(id)
+    else this.#changed.set(collection, new Set([id]))
+  }
+
+  /** Listeners run after the current call, so that they see the store as the whole of it leaves it. */
+  #announce(): void {
+    if (this.#changed.size === 0) return
+    if (this.#committed.length === 0) setImmediate(() => this.#tell())
+    for (const [collection, ids] of this.#changed) {
+      if (ids === null) this.#committed.push({ collection, id: null })
+      else for (const id of ids) this.#committed.push({ collection, id })
+    }
+    this.#changed.clear()
+  }
+
+  #tell(): void {
+    const changes = this.#committed
+    this.#committed = []
+    for (const listener of [...this.#listeners]) {
+      try {
+        listener(changes)
+      } catch (error) {
+        // One listener's fault is its own: the others still hear of the change.
+        console.error(error)
+      }
+    }
+  }
+
+  /** Writes a small new record in one go; false when there is a row for it, which has to be read then. */
+  insert(collection: string, id: string, document: PlainObject, text: string): boolean {
+    const fieldCount = Object.keys(document).length
+    if (fieldCount > MAX_PATCH_FIELDS || !surelyFits(text.length, fieldCount)) return false
+    return this.change(({ author, history, devices }) => {
+      const clock = { lamport: history.lamport + 1, deviceId: author.deviceId }
+      if (!this.records.insert(collection, id, text, clock, devices)) return false
+      history.lamport = clock.lamport
+      history.append(clock, collection, id, true, text)
+      this.noteChange(collection, id)
+      return true
+    })
+  }
+
+  /** Writes fields of a record, its existence or both, over all that this device has seen. */
+  write(collection: string, id: string, patch: PlainObject, present: boolean | null): void {
+    this.change(({ author, history, devices }) => {
+      const before = this.records.load(collection, id, devices)
+      const state = before?.state ?? emptyState()
+      const bytesBefore = before ? notableBytes(collection, id, state, before.text) : 0
+      const steps = operationsOf(patch, present).map((step) => {
+        const clock = { lamport: ++history.lamport, deviceId: author.deviceId }
+        mergeWrite(state, step.patch, step.present, clock)
+        return { ...step, clock }
+      })
+      const text = stableStringify(state.document)
+      // Judged before the first row is written: a transaction may go on after the refusal.
+      if (steps[0] && Object.keys(patch).length > 0) {
+        assertWithinLimit(collection, id, state, text, bytesBefore)
+        if (bytesBefore > 0) assertFieldsFit(patch, steps[0].clock)
+      }
+      for (const step of steps) {
+        history.append(step.clock, collection, id, step.present, stableStringify(step.patch))
+      }
+      this.records.save({ collection, id, state, before }, devices, text)
+      this.noteChange(collection, id)
+    })
+  }
+
+  /** One clock near the highest number would leave no device a clock to write with. */
+  judgeClock(lamport: number, { history } = this.memory): void {
+    if (lamport > history.lamport + MOST_CLOCK_LEAP) {
+      throw codedError('INVALID_OPERATION_CLOCK', 'Sync operation Lamport clock is invalid')
+    }
+  }
+
+  /** This replica's own next write passes every clock that it has seen. */
+  seeClock(memory: Memory, lamport: number): void {
+    this.judgeClock(lamport, memory)
+    memory.history.lamport = Math.max(memory.history.lamport, lamport)
+  }
+
+  /** Merges another device's operations and tells which of them were new. */
+  apply(operations: readonly unknown[], authenticatedOrigin: string): boolean[] {
+    return this.change((memory) => {
+      const { author, receipts, devices } = memory
+      const touched = new Map<string, ChangedRecord & { changed: boolean }>()
+      const origins = new Set<string>()
+      const applied = operations.map((value) => {
+        const operation = validateSyncOperation(value, { ...author, authenticatedOrigin })
+        const origin = operationOrigin(operation)
+        if (origin === author.replicaIncarnationId) {
+          throw codedError('SPOOFED_OPERATION_ORIGIN', 'Sync operation origin is spoofed')
+        }
+        const receipt = receipts.get(origin) ?? { applied: 0, sparse: [] }
+        if (!receive(receipt, operation.seq)) return false
+        receipts.set(origin, receipt)
+        origins.add(origin)
+        this.seeClock(memory, operation.lamport)
+
+        const { collection, recordId: id, patch, exists } = operation
+        const key = `${collection}\0${id}`
+        let record = touched.get(key)
+        if (!record) {
+          const before = this.records.load(collection, id, devices)
+          record = { collection, id, before, state: before?.state ?? emptyState(), changed: false }
+          touched.set(key, record)
+        }
+        const clock = { lamport: operation.lamport, deviceId: operation.deviceId }
+        assertFieldsFit(patch, clock)
+        const present = typeof exists === 'boolean' ? exists : null
+        if (mergeWrite(record.state, patch, present, clock)) record.changed = true
+        return true
+      })
+      if (origins.size === 0) return applied
+      if (!withinLimits(receipts)) {
+        throw new SyncStoreError(
+          'SYNC_RECEIPTS_FULL',
+          'These operations are too far ahead of those that are still missing',
+          503,
+        )
+      }
+      for (const record of touched.values()) {
+        if (!record.changed) continue
+        this.records.save(record, devices)
+        this.noteChange(record.collection, record.id)
+      }
+      this.saveReceipts(memory, origins)
+      this.remember(memory)
+      return applied
+    })
+  }
+
+  saveReceipts({ receipts }: Memory, origins: Iterable<string>): void {
+    for (const origin of origins) {
+      const receipt = receipts.get(origin)
+      if (receipt) {
+        this.database.run(
+          'INSERT INTO receipts VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET applied = excluded.applied, sparse = excluded.sparse',
+          origin,
+          receipt.applied,
+          JSON.stringify(receipt.sparse),
+        )
+      } else this.database.run('DELETE FROM receipts WHERE origin = ?', origin)
+    }
+  }
+
+  /** This replica's own origin counts in every frontier, also before its first write. */
+  frontier({ author, history, receipts }: Memory = this.memory): Frontier {
+    return { [author.replicaIncarnationId]: history.seq, ...frontierOf(receipts) }
+  }
+
+  receiptState(memory: Memory = this.memory): ReceiptState {
+    return {
+      frontier: this.frontier(memory),
+      sparse: sparseOf(memory.receipts),
+      missingRanges: missingRanges(memory.receipts),
+    }
+  }
+
+  /**
+   * The JSON texts of the replica's own operations from `from` to `to`, as many as fit into one answer or
+   * event: at least one, since an operation is far below that size.
+   */
+  operationTexts(from: number, to = Number.MAX_SAFE_INTEGER): string[] {
+    const { author, history } = this.memory
+    const last = Math.min(to, history.seq, from + MOST_OPERATIONS_AT_ONCE - 1)
+    const texts: string[] = []
+    let bytes = 0
+    while (from + texts.length <= last) {
+      const next = from + texts.length
+      for (const row of history.read(next, Math.min(ROWS_AT_ONCE, last - next + 1))) {
+        const text = JSON.stringify(toOperation(row, author))
+        bytes += Buffer.byteLength(text) + 1
+        if (bytes > MOST_BYTES_AT_ONCE) return texts
+        texts.push(text)
+      }
+    }
+    return texts
+  }
+
+  /** Forgets the operations up to `floor` that all devices have, in steps that others' turns fit between. */
+  async compact(floor: number): Promise<number> {
+    let deleted = 0
+    for (;;) {
+      const { history } = this.memory
+      const next = Math.min(floor, history.seq, history.floor + DROPPED_AT_ONCE)
+      if (next <= history.floor) return deleted
+      deleted += this.change((memory) => {
+        const dropped = memory.history.drop(next)
+        this.remember(memory)
+        return dropped
+      })
+      await nextTurn()
+    }
+  }
+
+  /** Goes on as another incarnation: what peers may lack is sent again under the new origin. */
+  becomeIncarnation(memory: Memory, incarnation: string): void {
+    const { author, history, receipts } = memory
+    const previous = author.replicaIncarnationId
+    if (incarnation === previous) return
+    const used = receipts.get(incarnation)?.applied ?? 0
+    if (history.seq > 0) receipts.set(previous, { applied: history.seq, sparse: [] })
+    receipts.delete(incarnation)
+    history.continueAfter(used)
+    author.replicaIncarnationId = incarnation
+    this.saveReceipts(memory, [previous, incarnation])
+    this.remember(memory)
+  }
+
+  /** Starts a history of its own over the same records, or over none. */
+  becomeReplica(memory: Memory, author: Author, keepRecords: boolean): void {
+    const { history, receipts } = memory
+    this.#nameDevice(memory, author.deviceId)
+    memory.author = { ...author }
+    memory.bootstrapped = false
+    receipts.clear()
+    history.clear()
+    this.database.run('DELETE FROM receipts')
+    this.database.run('DELETE FROM snapshot_exports')
+    this.database.run('DELETE FROM snapshot_imports')
+    if (!keepRecords) {
+      for (const { collection } of this.database.all<{ collection: string }>(
+        'SELECT DISTINCT collection FROM records',
+      )) {
+        this.noteChange(collection, null)
+      }
+      this.database.run('DELETE FROM records')
+      this.database.run('DELETE FROM file_references')
+    }
+    this.remember(memory)
+  }
+
+  /** Takes over the receipts of an imported snapshot. */
+  adoptReceipts(memory: Memory, { frontier, sparseReceipts }: SnapshotReceipts): void {
+    const { author, history, receipts } = memory
+    const { [author.replicaIncarnationId]: own = 0, ...others } = frontier
+    const { [author.replicaIncarnationId]: _own, ...otherSparse } = sparseReceipts
+    mergeReceipts(receipts, { frontier: others, sparseReceipts: otherSparse })
+    // The others have seen more of this origin than it remembers: its numbers may not be given twice.
+    if (own > history.seq) history.continueAfter(own)
+    this.saveReceipts(memory, receipts.keys())
+    this.remember(memory)
+  }
+}
+
+type LocalStep = { patch: PlainObject; present: boolean | null }
+
+/** A write of more fields than one operation takes becomes several; the first one tells of the existence. */
+function operationsOf(patch: PlainObject, present: boolean | null): LocalStep[] {
+  const names = Object.keys(patch)
+  if (names.length <= MAX_PATCH_FIELDS) return [{ patch, present }]
+  const steps: LocalStep[] = []
+  while (names.length > 0) {
+    const part = Object.fromEntries(names.splice(0, MAX_PATCH_FIELDS).map((name) => [name, patch[name]]))
+    steps.push({ patch: part, present: steps.length === 0 ? present : null })
+  }
+  return steps
+}

@@ -1,0 +1,21 @@
+import { Tooltip as Primitive } from 'radix-ui'
+import type { ReactElement } from 'react'
+
+export const TooltipProvider = Primitive.Provider
+
+export function Tooltip({ text, children }: { text: string; children: ReactElement }) {
+  return (
+    <Primitive.Root>
+      <Primitive.Trigger asChild>{children}</Primitive.Trigger>
+      <Primitive.Portal>
+        <Primitive.Content
+          sideOffset={6}
+          collisionPadding={8}
+          className="z-60 animate-appear rounded-md bg-ink px-2 py-1 text-xs text-reverse"
+        >
+          {text}
+        </Primitive.Content>
+      </Primitive.Portal>
+    </Primitive.Root>
+  )
+}

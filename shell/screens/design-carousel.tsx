@@ -1,0 +1,127 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { useEffect, useRef } from 'react'
+import type { DesignPackView } from '../../host/core/shell-records.ts'
+import { nearestSlide, slideAfterKey } from '../stores/carousel.ts'
+import { carouselTexts, designTexts } from '../texts/designs.ts'
+import { Button } from './controls/button.tsx'
+import { classes } from './controls/classes.ts'
+import { DesignPackPreview } from './design-pictures.tsx'
+
+interface CarouselProps {
+  packs: DesignPackView[]
+  selectedId: string
+  onSelect(id: string): void
+}
+
+const centreOf = (slide: HTMLElement) => slide.offsetLeft + slide.offsetWidth / 2
+
+export function DesignCarousel({ packs, selectedId, onSelect }: CarouselProps) {
+  const strip = useRef<HTMLDivElement>(null)
+  const selected = Math.max(
+    0,
+    packs.findIndex((pack) => pack.id === selectedId),
+  )
+
+  const slides = () => [...(strip.current?.querySelectorAll('button') ?? [])]
+
+  function centre(behavior: ScrollBehavior) {
+    const slide = slides()[selected]
+    if (slide && strip.current)
+      strip.current.scrollTo({ left: centreOf(slide) - strip.current.clientWidth / 2, behavior })
+  }
+
+  const placed = useRef(false)
+  useEffect(() => {
+    const still = !placed.current || matchMedia('(prefers-reduced-motion: reduce)').matches
+    placed.current = true
+    centre(still ? 'instant' : 'smooth')
+    const sizes = new ResizeObserver(skipFirst(() => centre('instant')))
+    if (strip.current) sizes.observe(strip.current)
+    return () => sizes.disconnect()
+  }, [selected, packs.length])
+
+  if (packs.length === 0) return <p className="py-8 text-center text-soft">{designTexts.none}</p>
+
+  const select = (index: number) => {
+    if (index !== selected) onSelect(packs[index]!.id)
+  }
+  const pack = packs[selected]!
+
+  return (
+    <section
+      aria-label={carouselTexts.label}
+      aria-roledescription="carousel"
+      onKeyDown={(event) => {
+        const next = slideAfterKey(event.key, selected, packs.length)
+        if (next === selected) return
+        event.preventDefault()
+        select(next)
+        slides()[next]?.focus({ preventScroll: true })
+      }}
+    >
+      <div
+        ref={strip}
+        onScrollEnd={() => {
+          const { scrollLeft, clientWidth } = strip.current!
+          select(nearestSlide(slides().map(centreOf), scrollLeft + clientWidth / 2))
+        }}
+        className="carousel relative flex snap-x snap-mandatory gap-3 overflow-x-auto py-1"
+      >
+        {packs.map((each, index) => (
+          <button
+            key={each.id}
+            type="button"
+            aria-label={carouselTexts.slide(each.label, index + 1, packs.length)}
+            aria-pressed={index === selected}
+            tabIndex={index === selected ? 0 : -1}
+            onClick={() => select(index)}
+            className={classes(
+              'carousel-slide aspect-video shrink-0 snap-center overflow-hidden rounded-xl border border-line transition-opacity',
+              index !== selected && 'opacity-50 hover:opacity-80',
+            )}
+          >
+            <DesignPackPreview pack={each} />
+          </button>
+        ))}
+      </div>
+      <div className="mt-3 flex items-center gap-3">
+        <Button
+          variant="outline"
+          size="icon-sm"
+          aria-label={carouselTexts.previous}
+          disabled={selected === 0}
+          onClick={() => select(selected - 1)}
+        >
+          <ChevronLeft size={16} aria-hidden />
+        </Button>
+        <div aria-live="polite" className="min-w-0 flex-1 text-center">
+          <p className="font-medium">
+            {pack.label}
+            <span className="ml-2 font-normal text-soft tabular-nums">
+              {selected + 1} / {packs.length}
+            </span>
+          </p>
+          <p className="line-clamp-2 h-10 text-soft text-balance">{pack.description}</p>
+        </div>
+        <Button
+          variant="outline"
+          size="icon-sm"
+          aria-label={carouselTexts.next}
+          disabled={selected === packs.length - 1}
+          onClick={() => select(selected + 1)}
+        >
+          <ChevronRight size={16} aria-hidden />
+        </Button>
+      </div>
+    </section>
+  )
+}
+
+/** An observer reports once as soon as it starts, before anything has changed. */
+function skipFirst(act: () => void): () => void {
+  let first = true
+  return () => {
+    if (!first) act()
+    first = false
+  }
+}

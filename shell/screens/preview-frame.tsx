@@ -1,0 +1,52 @@
+import { type RefObject, useEffect, useState } from 'react'
+import { useStore } from 'zustand'
+import { type FrameTarget, superviseFrame } from '../stores/frame-load.ts'
+import { useShellUiStore } from '../stores/shell-ui-store.ts'
+import { previewTexts } from '../texts/preview.ts'
+import { Button } from './controls/button.tsx'
+import { PreviewCard, PreviewProgress } from './preview-cards.tsx'
+
+interface PreviewFrameProps extends FrameTarget {
+  frame: RefObject<HTMLIFrameElement | null>
+  timeoutMs: number
+}
+
+function cancelPicker() {
+  const { elementPickerActive, cancelElementPicker } = useShellUiStore.getState()
+  if (elementPickerActive) cancelElementPicker()
+}
+
+export function PreviewFrame({ frame, timeoutMs, ...target }: PreviewFrameProps) {
+  const [supervisor] = useState(() => superviseFrame(target, timeoutMs, cancelPicker))
+  const { attempt, retries, phase } = useStore(supervisor.store)
+
+  useEffect(() => {
+    supervisor.start()
+    return supervisor.dispose
+  }, [supervisor])
+
+  const loaded = phase === 'loaded'
+  return (
+    <>
+      <iframe
+        key={attempt}
+        ref={frame}
+        src={target.url}
+        title={previewTexts.frame}
+        sandbox="allow-scripts allow-same-origin allow-forms"
+        inert={!loaded}
+        tabIndex={loaded ? 0 : -1}
+        onLoad={() => supervisor.loaded(attempt)}
+        className="size-full bg-white"
+      />
+      {phase === 'loading' && (
+        <PreviewProgress text={retries === 0 ? previewTexts.opening : previewTexts.openingAgain} />
+      )}
+      {phase === 'failed' && (
+        <PreviewCard alert {...previewTexts.unopened}>
+          <Button onClick={supervisor.retry}>{previewTexts.retry}</Button>
+        </PreviewCard>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,83 @@
+import { useEffect, useRef, useState } from 'react'
+import { createAsyncAction } from '../stores/async-action.ts'
+import { useChatStore } from '../stores/chat-store.ts'
+import { bringUpApp, previewCover } from '../stores/preview-cover.ts'
+import { hearPreview, pickerSender } from '../stores/preview-messages.ts'
+import { useShellUiStore } from '../stores/shell-ui-store.ts'
+import { useWorkspaceStore } from '../stores/workspace-store.ts'
+import { previewTexts } from '../texts/preview.ts'
+import { Button } from './controls/button.tsx'
+import { classes } from './controls/classes.ts'
+import { useOwnStore } from './controls/use-own-store.ts'
+import { MorphLoader } from './morph-loader.tsx'
+import { PreviewCard, PreviewProgress } from './preview-cards.tsx'
+import { PreviewFrame } from './preview-frame.tsx'
+
+export function PreviewPane({ initialLoadTimeoutMs = 30_000 }: { initialLoadTimeoutMs?: number }) {
+  const { iframeUrl, iframeRevision, runtimeStatus, runtimeSetupStatus, elementPickerActive } =
+    useShellUiStore()
+  const { activeId, switching } = useWorkspaceStore()
+  const running = useChatStore((chat) => chat.running)
+  const action = useOwnStore(createAsyncAction)
+  const frame = useRef<HTMLIFrameElement>(null)
+  const [sendPicker] = useState(() => pickerSender(() => frame.current?.contentWindow))
+
+  useEffect(() => hearPreview(() => frame.current?.contentWindow, iframeUrl, activeId), [iframeUrl, activeId])
+  useEffect(() => sendPicker(iframeUrl, elementPickerActive), [sendPicker, iframeUrl, elementPickerActive])
+
+  const morphing = running && !elementPickerActive
+  const cover = previewCover({
+    runtime: runtimeStatus,
+    setup: runtimeSetupStatus,
+    acting: action.busy,
+    switching,
+    morphing,
+  })
+
+  async function bringUp() {
+    if (action.busy) return
+    const status = await action.run(bringUpApp)
+    if (status) useShellUiStore.getState().setRuntimeStatus(status)
+  }
+
+  return (
+    <section aria-label={previewTexts.label} className="relative size-full overflow-hidden bg-surface">
+      {activeId !== null && !switching && runtimeStatus.state === 'live' && iframeUrl !== '' && (
+        <PreviewFrame
+          key={`${activeId} ${iframeRevision} ${iframeUrl}`}
+          frame={frame}
+          workspaceId={activeId}
+          url={iframeUrl}
+          revision={iframeRevision}
+          timeoutMs={initialLoadTimeoutMs}
+        />
+      )}
+      {cover.kind === 'progress' && <PreviewProgress text={cover.text} />}
+      {cover.kind === 'blocked' && <PreviewCard {...previewTexts.blocked} />}
+      {cover.kind === 'crashed' && (
+        <PreviewCard alert {...previewTexts.crashed}>
+          <Button onClick={bringUp}>{previewTexts.retry}</Button>
+        </PreviewCard>
+      )}
+      {cover.kind === 'paused' && (
+        <PreviewCard {...previewTexts.paused}>
+          <Button onClick={bringUp}>{previewTexts.start}</Button>
+        </PreviewCard>
+      )}
+      {elementPickerActive && (
+        <p className="pointer-events-none absolute top-3 left-1/2 w-max max-w-[calc(100%-1.5rem)] -translate-x-1/2 animate-appear rounded-full bg-ink px-3.5 py-1.5 text-center text-[13px] text-reverse shadow-lift">
+          {previewTexts.pointing}
+        </p>
+      )}
+      <div
+        {...(morphing ? { role: 'status', 'aria-label': previewTexts.morphing } : {})}
+        className={classes(
+          'pointer-events-none absolute inset-0 grid place-items-center transition-[backdrop-filter] duration-200',
+          morphing && 'backdrop-blur-[6px] backdrop-brightness-70',
+        )}
+      >
+        {morphing && <MorphLoader className="size-32" />}
+      </div>
+    </section>
+  )
+}

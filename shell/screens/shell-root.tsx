@@ -1,0 +1,100 @@
+import { useEffect, useState } from 'react'
+import { Group, Panel, Separator } from 'react-resizable-panels'
+import { Toaster } from 'sonner'
+import { followTheme } from '../stores/follow-theme.ts'
+import { followHostEvents } from '../stores/host-events.ts'
+import { storedPaneLayout, storePaneLayout } from '../stores/pane-layout.ts'
+import { useShellUiStore } from '../stores/shell-ui-store.ts'
+import { followShortcuts } from '../stores/shortcuts.ts'
+import { startPage } from '../stores/start-up.ts'
+import { followWorkspaceAccess, isRestricted, useWorkspaceAccess } from '../stores/workspace-access.ts'
+import { useWorkspaceStore } from '../stores/workspace-store.ts'
+import { accessTexts } from '../texts/apps.ts'
+import { frameTexts } from '../texts/frame.ts'
+import { AccessBlockedScreen } from './access-blocked-screen.tsx'
+import { OnboardingDialog } from './app-form-dialogs.tsx'
+import { ChatPane } from './chat-pane.tsx'
+import { CommandPalette } from './command-palette.tsx'
+import { TooltipProvider } from './controls/tooltip.tsx'
+import { DesignChooserDialog } from './design-chooser-dialog.tsx'
+import { PreviewPane } from './preview-pane.tsx'
+import { RuntimeSetupBanner } from './runtime-setup-banner.tsx'
+import { SettingsDialog } from './settings-dialog.tsx'
+import { TitleBar } from './title-bar.tsx'
+
+function usePageLife() {
+  useEffect(() => {
+    const stops = [followTheme(), followShortcuts(), followHostEvents(), followWorkspaceAccess()]
+    void startPage()
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [])
+}
+
+function Panes({ zen }: { zen: boolean }) {
+  const [layout] = useState(storedPaneLayout)
+  return (
+    <Group defaultLayout={layout} onLayoutChanged={storePaneLayout} className="min-h-0 flex-1">
+      {!zen && (
+        <>
+          <Panel id="chat" defaultSize="34%" minSize="22%" maxSize="60%">
+            <ChatPane />
+          </Panel>
+          <Separator className="w-px bg-line" />
+        </>
+      )}
+      <Panel id="app" minSize="30%">
+        <PreviewPane />
+      </Panel>
+    </Group>
+  )
+}
+
+function ZenHint({ zen }: { zen: boolean }) {
+  if (!zen) return null
+  return (
+    <p className="pointer-events-none fixed top-3 left-1/2 z-60 -translate-x-1/2 animate-zen-hint rounded-full bg-ink px-3.5 py-1.5 text-[13px] text-reverse shadow-lift">
+      {frameTexts.zen}
+    </p>
+  )
+}
+
+export function ShellRoot() {
+  usePageLife()
+  const { theme, zen } = useShellUiStore()
+  const { loading, activeId } = useWorkspaceStore()
+  const access = useWorkspaceAccess()
+  if (loading) return <main aria-label={frameTexts.loading} className="h-full" />
+
+  const restricted = isRestricted(activeId, access)
+  return (
+    <TooltipProvider delayDuration={300}>
+      <div className="flex h-full flex-col">
+        {(!zen || restricted) && <TitleBar restricted={restricted} />}
+        {!restricted && <RuntimeSetupBanner />}
+        <main className="flex min-h-0 flex-1">
+          {access.loading || access.access === null ? (
+            <p aria-label={accessTexts.checkingLabel} className="m-auto animate-late text-soft">
+              {accessTexts.checking}
+            </p>
+          ) : access.access.runtimeAllowed ? (
+            <Panes zen={zen} />
+          ) : (
+            <AccessBlockedScreen access={access.access} />
+          )}
+        </main>
+      </div>
+      {!restricted && (
+        <>
+          <SettingsDialog />
+          <CommandPalette />
+          <DesignChooserDialog />
+          <OnboardingDialog />
+          <ZenHint zen={zen} />
+        </>
+      )}
+      <Toaster position="bottom-right" theme={theme} />
+    </TooltipProvider>
+  )
+}

@@ -1,0 +1,48 @@
+import { Command, Settings } from 'lucide-react'
+import { isMacPlatform } from '../stores/platform.ts'
+import { useShellUiStore } from '../stores/shell-ui-store.ts'
+import { frameTexts } from '../texts/frame.ts'
+import { AppSwitcherMenu } from './app-switcher.tsx'
+import { Button } from './controls/button.tsx'
+import { Tooltip } from './controls/tooltip.tsx'
+
+export function TitleBar({ restricted = false }: { restricted?: boolean }) {
+  const { toggleCommand, openSettings } = useShellUiStore.getState()
+  return (
+    <header className="grid h-11 shrink-0 grid-cols-[1fr_auto] items-center gap-4 px-2 md:grid-cols-[1fr_auto_1fr]">
+      <div className="flex min-w-0 items-center gap-2">
+        <AppSwitcherMenu />
+      </div>
+      <span className="hidden text-[13px] font-medium text-soft md:block">{frameTexts.product}</span>
+      <div className="flex items-center justify-end gap-1">
+        {!restricted && (
+          <>
+            <Tooltip text={frameTexts.palette}>
+              <Button
+                variant="ghost"
+                size="sm"
+                aria-label={frameTexts.palette}
+                className="px-2 text-soft"
+                onClick={toggleCommand}
+              >
+                <Command size={16} aria-hidden />
+                <span className="hidden text-xs lg:inline">{isMacPlatform() ? '⌘K' : 'Ctrl+K'}</span>
+              </Button>
+            </Tooltip>
+            <Tooltip text={frameTexts.settings}>
+              <Button
+                variant="ghost"
+                size="icon-sm"
+                aria-label={frameTexts.settings}
+                className="text-soft"
+                onClick={() => openSettings()}
+              >
+                <Settings size={16} aria-hidden />
+              </Button>
+            </Tooltip>
+          </>
+        )}
+      </div>
+    </header>
+  )
+}

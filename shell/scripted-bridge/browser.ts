@@ -1,0 +1,76 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import { build as bundle } from 'rolldown'
+import { build as buildPage } from 'vite'
+import type { Scene } from './scenes.ts'
+
+const here = import.meta.dirname
+
+async function bridgeScript(): Promise<string> {
+  const { output } = await bundle({
+    input: join(here, 'in-page.ts'),
+    output: { format: 'iife' },
+    write: false,
+  })
+  return output[0].code
+}
+
+async function serveSampleApp() {
+  const page = await readFile(join(here, 'sample-app.html'))
+  const server = createServer((_, response) => {
+    response.setHeader('content-type', 'text/html').end(page)
+  })
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
+  const { port } = server.address() as AddressInfo
+  return { url: `http://127.0.0.1:${port}/`, server }
+}
+
+/** The built page in a real Chromium, over the scripted bridge. One of these serves a whole run. */
+export async function openStage() {
+  const folder = await mkdtemp(join(tmpdir(), 'quorlin-page-'))
+  const config = join(here, '../vite.config.ts')
+  const [script, app, browser] = await Promise.all([
+    bridgeScript(),
+    serveSampleApp(),
+    chromium.launch({ executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium' }),
+    buildPage({ configFile: config, logLevel: 'warn', build: { outDir: folder, emptyOutDir: true } }),
+  ])
+
+  return {
+    appUrl: app.url,
+    folder,
+    /** A tab that plays one scene after another: a new tab costs far more than a new visit. */
+    async openTab(options: BrowserContextOptions = {}): Promise<Tab> {
+      const context = await browser.newContext(options)
+      const page = await context.newPage()
+      await page.addInitScript(script)
+      const address = pathToFileURL(join(folder, 'index.html'))
+      async function play({ app: shown, then, ...pageScript }: Scene) {
+        const host = JSON.stringify({ ...pageScript, appUrl: shown ? app.url : undefined })
+        address.search = new URLSearchParams({ host }).toString()
+        await page.goto(address.href)
+        await page.locator('main:not(:empty)').waitFor()
+        await then?.(page)
+      }
+      return { page, play, close: () => context.close() }
+    },
+    async close() {
+      await browser.close()
+      app.server.close()
+      await rm(folder, { recursive: true })
+    },
+  }
+}
+
+export interface Tab {
+  page: Page
+  play(scene: Scene): Promise<void>
+  close(): Promise<void>
+}
+
+export type Stage = Awaited<ReturnType<typeof openStage>>

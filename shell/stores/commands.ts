@@ -1,0 +1,29 @@
+import { paletteTexts } from '../texts/frame.ts'
+import { shellApi } from './bridge.ts'
+import { runInBackground } from './call-results.ts'
+import { useShellUiStore } from './shell-ui-store.ts'
+
+export interface Command {
+  label: string
+  group: string
+  run(): void
+}
+
+const ui = useShellUiStore.getState
+const { groups, themes } = paletteTexts
+
+export const commands: Command[] = [
+  { group: groups.action, label: paletteTexts.point, run: () => ui().startElementPicker() },
+  { group: groups.action, label: paletteTexts.zen, run: () => runInBackground(shellApi().setZen(true)) },
+  { group: groups.settings, label: paletteTexts.appearance, run: () => ui().openSettings('appearance') },
+  { group: groups.settings, label: paletteTexts.danger, run: () => ui().openSettings('danger') },
+  { group: groups.theme, label: themes.system, run: () => ui().setTheme('system') },
+  { group: groups.theme, label: themes.light, run: () => ui().setTheme('light') },
+  { group: groups.theme, label: themes.dark, run: () => ui().setTheme('dark') },
+]
+
+/** The palette closes first, so that what the command opens gets the focus. */
+export function runCommand(command: Command): void {
+  ui().setCommandOpen(false)
+  command.run()
+}

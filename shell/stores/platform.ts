@@ -1,0 +1,3 @@
+export function isMacPlatform(): boolean {
+  return /mac/i.test(navigator.platform || navigator.userAgent)
+}

@@ -1,0 +1,27 @@
+export const closeText = 'Close'
+
+export const frameTexts = {
+  product: 'Quorlin',
+  loading: 'Loading app identity',
+  palette: 'Command palette',
+  settings: 'Settings',
+  zen: 'ctrl+` to bring the controls back',
+}
+
+export const recoveredTexts = {
+  message:
+    'Quorlin restarted after becoming unresponsive. Your saved work is intact, but the last action was interrupted.',
+  title: 'Quorlin recovered automatically',
+  description: 'The last action was interrupted. Your saved work is intact.',
+}
+
+export const paletteTexts = {
+  placeholder: 'Type a command…',
+  none: 'No matching commands',
+  groups: { action: 'Action', settings: 'Settings', theme: 'Theme' },
+  point: 'Point at app element',
+  zen: 'Hide controls (Zen)',
+  appearance: 'Open Appearance',
+  danger: 'Open Delete',
+  themes: { system: 'Theme: System', light: 'Theme: Light', dark: 'Theme: Dark' },
+}

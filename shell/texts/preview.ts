@@ -1,0 +1,32 @@
+import type { AppRuntimePhase } from '../../host/core/shell-records.ts'
+
+export const previewTexts = {
+  label: 'Your app',
+  frame: 'the app',
+  pointing: 'Click part of the app to select it · Esc cancels',
+  ready: 'Getting your app ready…',
+  updating: 'Updating your app…',
+  opening: 'Opening your app…',
+  openingAgain: 'Trying to open your app again…',
+  morphing: 'Morphing your app',
+  retry: 'Try again',
+  start: 'Start app',
+  savedCopy: 'Saved a copy',
+  blocked: { title: 'Your app can’t start yet', text: 'See the note above.' },
+  crashed: {
+    title: 'Your app couldn’t start',
+    text: 'Something went wrong while opening it. Try again.',
+  },
+  paused: { title: 'Your app is paused', text: 'Start it whenever you’re ready.' },
+  unopened: { title: 'Your app didn’t finish opening', text: 'Try opening the preview again.' },
+}
+
+export const phaseTexts: Partial<Record<AppRuntimePhase, string>> = {
+  'checking dependencies': 'Checking app dependencies…',
+  'verifying existing dependencies': 'Verifying app dependencies…',
+  'installing dependencies': 'Installing app dependencies…',
+  'starting app process': 'Starting your app…',
+  'preparing app': 'Getting your app ready…',
+  'getting shared data': 'Getting the shared data…',
+  'saving a recovery point': 'Saving a Recovery point…',
+}

@@ -1,0 +1,50 @@
+import tailwindcss from '@tailwindcss/vite'
+import react from '@vitejs/plugin-react'
+import { build as bundle } from 'rolldown'
+import { defineConfig, type Plugin } from 'vite'
+
+/** From a file Chromium loads neither module scripts nor style sheets asked for with CORS. */
+function classicPage(): Plugin {
+  return {
+    name: 'classic-page',
+    apply: 'build',
+    enforce: 'post',
+    transformIndexHtml: {
+      order: 'post',
+      handler: (html) =>
+        html.replace('<script type="module" crossorigin', '<script defer').replace(' crossorigin', ''),
+    },
+  }
+}
+
+/** The script that the window puts into the previewed app: a file of its own beside the page. */
+function previewScript(): Plugin {
+  return {
+    name: 'preview-script',
+    apply: 'build',
+    async generateBundle() {
+      const { output } = await bundle({
+        input: `${import.meta.dirname}/preview-script/preview-script.ts`,
+        output: { format: 'iife', minify: true },
+        write: false,
+      })
+      this.emitFile({ type: 'asset', fileName: 'preview-script.js', source: output[0].code })
+    },
+  }
+}
+
+export default defineConfig({
+  root: import.meta.dirname,
+  base: './',
+  plugins: [react(), tailwindcss(), classicPage(), previewScript()],
+  build: {
+    modulePreload: false,
+    cssCodeSplit: false,
+    chunkSizeWarningLimit: 2500,
+    rolldownOptions: {
+      output: { format: 'iife', codeSplitting: false },
+      // Vite's loader for split pages asks for it; this page is one classic script.
+      transform: { define: { 'import.meta': '{}' } },
+    },
+  },
+})

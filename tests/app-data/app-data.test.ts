@@ -1,0 +1,199 @@
+import assert from 'node:assert/strict'
+import { type ChildProcess, spawn } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { existsSync } from 'node:fs'
+import { cp, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:net'
+import { delimiter, join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { type Browser, chromium, type Page } from 'playwright-core'
+
+const token = 'a-token-of-this-test-only'
+const root = join(import.meta.dirname, '../..')
+let folder: string
+let browser: Browser
+let server: ChildProcess
+let port: number
+
+async function freePort(): Promise<number> {
+  const probe = createServer().listen(0, '127.0.0.1')
+  await once(probe, 'listening')
+  const address = probe.address()
+  probe.close()
+  return typeof address === 'object' && address ? address.port : 0
+}
+
+/** The template as an app, with a page that uses all that it offers for data. */
+async function makeApp(): Promise<void> {
+  // Below the checkout, so that the app finds the packages there.
+  await mkdir(join(root, 'dist'), { recursive: true })
+  folder = await mkdtemp(join(root, 'dist/app-data-'))
+  await cp(join(root, 'workspace-template'), folder, {
+    recursive: true,
+    filter: (path) => !path.endsWith('node_modules'),
+  })
+  await writeFile(join(folder, 'src/main.tsx'), await readFile(join(import.meta.dirname, 'page.jsx')))
+  await writeFile(
+    join(folder, 'api.mjs'),
+    `import { syncStore } from './quorlin/sync/server.mjs'
+    export const routes = {
+      'GET /api/health': () => ({ status: 'ready' }),
+      'GET /api/sum': () => syncStore.list('tasks').length,
+    }`,
+  )
+  await mkdir(join(folder, 'runtime'))
+  for (const name of ['store', 'bridge']) {
+    const source = JSON.stringify(join(root, `runtime/app-sync/${name}.mts`))
+    await writeFile(join(folder, `runtime/${name}.mjs`), `export * from ${source}`)
+  }
+}
+
+async function startServer(): Promise<void> {
+  const environment = {
+    PATH: process.env.PATH,
+    HOST: '127.0.0.1',
+    PORT: String(port),
+    APP_DATA_DIR: join(folder, 'state'),
+    QUORLIN_APP_SYNC_RUNTIME_ROOT: join(folder, 'runtime'),
+    QUORLIN_SYNC_BRIDGE_TOKEN: token,
+  }
+  server = spawn(process.execPath, ['server.mjs'], {
+    cwd: folder,
+    env: environment,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  for await (const text of server.stdout ?? []) if (String(text).includes('App ready')) return
+  throw new Error('The app did not start')
+}
+
+async function stopServer(signal: NodeJS.Signals): Promise<void> {
+  if (server.exitCode !== null || server.signalCode !== null) return
+  const ended = once(server, 'exit')
+  server.kill(signal)
+  await ended
+}
+
+before(async () => {
+  port = await freePort()
+  await makeApp()
+  await startServer()
+  const names = ['chromium', 'chromium-browser', 'google-chrome-stable']
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  const programs = folders.flatMap((path) => names.map((name) => join(path, name)))
+  browser = await chromium.launch({ executablePath: programs.find(existsSync) })
+})
+
+after(async () => {
+  await browser?.close()
+  if (server) await stopServer('SIGTERM')
+  await rm(folder, { recursive: true, force: true })
+})
+
+async function openWindow(): Promise<Page> {
+  const page = await browser.newPage()
+  await page.goto(`http://127.0.0.1:${port}/`)
+  return page
+}
+
+const facts = async (page: Page) => JSON.parse(await page.locator('output').innerText())
+
+async function shows(page: Page, expected: object): Promise<void> {
+  const text = JSON.stringify(expected)
+  await page
+    .locator('output')
+    .getByText(text, { exact: true })
+    .waitFor({ timeout: 10_000 })
+    .catch(async () => {
+      assert.deepEqual(await facts(page), expected)
+    })
+}
+
+test('what changes in one window changes in another, and outlives the server', async () => {
+  const [here, there] = [await openWindow(), await openWindow()]
+  await here.getByRole('button', { name: 'Add' }).click()
+  const title = 'Typed faster than any server answers, and no letter is lost'
+  await here.getByLabel('Title').focus()
+  await here.keyboard.type(title.slice(6))
+  // A field that jumps to its end at every change would put these letters into a wrong order.
+  await here.keyboard.press('Home')
+  await here.keyboard.type(title.slice(0, 6))
+  assert.equal(await here.getByLabel('Title').inputValue(), title)
+  await shows(there, { open: [title], first: title, sum: 1 })
+
+  await here.locator('input[type=file]').setInputFiles({
+    name: 'dot.svg',
+    mimeType: 'image/svg+xml',
+    buffer: Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="20" height="20"/>'),
+  })
+  const picture = there.getByRole('img', { name: 'dot.svg' })
+  await picture.waitFor()
+  await there.waitForFunction("document.querySelector('img')?.naturalWidth === 20")
+
+  // Vite's page loads anew when its server is back.
+  const loaded = [here, there].map((page) => page.waitForEvent('load'))
+  await stopServer('SIGKILL')
+  await startServer()
+  await Promise.all(loaded)
+  await there.getByRole('checkbox').check()
+  await shows(here, { open: [], first: title, sum: 1 })
+  await there.getByRole('button', { name: 'Delete' }).click()
+  await shows(here, { open: [], sum: 0 })
+})
+
+test('an upload goes on where its connection broke', async () => {
+  const page = await openWindow()
+  let pieces = 0
+  await page.route('**/uploads/*', async (route) => {
+    const isPiece = route.request().method() === 'PUT'
+    if (isPiece) pieces += 1
+    return isPiece && pieces === 2 ? route.abort() : route.continue()
+  })
+  const upload = (bytes: number) =>
+    page.evaluate(`import('/quorlin/files/client.js').then(({ uploadFile }) =>
+      uploadFile(new File([new Uint8Array(${bytes}).fill(7)], 'sevens', { type: 'text/plain;charset=utf-8' })))`)
+  for (const bytes of [9_000_000, 0]) {
+    assert.deepEqual(await upload(bytes), {
+      kind: 'quorlin:file',
+      hash: createHash('sha256').update(Buffer.alloc(bytes, 7)).digest('hex'),
+      bytes,
+      name: 'sevens',
+      mediaType: 'text/plain',
+    })
+  }
+  assert.equal(pieces, 5)
+})
+
+test('a file that is still on another device shows by itself when it arrives', async () => {
+  const page = await openWindow()
+  const picture = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="30" height="30"/>')
+  const hash = createHash('sha256').update(picture).digest('hex')
+  const photo = {
+    kind: 'quorlin:file',
+    hash,
+    bytes: picture.length,
+    name: 'far.svg',
+    mediaType: 'image/svg+xml',
+  }
+  const url = `http://127.0.0.1:${port}`
+  await fetch(`${url}/api/quorlin/records/tasks`, {
+    method: 'POST',
+    body: JSON.stringify({ title: 'Far', done: false, photo }),
+  })
+  await page.getByText('far.svg is still on another device').waitFor()
+
+  const arrive = (step: string, headers: object, body?: Buffer) =>
+    fetch(`${url}/.well-known/quorlin-sync/v1/files`, {
+      method: 'POST',
+      headers: {
+        authorization: `Bearer ${token}`,
+        'x-quorlin-files': step,
+        'x-quorlin-files-hash': hash,
+        ...headers,
+      },
+      body,
+    })
+  await arrive('write', { 'x-quorlin-files-offset': '0' }, picture)
+  await arrive('publish', { 'x-quorlin-files-bytes': String(picture.length) })
+  await page.getByRole('img', { name: 'far.svg' }).waitFor()
+})
