@@ -43,8 +43,10 @@ export default defineConfig({
     chunkSizeWarningLimit: 2500,
     rolldownOptions: {
       output: { format: 'iife', codeSplitting: false },
-      // Vite's loader for split pages asks for it; this page is one classic script.
-      transform: { define: { 'import.meta': '{}' } },
+      // Vite's loader for split pages has a use for it; this page is one classic script.
+      onLog(level, log, report) {
+        if (log.code !== 'EMPTY_IMPORT_META') report(level, log)
+      },
     },
   },
 })

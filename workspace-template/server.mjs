@@ -26,14 +26,17 @@ async function respond(message, response, next) {
 
 async function call(route, url, message) {
   const { method, headers } = message
-  if (!route) return Response.json({ error: `api.mjs has no route for ${method} ${message.url}` }, { status: 404 })
+  if (!route)
+    return Response.json({ error: `api.mjs has no route for ${method} ${message.url}` }, { status: 404 })
   // Other sites open in the person's browser can reach this port too: they may not change anything.
   if (method !== 'GET' && !['same-origin', 'none', undefined].includes(headers['sec-fetch-site']))
     return Response.json({ error: 'Only the app itself may do this' }, { status: 403 })
   try {
     const body = method === 'GET' || method === 'HEAD' ? undefined : Readable.toWeb(message)
     const request = new Request(url, { method, headers, body, duplex: 'half' })
-    const result = await route.handler(request, route.pattern.exec(url).pathname.groups)
+    const parts = Object.entries(route.pattern.exec(url).pathname.groups)
+    const params = Object.fromEntries(parts.map(([name, text]) => [name, text && decodeURIComponent(text)]))
+    const result = await route.handler(request, params)
     return result instanceof Response ? result : Response.json(result ?? null)
   } catch (error) {
     console.error(error)

@@ -77,7 +77,10 @@ export class AppLifecycle {
 
   async restartNormally(): Promise<void> {
     if (!this.#blocked) {
-      throw new CodedError('INVALID_STATE', 'Normal recovery restart is only available after shutdown preparation')
+      throw new CodedError(
+        'INVALID_STATE',
+        'Normal recovery restart is only available after shutdown preparation',
+      )
     }
     this.#options.disarm()
     await this.#options.relaunch()

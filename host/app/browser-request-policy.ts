@@ -65,7 +65,11 @@ export interface InstallOptions extends Omit<BrowserRequestPolicyOptions, 'resol
 }
 
 /** Puts the policy on a window's browser profile, which refuses permissions and downloads by itself. */
-export function installBrowserRequestPolicy({ session, report, ...rules }: InstallOptions): BrowserRequestPolicy {
+export function installBrowserRequestPolicy({
+  session,
+  report,
+  ...rules
+}: InstallOptions): BrowserRequestPolicy {
   const policy = createBrowserRequestPolicy({ ...rules, resolveHost: (name) => session.resolveHost(name) })
   session.setRequestGuard(async (url) => {
     const allowed = await policy.allowRequest(url).catch(() => false)

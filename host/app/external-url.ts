@@ -7,7 +7,9 @@ export function createExternalOpener(desktop: Pick<Desktop, 'openExternal'>): Op
   return (url) => {
     const target = URL.parse(url)
     const web = target?.protocol === 'https:' || target?.protocol === 'http:'
-    const opening = web ? desktop.openExternal(target.href) : Promise.reject(new Error('External URL is invalid'))
+    const opening = web
+      ? desktop.openExternal(target.href)
+      : Promise.reject(new Error('External URL is invalid'))
     opening.catch(() => {
       // Many callers don't wait; those who do get the failure from the promise itself.
     })

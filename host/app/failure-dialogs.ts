@@ -1,10 +1,13 @@
+import { inspect } from 'node:util'
 import type { Desktop } from '../../platform/desktop/desktop.ts'
 import { errorMessage } from '../core/coded-error.ts'
 import { redactText } from '../core/redaction.ts'
 
+/** For the console, where whoever started the application reads it. */
 export function describeFailure(error: unknown): string {
-  const text = error instanceof Error ? (error.stack ?? error.message) : errorMessage(error)
-  return redactText(text, { maxLength: 4000 })
+  // With its causes, which often tell more than the failure itself, and with the places in the code.
+  const text = error instanceof Error ? inspect(error).replaceAll('file://', '') : errorMessage(error)
+  return redactText(text, { maxLength: 4000, redactHostPaths: false })
 }
 
 export async function showStartFailure({ dialogs }: Pick<Desktop, 'dialogs'>): Promise<void> {

@@ -8,7 +8,9 @@ import type { AppLifecycle } from './app-lifecycle.ts'
 import type { Locations } from './locations.ts'
 import type { NativeDialogs } from './native-dialogs.ts'
 import type { OsKeyring } from './os-keyring.ts'
+import type { ShellDevServer } from './shell-dev-server.ts'
 import type { ShellWindow } from './shell-window.ts'
+import type { UpdateService } from './update-service.ts'
 import type { MainWatchdog } from './watchdog/start-main-watchdog.ts'
 
 export interface Observation {
@@ -52,9 +54,12 @@ export interface Host {
   readonly pausableIpc: ValidatedIpc
   readonly window: ShellWindow
   readonly dialogs: NativeDialogs
+  readonly updates: UpdateService
   readonly openExternal: (url: string) => Promise<void>
   readonly sendEvent: SendShellEvent
 
+  /** Only in a development run. */
+  pageServer: ShellDevServer | null
   registry: WorkspaceRegistry | null
   watchdog: MainWatchdog | null
   /** What the watchdog left behind, until the page has asked for it. */

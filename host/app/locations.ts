@@ -29,6 +29,8 @@ export function locate(mainModule: string): Locations {
     shellSource: join(projectRoot, 'shell'),
     pageFolder: join(compiledRoot, 'shell', 'dist'),
     workspaceTemplate: join(compiledRoot, packaged ? 'workspace-template' : 'starter'),
-    watchdogModule: packaged ? join(folder, 'main-watchdog.mjs') : join(folder, 'watchdog', 'main-watchdog.ts'),
+    watchdogModule: packaged
+      ? join(folder, 'main-watchdog.mjs')
+      : join(folder, 'watchdog', 'main-watchdog.ts'),
   }
 }

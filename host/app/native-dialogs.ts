@@ -53,7 +53,9 @@ export function createNativeDialogs({ dialogs, application }: Pick<Desktop, 'dia
       const chosen = await dialogs.messageBox({
         type: 'warning',
         title: shared ? 'Restore for everyone?' : 'Restore this app?',
-        message: shared ? 'Replace shared app data for every member' : 'Replace the app with this Recovery point',
+        message: shared
+          ? 'Replace shared app data for every member'
+          : 'Replace the app with this Recovery point',
         detail:
           'Quorlin creates a safety point first. Conversations and current folder/account permissions stay unchanged.',
         buttons: [shared ? 'Restore for everyone' : 'Restore', 'Cancel'],
@@ -68,7 +70,8 @@ export function createNativeDialogs({ dialogs, application }: Pick<Desktop, 'dia
         type: 'question',
         title: 'Open as a private copy?',
         message: 'Create a separate local app from this Recovery point',
-        detail: 'The copy receives new workspace identities and will not change or rejoin the original shared app.',
+        detail:
+          'The copy receives new workspace identities and will not change or rejoin the original shared app.',
         buttons: ['Open private copy', 'Cancel'],
         defaultButton: 0,
         cancelButton: 1,

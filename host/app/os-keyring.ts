@@ -66,7 +66,9 @@ export class OsKeyring {
     }
     const probe = await answerBefore(until, this.#storage.encryptString(PROBE_TEXT))
     const unprotected =
-      this.#platform === 'linux' && probe && UNPROTECTED_PREFIX.equals(probe.subarray(0, UNPROTECTED_PREFIX.length))
+      this.#platform === 'linux' &&
+      probe &&
+      UNPROTECTED_PREFIX.equals(probe.subarray(0, UNPROTECTED_PREFIX.length))
     this.#proven = Boolean(probe && probe.length > 0 && !unprotected)
     return this.#proven
   }

@@ -4,7 +4,10 @@ import type { MainIpc } from '../core/validated-ipc.ts'
 import type { ShellAddress } from './shell-address.ts'
 
 /** The page's calls, taken from the main frame alone and only while it shows the shell page. */
-export function createShellIpc(calls: BridgeCalls, { isShellUrl }: Pick<ShellAddress, 'isShellUrl'>): MainIpc {
+export function createShellIpc(
+  calls: BridgeCalls,
+  { isShellUrl }: Pick<ShellAddress, 'isShellUrl'>,
+): MainIpc {
   return {
     handle(channel, handler) {
       calls.handle(channel, ({ frame }, argument) => {

@@ -44,7 +44,7 @@ export class ShellWindow {
   /** Whether the person has it before them. */
   get inUse(): boolean {
     const window = this.#live()
-    return window !== null && window.focused && window.visible && !window.minimised
+    return window ? window.focused && window.visible && !window.minimised : false
   }
 
   async open(): Promise<void> {

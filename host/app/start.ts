@@ -1,22 +1,37 @@
-import type { Desktop } from '../../platform/desktop/desktop.ts'
-import { errorMessage } from '../core/coded-error.ts'
-import { createValidatedIpc, type IpcFailureRecord } from '../core/validated-ipc.ts'
-import { loadDeviceIdentity } from '../membership/device-identity.ts'
-import { globalPaths } from '../workspaces/paths.ts'
-import { AppLifecycle } from './app-lifecycle.ts'
-import { applicationMenu } from './application-menu.ts'
-import { createExternalOpener } from './external-url.ts'
-import { askAfterFailedCleanup, describeFailure, showStartFailure } from './failure-dialogs.ts'
-import type { Apps, Host, ReadyStep } from './host.ts'
-import { registerHostRecoveryIpc } from './host-recovery.ts'
-import type { Locations } from './locations.ts'
-import { createNativeDialogs } from './native-dialogs.ts'
-import { OsKeyring } from './os-keyring.ts'
-import { createShellAddress } from './shell-address.ts'
-import { readShellDevPort, type ShellDevServer, startShellDevServer } from './shell-dev-server.ts'
-import { createShellIpc } from './shell-ipc.ts'
-import { ShellWindow } from './shell-window.ts'
+import { joinApps, readRegistry } from '../workspaces/ready-steps.ts'
+import type { HostOptions } from './create-host.ts'
+import type { Host } from './host.ts'
+import { startHost } from './start-host.ts'
+import {
+  allowAssistiveTechnology,
+  awaitPageServer,
+  followPower,
+  loadDevice,
+  loadPage,
+  openWindow,
+  startPageServer,
+  startWatchdog,
+} from './start-steps.ts'
+import { reportStrayFailures } from './stray-failures.ts'
 import { quitOnSignals } from './termination-signals.ts'
-import { createDisabledUpdates, registerUpdateIpc } from './update-service.ts'
-import { consumeMainRecoveryMarker } from './watchdog/recovery-marker.ts'
-import { startMainWatchdog } from './watchdog/start-main-watchdog.ts'
+
+/** Starts the application with all its services. Each joins here, with its own place in the order. */
+export function start(options: HostOptions): Host {
+  return startHost(options, (host) => {
+    const { openLastApp } = joinApps(host)
+    return [
+      reportStrayFailures,
+      quitOnSignals,
+      followPower,
+      startPageServer,
+      allowAssistiveTechnology,
+      openWindow,
+      readRegistry,
+      startWatchdog,
+      loadDevice,
+      openLastApp,
+      awaitPageServer,
+      loadPage,
+    ]
+  })
+}

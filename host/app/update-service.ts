@@ -1,3 +1,4 @@
+import type { Desktop } from '../../platform/desktop/desktop.ts'
 import type { UpdateStatus } from '../core/shell-records.ts'
 import type { ValidatedIpc } from '../core/validated-ipc.ts'
 
@@ -24,4 +25,19 @@ export function createDisabledUpdates(currentVersion: string): UpdateService {
 
 export function registerUpdateIpc(ipc: ValidatedIpc, updates: UpdateService): void {
   ipc.handle('app-update-status', () => updates.status())
+}
+
+/** For as long as the page has no place of its own for updates. */
+export async function showUpdateStatus(
+  { dialogs }: Pick<Desktop, 'dialogs'>,
+  updates: UpdateService,
+): Promise<void> {
+  const { currentVersion, message } = updates.status()
+  await dialogs.messageBox({
+    type: 'info',
+    title: 'Updates',
+    message: `Quorlin ${currentVersion}`,
+    detail: message ?? '',
+    buttons: ['OK'],
+  })
 }

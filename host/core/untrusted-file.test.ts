@@ -24,47 +24,56 @@ symlinkSync(join(outside, 'nowhere'), join(root, 'dangling'))
 linkSync(join(outside, 'hidden'), join(root, 'second-name'))
 execFileSync('mkfifo', [join(root, 'pipe')])
 
-const options = { maxBytes: 100, refusal: 'Not a file of this app', code: 'INVALID_CONFIG' }
+symlinkSync(root, join(folder, 'root-link'))
 
-test('a regular file below the root is read, and a missing one is null', () => {
-  symlinkSync(root, join(folder, 'root-link'))
-  assert.equal(readUntrustedFile(root, 'plain', options)?.toString(), 'plain text')
-  assert.equal(readUntrustedFile(join(folder, 'root-link'), 'sub/plain', options)?.length, 100)
-  for (const missing of ['none', 'none/deeper', 'sub/none']) {
-    assert.equal(readUntrustedFile(root, missing, options), null)
+for (const descriptorPaths of [true, false]) {
+  const options = {
+    maxBytes: 100,
+    refusal: 'Not a file of this app',
+    code: 'INVALID_CONFIG',
+    descriptorPaths,
   }
-})
+  const way = descriptorPaths ? 'by descriptors' : 'by paths'
 
-test('everything else is refused in the words of the caller, and at once', () => {
-  const refused = [
-    'link',
-    'inner-link',
-    'linked-folder/hidden',
-    'dangling',
-    'second-name',
-    'pipe',
-    'sub',
-    'plain/deeper',
-    '../outside/hidden',
-    join(outside, 'hidden'),
-    './plain',
-    '',
-    'pl\0ain',
-  ]
-  for (const path of refused) {
-    assert.throws(
-      () => readUntrustedFile(root, path, options),
-      (error: Error & { code?: string }) => {
-        assert.equal(error.message, 'Not a file of this app', path)
-        assert.equal(error.code, 'INVALID_CONFIG')
-        assert.doesNotMatch(
-          inspect(error, { showHidden: true, depth: 9 }).replace(error.stack ?? '', ''),
-          /hidden|outside/,
-        )
-        return true
-      },
-      path,
-    )
-  }
-  assert.throws(() => readUntrustedFile(root, 'sub/plain', { ...options, maxBytes: 99 }), /Not a file/)
-})
+  test(`a regular file below the root is read ${way}, and a missing one is null`, () => {
+    assert.equal(readUntrustedFile(root, 'plain', options)?.toString(), 'plain text')
+    assert.equal(readUntrustedFile(join(folder, 'root-link'), 'sub/plain', options)?.length, 100)
+    for (const missing of ['none', 'none/deeper', 'sub/none']) {
+      assert.equal(readUntrustedFile(root, missing, options), null)
+    }
+  })
+
+  test(`everything else is refused ${way}, in the words of the caller and at once`, () => {
+    const refused = [
+      'link',
+      'inner-link',
+      'linked-folder/hidden',
+      'dangling',
+      'second-name',
+      'pipe',
+      'sub',
+      'plain/deeper',
+      '../outside/hidden',
+      join(outside, 'hidden'),
+      './plain',
+      '',
+      'pl\0ain',
+    ]
+    for (const path of refused) {
+      assert.throws(
+        () => readUntrustedFile(root, path, options),
+        (error: Error & { code?: string }) => {
+          assert.equal(error.message, 'Not a file of this app', path)
+          assert.equal(error.code, 'INVALID_CONFIG')
+          assert.doesNotMatch(
+            inspect(error, { showHidden: true, depth: 9 }).replace(error.stack ?? '', ''),
+            /hidden|outside/,
+          )
+          return true
+        },
+        path,
+      )
+    }
+    assert.throws(() => readUntrustedFile(root, 'sub/plain', { ...options, maxBytes: 99 }), /Not a file/)
+  })
+}

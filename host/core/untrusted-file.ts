@@ -17,6 +17,8 @@ export interface UntrustedReadOptions {
   refusal: string
   code?: string
   userMessage?: string
+  /** Whether the system opens files through the descriptor of their folder; Linux does. */
+  descriptorPaths?: boolean
 }
 
 // A pipe opens at once instead of waiting for a writer. Windows has neither flag.
@@ -41,7 +43,8 @@ export function readUntrustedFile(
     const steps = relativePath.split(/[/\\]/)
     if (steps.some((step) => step === '' || step === '.' || step === '..' || step.includes('\0')))
       throw new Refused()
-    const file = existsSync('/proc/self/fd') ? openByDescriptors(root, steps) : openByPath(root, steps)
+    const { descriptorPaths = existsSync('/proc/self/fd') } = options
+    const file = descriptorPaths ? openByDescriptors(root, steps) : openByPath(root, steps)
     try {
       return readRegularFile(file, options.maxBytes)
     } finally {
@@ -75,22 +78,26 @@ function openByDescriptors(root: string, steps: string[]): number {
 function openByPath(root: string, steps: string[]): number {
   const realRoot = realpathSync(root)
   const path = join(realRoot, ...steps)
-  let found = lstatSync(realRoot, { bigint: true })
-  for (let length = 1; length <= steps.length; length += 1) {
-    found = lstatSync(join(realRoot, ...steps.slice(0, length)), { bigint: true })
-    if (found.isSymbolicLink()) throw new Refused()
+  for (let length = 1; length < steps.length; length += 1) {
+    if (lstatSync(join(realRoot, ...steps.slice(0, length))).isSymbolicLink()) throw new Refused()
   }
+  const found = lstatSync(path, { bigint: true })
   if (!found.isFile()) throw new Refused()
   const file = openSync(path, READ | (NO_FOLLOW_ANY || NO_FOLLOW))
-  const opened = fstatSync(file, { bigint: true })
-  if (opened.ino === found.ino && opened.dev === found.dev && realpathSync(path) === path) return file
-  closeSync(file)
-  throw new Refused()
+  try {
+    const opened = fstatSync(file, { bigint: true })
+    if (opened.ino === found.ino && opened.dev === found.dev && realpathSync(path) === path) return file
+    throw new Refused()
+  } catch (error) {
+    closeSync(file)
+    throw error
+  }
 }
 
 function readRegularFile(file: number, maxBytes: number): Buffer {
   const status = fstatSync(file)
-  if (!status.isFile() || status.nlink !== 1 || status.size > maxBytes) throw new Refused()
+  // No name at all is fine: the app has just replaced the file by a newer one.
+  if (!status.isFile() || status.nlink > 1 || status.size > maxBytes) throw new Refused()
   const chunks: Buffer[] = []
   let length = 0
   for (;;) {

@@ -29,14 +29,20 @@ test('a device keeps the identity of its first start', () => {
     first.deriveSharedSecret(peer.keyAgreementPublicKeyPem),
     peer.deriveSharedSecret(first.keyAgreementPublicKeyPem),
   )
-  assert.throws(() => first.deriveSharedSecret(peer.publicKeyPem), /^Error: Peer key agreement key must be X25519$/)
+  assert.throws(
+    () => first.deriveSharedSecret(peer.publicKeyPem),
+    /^Error: Peer key agreement key must be X25519$/,
+  )
 })
 
 test('a damaged identity is refused and never replaced', () => {
   const path = join(folder, 'damaged.json')
   loadDeviceIdentity({ secretPath: path })
   const good = JSON.parse(readFileSync(path, 'utf8'))
-  const otherKey = generateKeyPairSync('rsa', { modulusLength: 1024 }).privateKey.export({ type: 'pkcs8', format: 'pem' })
+  const otherKey = generateKeyPairSync('rsa', { modulusLength: 1024 }).privateKey.export({
+    type: 'pkcs8',
+    format: 'pem',
+  })
   const cases: [content: unknown, reason: string][] = [
     ['{"version": 1', `could not read device identity secret ${path}`],
     [[], `device identity secret is invalid JSON object: ${path}`],
@@ -48,7 +54,10 @@ test('a damaged identity is refused and never replaced', () => {
       `device identity key agreement secret is incomplete or invalid; preserve it and use a fresh isolated root: ${path}`,
     ],
     [{ ...good, privateKeyPem: 'a PRIVATE KEY' }, 'device identity private key is unreadable'],
-    [{ ...good, privateKeyPem: good.keyAgreementPrivateKeyPem }, 'device identity signing key must be Ed25519'],
+    [
+      { ...good, privateKeyPem: good.keyAgreementPrivateKeyPem },
+      'device identity signing key must be Ed25519',
+    ],
     [{ ...good, keyAgreementPrivateKeyPem: otherKey }, 'device identity key agreement key must be X25519'],
   ]
   for (const [content, message] of cases) {

@@ -41,11 +41,14 @@ export interface DeviceIdentity extends Readonly<DevicePublicMetadata> {
 }
 
 /** What the check of a file has shown so far: its signing half. */
-type SigningSecret = Pick<DeviceIdentitySecret, 'version' | 'algorithm' | 'privateKeyPem'> & Record<string, unknown>
+type SigningSecret = Pick<DeviceIdentitySecret, 'version' | 'algorithm' | 'privateKeyPem'> &
+  Record<string, unknown>
 
 export function deviceIdFromPublicKey(key: string | KeyObject): string {
   const publicKey = typeof key === 'string' ? createPublicKey(key) : key
-  return createHash('sha256').update(publicKey.export({ type: 'spki', format: 'der' })).digest('hex')
+  return createHash('sha256')
+    .update(publicKey.export({ type: 'spki', format: 'der' }))
+    .digest('hex')
 }
 
 export function createDeviceIdentitySecret(path: string): DeviceIdentitySecret {

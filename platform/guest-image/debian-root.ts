@@ -2,7 +2,7 @@ import { execFile, spawn } from 'node:child_process'
 import { createHash, type Hash } from 'node:crypto'
 import { once } from 'node:events'
 import { createWriteStream } from 'node:fs'
-import { copyFile, mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promises'
+import { chmod, copyFile, mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
@@ -29,7 +29,16 @@ export async function buildLayer(folder: string, arch: GuestArch, authorities: s
   await addAuthorities(authorities, additions)
   await copyFile(PREPARE_SCRIPT, join(additions, 'prepare-guest.sh'))
   const additionsTar = join(folder, 'additions.tar')
-  await run('tar', ['--owner=0', '--group=0', '--mode=u+w,go-w', '-C', additions, '-cf', additionsTar, '.'])
+  await run('tar', [
+    '--owner=0',
+    '--group=0',
+    '--mode=a+rX,u+w,go-w',
+    '-C',
+    additions,
+    '-cf',
+    additionsTar,
+    '.',
+  ])
   return installDebian(folder, additionsTar)
 }
 
@@ -68,15 +77,18 @@ async function addAuthorities(authorities: string[], additions: string): Promise
 
 async function installDebian(folder: string, additionsTar: string): Promise<Layer> {
   const path = join(folder, 'layer.tar.zst')
-  // An ordinary user's namespace can't enter folders that are closed to others, such as most homes.
   const workplace = join(folder, 'root')
-  await mkdir(workplace, { mode: 0o755 })
+  await mkdir(workplace)
+  // The ids that an ordinary user borrows for the installation can't enter what is closed to others.
+  for (const path of [folder, workplace]) await chmod(path, 0o755)
   const debian = spawn(
     // Without the signal it would go on installing after this process was killed.
     'setpriv',
     [
       '--pdeathsig=TERM',
       'mmdebstrap',
+      // Root gets a mount namespace of its own, too: nothing stays mounted when the installation is killed.
+      '--mode=unshare',
       '--variant=apt',
       `--include=${DEBIAN_PACKAGES.join(',')}`,
       '--dpkgopt=force-unsafe-io',

@@ -50,7 +50,8 @@ export async function packAndSign(
 
   const manifest = json({
     image: { platform, reference: IMAGE_REFERENCE },
-    output: { archive: files.archive, archiveBytes, archiveSha256, ...digests },
+    // Named from the folder of all resources.
+    output: { archive: `runtime/guest-image/${files.archive}`, archiveBytes, archiveSha256, ...digests },
   })
   await writeFile(join(image, files.manifest), manifest)
   await writeFile(join(image, files.checksum), `${sha256(manifest)}\n`)

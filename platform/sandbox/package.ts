@@ -15,7 +15,9 @@ const STAMP = '.sources'
  */
 export async function writeSandboxPackages(folder: string, arch: string = process.arch): Promise<void> {
   const files = await packageFiles(arch)
-  const stamp = createHash('sha256').update(JSON.stringify([...files])).digest('hex')
+  const stamp = createHash('sha256')
+    .update(JSON.stringify([...files]))
+    .digest('hex')
   if ((await readFile(join(folder, STAMP), 'utf8').catch(() => '')) === stamp) return
 
   const staged = `${folder}.${process.pid}`

@@ -10,6 +10,7 @@ import { openSnapshotFolder } from './store/snapshot-chunks.mts'
 import { SnapshotExports } from './store/snapshot-exports.mts'
 import { SnapshotImports } from './store/snapshot-imports.mts'
 import { SyncStoreError } from './store/store-error.mts'
+import { removeUnusedFilesDaily } from './store/unused-files.mts'
 import { insideOf, type SyncStore } from './store.mts'
 
 /** Options for `http.createServer`: the host names what each device knows in one long header. */
@@ -38,6 +39,8 @@ export function createSyncBridge(
     exports: new SnapshotExports(folder, replica),
     imports: new SnapshotImports(folder, replica, awaitsSnapshot),
   }
+
+  removeUnusedFilesDaily(store.files.content, replica)
 
   async function answerHost(
     endpoint: string,

@@ -45,7 +45,7 @@ type App = {
     headers?: Record<string, string>,
     body?: unknown,
   ) => Promise<{ status: number; body: Json }>
-  page: (path: string, init?: RequestInit) => Promise<Response>
+  page: (path: string, init?: RequestInit) => Promise<Omit<Response, 'json'> & { json: () => Promise<Json> }>
   url: string
   stop: () => Promise<void>
 }
@@ -460,6 +460,49 @@ test('a new data generation cuts off the old one, once', async () => {
   assert.deepEqual(await allRecords(owner), await allRecords(member))
 })
 
+test('restored data keeps its captured identity until the host activates the next', async () => {
+  const before = await startApp('restored')
+  before.store.create('notes', { id: 'old' })
+  await before.stop()
+  const identity = (dataGeneration: number, replicaIncarnationId: string) => ({
+    version: 1,
+    workspaceId: WORKSPACE,
+    deviceId: before.device,
+    dataGeneration,
+    replicaIncarnationId,
+  })
+  const bootstrap = {
+    version: 1,
+    transitionId: randomUUID(),
+    membershipKeyEpoch: 1,
+    parent: identity(2, hash('sha256', 'parent')),
+    captured: identity(1, before.device),
+    next: identity(3, hash('sha256', 'next')),
+  }
+  const { replicaIncarnationId, dataGeneration } = bootstrap.next
+  const app = await startApp('restored', {
+    directory: before.directory,
+    environment: {
+      QUORLIN_DATA_GENERATION: '3',
+      QUORLIN_REPLICA_INCARNATION_ID: replicaIncarnationId,
+      QUORLIN_RECOVERY_BOOTSTRAP: JSON.stringify(bootstrap),
+    },
+  })
+  const { body } = await app.ask('apply')
+  assert.deepEqual([body.dataGeneration, body.replicaIncarnationId], [1, before.device])
+  const activate = (restoredFrom: object) =>
+    app.ask(
+      'apply',
+      { 'x-quorlin-sync-generation': 'activate' },
+      { dataGeneration, replicaIncarnationId, preserveRecords: true, restoredFrom },
+    )
+  const other = { ...bootstrap, captured: identity(2, before.device) }
+  assert.equal((await activate(other)).body.code, 'INVALID_RECOVERY_BOOTSTRAP')
+  assert.equal((await activate(bootstrap)).body.generation, 3)
+  assert.deepEqual(app.store.list('notes'), [{ id: 'old' }])
+  assert.deepEqual((await status(app)).frontier, { [replicaIncarnationId]: 0 })
+})
+
 test('files of other devices arrive in pieces and appear only when they are right', async () => {
   const app = await startApp('files')
   const bytes = randomBytes(2_500_000)
@@ -520,7 +563,7 @@ test('files of other devices arrive in pieces and appear only when they are righ
 })
 
 /** Reads server-sent events until one passes the test. */
-async function eventOf(response: Response, wanted: (data: Json) => boolean): Promise<Json> {
+async function eventOf(response: Pick<Response, 'body'>, wanted: (data: Json) => boolean): Promise<Json> {
   let text = ''
   for await (const piece of response.body as AsyncIterable<Uint8Array>) {
     text += Buffer.from(piece).toString()

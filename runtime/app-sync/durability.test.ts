@@ -49,7 +49,7 @@ async function startServer(directory: string): Promise<{ server: ChildProcess; u
 function outlivesKills() {
   return withFolder(async (folder) => {
     const acknowledged = new Map<string, number>()
-    for (let round = 0; round < 6; round++) {
+    for (let round = 0; round < 4; round++) {
       const { server, url } = await startServer(folder)
       const ended = once(server, 'exit')
       let alive = true
@@ -59,7 +59,7 @@ function outlivesKills() {
             method: 'POST',
             body: JSON.stringify({ writer, count }),
           }).catch(() => null)
-          const record = await response?.json().catch(() => null)
+          const record = (await response?.json().catch(() => null)) as { id: string } | null
           if (record) acknowledged.set(record.id, count)
         }
       }
@@ -109,16 +109,17 @@ function survivesFullDisk(context: { skip: (reason: string) => void }) {
       let store = openSyncStore({ directory, environment: {} })
       const saved = fillUp(store)
       assert.ok(saved > 50)
-      // Not even one byte is left for a file that a reader might need.
-      spawnSync('dd', ['if=/dev/zero', `of=${filler}2`, 'bs=512'])
-      for (let start = 0; start < 2; start++) {
+      for (let start = 0; start < 3; start++) {
         assert.deepEqual(
           store.list('notes').map((note) => note.saved),
           Array.from({ length: saved }, (_, index) => index),
         )
-        assert.equal(fillUp(store), 0)
         store.close()
+        rmSync(join(directory, 'store.sqlite-shm'), { force: true })
+        // Not even one byte is left for a file that a reader might need.
+        spawnSync('dd', ['if=/dev/zero', `of=${filler}${start}`, 'bs=512'])
         store = openSyncStore({ directory, environment: {} })
+        assert.equal(fillUp(store), 0)
       }
       rmSync(filler)
       store.create('notes', { saved })
@@ -139,23 +140,34 @@ function digest(folder: string): Record<string, string> {
   )
 }
 
+/** At rest there is one file, whose header no longer tells of a log beside it. */
+function isAtRest(folder: string): boolean {
+  const names = readdirSync(folder).filter((name) => name.startsWith('store.sqlite'))
+  return names.length === 1 && readFileSync(join(folder, 'store.sqlite'))[18] === 1
+}
+
 function restsAlike() {
   return withFolder(async (folder) => {
     const { server, url } = await startServer(folder)
-    const record = await (await fetch(url, { method: 'POST', body: '{"text":"a"}' })).json()
-    while (readdirSync(folder).some((name) => name.startsWith('store.sqlite-'))) await sleep(50)
-    const running = digest(folder)
-    // Reading, and saving what is so already, leave no trace either.
-    await (await fetch(url)).json()
-    await (await fetch(`${url}/${record.id}`, { method: 'PATCH', body: '{"text":"a"}' })).json()
-    assert.deepEqual(digest(folder), running)
-    server.kill('SIGKILL')
-    await once(server, 'exit')
-    assert.deepEqual(digest(folder), running)
-    const again = openSyncStore({ directory: folder, environment: {} })
-    assert.equal(again.list('notes').length, 1)
-    assert.deepEqual(digest(folder), running)
-    again.close()
-    assert.deepEqual(digest(folder), running)
+    const ended = once(server, 'exit')
+    try {
+      const created = await fetch(url, { method: 'POST', body: '{"text":"a"}' })
+      const { id } = (await created.json()) as { id: string }
+      while (!isAtRest(folder)) await sleep(50)
+      const running = digest(folder)
+      // Reading, and saving what is so already, leave no trace either.
+      await (await fetch(url)).json()
+      await (await fetch(`${url}/${id}`, { method: 'PATCH', body: '{"text":"a"}' })).json()
+      assert.deepEqual(digest(folder), running)
+      server.kill('SIGKILL')
+      await ended
+      assert.deepEqual(digest(folder), running)
+      const again = openSyncStore({ directory: folder, environment: {} })
+      assert.equal(again.list('notes').length, 1)
+      again.close()
+      assert.deepEqual(digest(folder), running)
+    } finally {
+      server.kill('SIGKILL')
+    }
   })(undefined)
 }

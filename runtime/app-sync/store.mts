@@ -16,13 +16,14 @@ import { FileStore } from './store/file-store.mts'
 import { identityFromEnvironment } from './store/identity.mts'
 import { FILES_FOLDER, STORE_FILE, storeDirectory } from './store/layout.mts'
 import { type RecordQuery, type SyncRecord, selectRecords } from './store/query.mts'
+import type { RecordChange } from './store/record-changes.mts'
 import { newRecordId } from './store/record-id.mts'
-import { type RecordChange, Replica } from './store/replica.mts'
+import { Replica } from './store/replica.mts'
 import { SyncStoreError } from './store/store-error.mts'
 
 export type { FileStore } from './store/file-store.mts'
 export type { RecordQuery, SyncRecord } from './store/query.mts'
-export type { RecordChange } from './store/replica.mts'
+export type { RecordChange } from './store/record-changes.mts'
 export { SyncStoreError } from './store/store-error.mts'
 
 /** What the bridge needs of a store and an app doesn't. */
@@ -171,7 +172,7 @@ export class SyncStore {
   }
 
   close(): void {
-    this.#replica.database.close()
+    this.#replica.close()
   }
 
   /** True or false for a record that exists or was deleted, null for one never heard of. */

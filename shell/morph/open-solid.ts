@@ -1,11 +1,17 @@
+/** Drawn by the processor the solid would keep it busy for as long as it is there: that counts as no 3D. */
+function drawnByProcessor(context: WebGL2RenderingContext): boolean {
+  const names = context.getExtension('WEBGL_debug_renderer_info')
+  const renderer = names && context.getParameter(names.UNMASKED_RENDERER_WEBGL)
+  return /swiftshader|llvmpipe|softpipe|software|basic render/i.test(String(renderer))
+}
+
 /**
  * Shows the solid on the canvas, or says that it cannot. The 3D renderer is half of the page's code and is
- * evaluated here, once the page has nothing better to do. Drawn without a graphics card the solid would keep
- * the processor busy for as long as it is there, so that counts as no 3D.
+ * evaluated here, once the page has nothing better to do.
  */
 export function openSolid(canvas: HTMLCanvasElement, unavailable: () => void): () => void {
-  const context = canvas.getContext('webgl2', { antialias: true, failIfMajorPerformanceCaveat: true })
-  if (!context) {
+  const context = canvas.getContext('webgl2', { antialias: true })
+  if (!context || drawnByProcessor(context)) {
     unavailable()
     return () => {}
   }

@@ -1,1 +1,10 @@
-export {}
+import { offerPicking } from './element-picker.ts'
+import { reportErrors } from './error-reports.ts'
+
+// The window adds this to every frame. Only the app's own page talks to the window: not what the app embeds.
+if (window !== window.top && window.parent === window.top) {
+  const shell = window.parent
+  const send = (message: { __quorlin: string; [member: string]: unknown }) => shell.postMessage(message, '*')
+  reportErrors(send)
+  offerPicking(shell, send)
+}

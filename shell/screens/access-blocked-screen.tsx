@@ -17,7 +17,9 @@ export function AccessBlockedScreen({ access }: { access: WorkspaceAccessState }
         <LockKeyhole size={28} aria-hidden className="text-soft" />
         <h1 className="text-2xl tracking-tight">{title}</h1>
         <p className="text-[15px] leading-6 text-soft">{text}</p>
-        <p className="rounded-xl border border-line bg-surface p-4 text-[13px] text-soft">{accessTexts.copies}</p>
+        <p className="rounded-xl border border-line bg-surface p-4 text-[13px] text-soft">
+          {accessTexts.copies}
+        </p>
         <Alert text={copy.error} />
         <Button variant="destructive" disabled={copy.deleting || noApp} onClick={copy.delete}>
           {copy.deleting ? accessTexts.deleting : accessTexts.delete}

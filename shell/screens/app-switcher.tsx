@@ -24,7 +24,7 @@ export function AppSwitcherMenu() {
       <Menu.Root>
         <Menu.Trigger
           disabled={switching}
-          className={buttonClass({ variant: 'ghost', size: 'sm' }, 'min-w-0 shrink px-2.5 text-sm')}
+          className={buttonClass({ variant: 'ghost', size: 'sm' }, 'min-w-0 px-2 text-sm')}
         >
           <span className="truncate">{switching ? switcherTexts.switching : name}</span>
           <ChevronsUpDown size={14} aria-hidden className="shrink-0 text-soft" />

@@ -10,7 +10,7 @@ import { MorphLoader } from './morph-loader.tsx'
 function EmptyChat() {
   return (
     <div className="m-auto flex max-w-72 flex-col items-center gap-1 text-center">
-      <MorphLoader className="mb-3 size-[clamp(150px,34vh,200px)]" />
+      <MorphLoader className="mb-3 size-40" />
       <h2 className="text-lg">{chatTexts.emptyTitle}</h2>
       <p className="text-soft text-balance">{chatTexts.emptyText}</p>
     </div>
@@ -47,8 +47,7 @@ function PointToggle() {
   return (
     <Tooltip text={pointing ? chatTexts.stopPointing : chatTexts.point}>
       <Button
-        variant={pointing ? 'default' : 'ghost'}
-        size="sm"
+        variant={pointing ? 'default' : 'outline'}
         aria-pressed={pointing}
         disabled={running || !appShown}
         onClick={pointing ? cancelElementPicker : startElementPicker}
@@ -63,7 +62,7 @@ function PointToggle() {
 export function ChatPane() {
   const messages = useChatStore((chat) => chat.messages)
   return (
-    <section aria-label={chatTexts.label} className="flex size-full flex-col gap-2 px-2 pb-2">
+    <section aria-label={chatTexts.label} className="flex size-full flex-col gap-2 pb-4">
       <div className="flex min-h-0 flex-1 flex-col gap-3 overflow-y-auto p-2">
         {messages.length === 0 && <EmptyChat />}
         {messages.map((message) => (
@@ -76,11 +75,9 @@ export function ChatPane() {
           </p>
         ))}
       </div>
-      <div className="flex shrink-0 flex-col gap-2 rounded-2xl border border-line bg-surface p-2">
+      <div className="flex shrink-0 flex-col items-start gap-2 px-2">
         <SelectedElement />
-        <div className="flex items-center">
-          <PointToggle />
-        </div>
+        <PointToggle />
       </div>
     </section>
   )

@@ -8,14 +8,19 @@ export function CommandPalette() {
   const open = useShellUiStore((ui) => ui.commandOpen)
   const { setCommandOpen } = useShellUiStore.getState()
   return (
-    <Dialog open={open} onOpenChange={setCommandOpen} closable={false} className="max-w-lg self-start mt-[12vh]">
+    <Dialog
+      open={open}
+      onOpenChange={setCommandOpen}
+      closable={false}
+      className="max-w-lg self-start mt-[12vh]"
+    >
       <DialogTitle className="sr-only">{frameTexts.palette}</DialogTitle>
       <Menu label={frameTexts.palette} loop className="flex min-h-0 flex-col">
         <Menu.Input
           placeholder={paletteTexts.placeholder}
           className="h-12 border-b border-line bg-transparent px-4 text-[15px] outline-none placeholder:text-soft"
         />
-        <Menu.List className="max-h-80 overflow-y-auto p-1.5 scroll-py-1.5">
+        <Menu.List className="max-h-[min(27rem,60vh)] overflow-y-auto p-1.5 scroll-py-1.5">
           <Menu.Empty className="py-8 text-center text-soft">{paletteTexts.none}</Menu.Empty>
           {Map.groupBy(commands, (command) => command.group)
             .entries()

@@ -13,34 +13,35 @@ interface CarouselProps {
   onSelect(id: string): void
 }
 
+const slidesOf = (strip: HTMLElement) => [...strip.querySelectorAll('button')]
 const centreOf = (slide: HTMLElement) => slide.offsetLeft + slide.offsetWidth / 2
+
+function centreSlide(strip: HTMLElement, index: number, behavior: ScrollBehavior) {
+  const slide = slidesOf(strip)[index]
+  if (slide) strip.scrollTo({ left: centreOf(slide) - strip.clientWidth / 2, behavior })
+}
 
 export function DesignCarousel({ packs, selectedId, onSelect }: CarouselProps) {
   const strip = useRef<HTMLDivElement>(null)
+  const placed = useRef(false)
+  const count = packs.length
   const selected = Math.max(
     0,
     packs.findIndex((pack) => pack.id === selectedId),
   )
 
-  const slides = () => [...(strip.current?.querySelectorAll('button') ?? [])]
-
-  function centre(behavior: ScrollBehavior) {
-    const slide = slides()[selected]
-    if (slide && strip.current)
-      strip.current.scrollTo({ left: centreOf(slide) - strip.current.clientWidth / 2, behavior })
-  }
-
-  const placed = useRef(false)
   useEffect(() => {
+    const element = strip.current
+    if (!element || count === 0) return
     const still = !placed.current || matchMedia('(prefers-reduced-motion: reduce)').matches
+    centreSlide(element, selected, still ? 'instant' : 'smooth')
     placed.current = true
-    centre(still ? 'instant' : 'smooth')
-    const sizes = new ResizeObserver(skipFirst(() => centre('instant')))
-    if (strip.current) sizes.observe(strip.current)
+    const sizes = new ResizeObserver(skipFirst(() => centreSlide(element, selected, 'instant')))
+    sizes.observe(element)
     return () => sizes.disconnect()
-  }, [selected, packs.length])
+  }, [selected, count])
 
-  if (packs.length === 0) return <p className="py-8 text-center text-soft">{designTexts.none}</p>
+  if (count === 0) return <p className="py-8 text-center text-soft">{designTexts.none}</p>
 
   const select = (index: number) => {
     if (index !== selected) onSelect(packs[index]!.id)
@@ -52,37 +53,39 @@ export function DesignCarousel({ packs, selectedId, onSelect }: CarouselProps) {
       aria-label={carouselTexts.label}
       aria-roledescription="carousel"
       onKeyDown={(event) => {
-        const next = slideAfterKey(event.key, selected, packs.length)
+        const next = slideAfterKey(event.key, selected, count)
         if (next === selected) return
         event.preventDefault()
         select(next)
-        slides()[next]?.focus({ preventScroll: true })
+        slidesOf(strip.current!)[next]?.focus({ preventScroll: true })
       }}
     >
-      <div
-        ref={strip}
-        onScrollEnd={() => {
-          const { scrollLeft, clientWidth } = strip.current!
-          select(nearestSlide(slides().map(centreOf), scrollLeft + clientWidth / 2))
-        }}
-        className="carousel relative flex snap-x snap-mandatory gap-3 overflow-x-auto py-1"
-      >
-        {packs.map((each, index) => (
-          <button
-            key={each.id}
-            type="button"
-            aria-label={carouselTexts.slide(each.label, index + 1, packs.length)}
-            aria-pressed={index === selected}
-            tabIndex={index === selected ? 0 : -1}
-            onClick={() => select(index)}
-            className={classes(
-              'carousel-slide aspect-video shrink-0 snap-center overflow-hidden rounded-xl border border-line transition-opacity',
-              index !== selected && 'opacity-50 hover:opacity-80',
-            )}
-          >
-            <DesignPackPreview pack={each} />
-          </button>
-        ))}
+      <div className="@container">
+        <div
+          ref={strip}
+          onScrollEnd={() => {
+            const { scrollLeft, clientWidth } = strip.current!
+            select(nearestSlide(slidesOf(strip.current!).map(centreOf), scrollLeft + clientWidth / 2))
+          }}
+          className="carousel relative flex snap-x snap-mandatory gap-3 overflow-x-auto py-1"
+        >
+          {packs.map((each, index) => (
+            <button
+              key={each.id}
+              type="button"
+              aria-label={carouselTexts.slide(each.label, index + 1, count)}
+              aria-pressed={index === selected}
+              tabIndex={index === selected ? 0 : -1}
+              onClick={() => select(index)}
+              className={classes(
+                'carousel-slide aspect-video shrink-0 snap-center overflow-hidden rounded-xl border border-line transition-opacity',
+                index !== selected && 'opacity-50 hover:opacity-80',
+              )}
+            >
+              <DesignPackPreview pack={each} />
+            </button>
+          ))}
+        </div>
       </div>
       <div className="mt-3 flex items-center gap-3">
         <Button
@@ -98,7 +101,7 @@ export function DesignCarousel({ packs, selectedId, onSelect }: CarouselProps) {
           <p className="font-medium">
             {pack.label}
             <span className="ml-2 font-normal text-soft tabular-nums">
-              {selected + 1} / {packs.length}
+              {selected + 1} / {count}
             </span>
           </p>
           <p className="line-clamp-2 h-10 text-soft text-balance">{pack.description}</p>
@@ -107,7 +110,7 @@ export function DesignCarousel({ packs, selectedId, onSelect }: CarouselProps) {
           variant="outline"
           size="icon-sm"
           aria-label={carouselTexts.next}
-          disabled={selected === packs.length - 1}
+          disabled={selected === count - 1}
           onClick={() => select(selected + 1)}
         >
           <ChevronRight size={16} aria-hidden />

@@ -51,10 +51,11 @@ function DesignPackGrid(props: {
 
 function Chooser() {
   const { packs, active, loading, applying, lastCheckpoint } = useDesignPackStore()
-  const [chosenId, choose] = useState(active?.id)
+  const [choice, choose] = useState<{ id: string; among: unknown; beside: unknown }>()
   useEffect(() => void useDesignPackStore.getState().load(), [])
-  useEffect(() => choose(active?.id), [active, packs])
 
+  // A choice is one among these packs and beside this design: when either changes, the app's own shows again.
+  const chosenId = choice?.among === packs && choice.beside === active ? choice.id : active?.id
   const selected = packs.find((pack) => pack.id === chosenId) ?? packs[0]
   return (
     <>
@@ -71,7 +72,11 @@ function Chooser() {
         {loading && packs.length === 0 ? (
           <p className="py-12 text-center text-soft">{designTexts.loading}</p>
         ) : (
-          <DesignPackGrid packs={packs} selectedId={selected?.id} onSelect={choose} />
+          <DesignPackGrid
+            packs={packs}
+            selectedId={selected?.id}
+            onSelect={(id) => choose({ id, among: packs, beside: active })}
+          />
         )}
       </section>
       <footer className="flex items-center justify-between gap-4 border-t border-line px-6 py-4">

@@ -3,16 +3,15 @@ import { brandMark } from '../morph/brand-mark.ts'
 import { openSolid } from '../morph/open-solid.ts'
 import { classes } from './controls/classes.ts'
 
-export function BrandMark({ className, label }: { className?: string; label?: string }) {
+export function BrandMark({ className }: { className?: string }) {
   return (
     <svg
       viewBox={brandMark.viewBox}
       className={classes('fill-current', className)}
       focusable="false"
+      aria-hidden="true"
       data-quorlin-b02=""
-      {...(label ? { role: 'img', 'aria-label': label } : { 'aria-hidden': true })}
     >
-      {label && <title>{label}</title>}
       <path d={brandMark.path} />
     </svg>
   )
@@ -26,7 +25,11 @@ export function MorphLoader({ className }: { className?: string }) {
 
   return (
     <div aria-hidden className={classes('grid place-items-center overflow-hidden', className)}>
-      {flat ? <BrandMark className="size-20" /> : <canvas ref={canvas} className="size-full animate-appear" />}
+      {flat ? (
+        <BrandMark className="size-20" />
+      ) : (
+        <canvas ref={canvas} className="size-full animate-appear" />
+      )}
     </div>
   )
 }

@@ -13,7 +13,13 @@ import { MorphLoader } from './morph-loader.tsx'
 import { PreviewCard, PreviewProgress } from './preview-cards.tsx'
 import { PreviewFrame } from './preview-frame.tsx'
 
-export function PreviewPane({ initialLoadTimeoutMs = 30_000 }: { initialLoadTimeoutMs?: number }) {
+interface PreviewPaneProps {
+  /** Beside the chat the app has an edge of its own; in zen mode it fills the window. */
+  framed: boolean
+  initialLoadTimeoutMs?: number
+}
+
+export function PreviewPane({ framed, initialLoadTimeoutMs = 30_000 }: PreviewPaneProps) {
   const { iframeUrl, iframeRevision, runtimeStatus, runtimeSetupStatus, elementPickerActive } =
     useShellUiStore()
   const { activeId, switching } = useWorkspaceStore()
@@ -41,7 +47,13 @@ export function PreviewPane({ initialLoadTimeoutMs = 30_000 }: { initialLoadTime
   }
 
   return (
-    <section aria-label={previewTexts.label} className="relative size-full overflow-hidden bg-surface">
+    <section
+      aria-label={previewTexts.label}
+      className={classes(
+        'relative size-full overflow-hidden bg-surface',
+        framed && 'rounded-xl border border-line',
+      )}
+    >
       {activeId !== null && !switching && runtimeStatus.state === 'live' && iframeUrl !== '' && (
         <PreviewFrame
           key={`${activeId} ${iframeRevision} ${iframeUrl}`}

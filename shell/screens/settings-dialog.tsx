@@ -60,7 +60,9 @@ export function SettingsDialog() {
         </aside>
         <Tabs.Content value={shown.value} className="min-w-0 flex-1 overflow-y-auto px-8 py-7">
           <header className="mb-7 pr-8">
-            <h2 className={classes('text-xl tracking-tight', shown.danger && 'text-danger')}>{shown.label}</h2>
+            <h2 className={classes('text-xl tracking-tight', shown.danger && 'text-danger')}>
+              {shown.label}
+            </h2>
             <p className="mt-0.5 text-soft">{shown.description}</p>
           </header>
           <shown.Section />

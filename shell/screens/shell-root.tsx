@@ -41,11 +41,11 @@ function Panes({ zen }: { zen: boolean }) {
           <Panel id="chat" defaultSize="34%" minSize="22%" maxSize="60%">
             <ChatPane />
           </Panel>
-          <Separator className="w-px bg-line" />
+          <Separator className="w-2 rounded-full transition-colors hover:bg-line data-[separator=active]:bg-line" />
         </>
       )}
-      <Panel id="app" minSize="30%">
-        <PreviewPane />
+      <Panel id="app" minSize="30%" className={zen ? undefined : 'pr-2 pb-2'}>
+        <PreviewPane framed={!zen} />
       </Panel>
     </Group>
   )
@@ -75,7 +75,7 @@ export function ShellRoot() {
         {!restricted && <RuntimeSetupBanner />}
         <main className="flex min-h-0 flex-1">
           {access.loading || access.access === null ? (
-            <p aria-label={accessTexts.checkingLabel} className="m-auto animate-late text-soft">
+            <p role="status" aria-label={accessTexts.checkingLabel} className="m-auto animate-late text-soft">
               {accessTexts.checking}
             </p>
           ) : access.access.runtimeAllowed ? (

@@ -5,12 +5,14 @@ import { frameTexts } from '../texts/frame.ts'
 import { AppSwitcherMenu } from './app-switcher.tsx'
 import { Button } from './controls/button.tsx'
 import { Tooltip } from './controls/tooltip.tsx'
+import { BrandMark } from './morph-loader.tsx'
 
 export function TitleBar({ restricted = false }: { restricted?: boolean }) {
   const { toggleCommand, openSettings } = useShellUiStore.getState()
   return (
-    <header className="grid h-11 shrink-0 grid-cols-[1fr_auto] items-center gap-4 px-2 md:grid-cols-[1fr_auto_1fr]">
-      <div className="flex min-w-0 items-center gap-2">
+    <header className="grid h-11 shrink-0 grid-cols-[minmax(0,1fr)_auto] items-center gap-4 px-2 md:grid-cols-[minmax(0,1fr)_auto_minmax(0,1fr)]">
+      <div className="flex min-w-0 items-center gap-1">
+        <BrandMark className="ml-1 size-7 shrink-0" />
         <AppSwitcherMenu />
       </div>
       <span className="hidden text-[13px] font-medium text-soft md:block">{frameTexts.product}</span>

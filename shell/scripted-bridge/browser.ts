@@ -22,12 +22,12 @@ async function bridgeScript(): Promise<string> {
 
 async function serveSampleApp() {
   const page = await readFile(join(here, 'sample-app.html'))
-  const server = createServer((_, response) => {
-    response.setHeader('content-type', 'text/html').end(page)
+  const server = createServer((request, response) => {
+    if (request.url !== '/never') response.setHeader('content-type', 'text/html').end(page)
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const { port } = server.address() as AddressInfo
-  return { url: `http://127.0.0.1:${port}/`, server }
+  return { origin: `http://127.0.0.1:${port}`, server }
 }
 
 /** The built page in a real Chromium, over the scripted bridge. One of these serves a whole run. */
@@ -42,25 +42,27 @@ export async function openStage() {
   ])
 
   return {
-    appUrl: app.url,
+    appOrigin: app.origin,
     folder,
     /** A tab that plays one scene after another: a new tab costs far more than a new visit. */
     async openTab(options: BrowserContextOptions = {}): Promise<Tab> {
       const context = await browser.newContext(options)
       const page = await context.newPage()
       await page.addInitScript(script)
+      await page.addInitScript({ path: join(folder, 'preview-script.js') })
       const address = pathToFileURL(join(folder, 'index.html'))
-      async function play({ app: shown, then, ...pageScript }: Scene) {
-        const host = JSON.stringify({ ...pageScript, appUrl: shown ? app.url : undefined })
+      async function play({ app: path, steps, ...pageScript }: Scene) {
+        const host = JSON.stringify({ ...pageScript, appUrl: path && app.origin + path })
         address.search = new URLSearchParams({ host }).toString()
         await page.goto(address.href)
         await page.locator('main:not(:empty)').waitFor()
-        await then?.(page)
+        await steps?.(page)
       }
       return { page, play, close: () => context.close() }
     },
     async close() {
       await browser.close()
+      app.server.closeAllConnections()
       app.server.close()
       await rm(folder, { recursive: true })
     },

@@ -16,11 +16,12 @@ declare global {
 
 const stateKey = 'scripted-host'
 
-function drawWithoutGraphicsCard() {
-  const { getContext } = HTMLCanvasElement.prototype
-  HTMLCanvasElement.prototype.getContext = function (this: HTMLCanvasElement, kind: string) {
-    return getContext.call(this, kind, { antialias: true })
-  } as typeof getContext
+function hideRendererName() {
+  const { prototype } = WebGL2RenderingContext
+  const getExtension = prototype.getExtension as (name: string) => unknown
+  prototype.getExtension = function (this: WebGL2RenderingContext, name: string) {
+    return name === 'WEBGL_debug_renderer_info' ? null : getExtension.call(this, name)
+  } as typeof prototype.getExtension
 }
 
 // The bridge belongs to the window's own page; the frames in it are the app's.
@@ -42,5 +43,5 @@ if (window === window.top) {
     },
   })
   globalThis.quorlin = globalThis.scriptedHost.api
-  if (script.slow3d) drawWithoutGraphicsCard()
+  if (script.slow3d) hideRendererName()
 }

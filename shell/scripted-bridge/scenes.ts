@@ -5,12 +5,13 @@ import { activeAccess, appRecord, hostState, runtimeStatus } from './small-host.
 
 /** One thing that a person can see: how the host answers, and what they did to get there. */
 export interface Scene extends Omit<PageScript, 'appUrl'> {
-  /** Whether the app is there to be seen; false leaves the address to the answers. */
-  app?: boolean
-  then?(page: Page): Promise<unknown>
+  /** The page of the sample app that is there to be seen; without one no app runs. */
+  app?: '/' | '/never'
+  steps?(page: Page): Promise<unknown>
 }
 
-const longName = 'The shared household budget, shopping list and holiday planner of the Featherstonehaugh family'
+const longName =
+  'The shared household budget, shopping list and holiday planner of the Featherstonehaugh family'
 
 function setup(status: Partial<RuntimeSetupStatus>): PageScript['answers'] {
   return {
@@ -31,17 +32,17 @@ const openSettings = (tab: string) => async (page: Page) => {
 const appIsShown = (page: Page) => page.locator('iframe:not([inert])').waitFor()
 
 export const scenes: Record<string, Scene> = {
-  'app running': { app: true, then: appIsShown },
+  'app running': { app: '/', steps: appIsShown },
   'app pointing': {
-    app: true,
-    async then(page) {
+    app: '/',
+    async steps(page) {
       await appIsShown(page)
       await button(page, 'Point at UI')
     },
   },
   'app element selected': {
-    app: true,
-    async then(page) {
+    app: '/',
+    async steps(page) {
       await appIsShown(page)
       await page.evaluate(() => {
         const frame = document.querySelector('iframe')!
@@ -56,11 +57,11 @@ export const scenes: Record<string, Scene> = {
       })
     },
   },
-  'app with the solid': { app: true, slow3d: true, then: appIsShown },
+  'app with the solid': { app: '/', slow3d: true, steps: appIsShown },
   'app installing': { answers: runtime('starting', { phase: 'installing dependencies' }) },
   'app crashed': { answers: runtime('crashed', { error: 'The server ended with status 1' }) },
   'app paused': { answers: runtime('stopped') },
-  'app never loads': { answers: runtime('live', { url: 'http://127.0.0.1:9/never' }) },
+  'app never loads': { app: '/never' },
 
   'setup needed': { answers: { ...setup({ state: 'idle' }), ...runtime('stopped') } },
   'setup running': { answers: { ...setup({ state: 'verifying' }), ...runtime('starting') } },
@@ -95,51 +96,61 @@ export const scenes: Record<string, Scene> = {
   onboarding: { state: hostState([appRecord('Untitled app', { onboardingCompletedAt: null })]) },
   'onboarding without designs': {
     state: hostState([appRecord('Untitled app', { onboardingCompletedAt: null })]),
-    answers: { designPacksCatalog: { failure: { code: 'UNEXPECTED', message: 'The designs could not be read.' } } },
+    answers: {
+      designPacksCatalog: { failure: { code: 'UNEXPECTED', message: 'The designs could not be read.' } },
+    },
   },
 
-  'switcher with two apps': { app: true, then: openSwitcher },
-  'switcher with one app': { app: true, state: hostState([appRecord('Recipe box')]), then: openSwitcher },
+  'switcher with two apps': { app: '/', steps: openSwitcher },
+  'switcher with one app': { app: '/', state: hostState([appRecord('Recipe box')]), steps: openSwitcher },
   'switcher with long names and Trash': {
-    app: true,
+    app: '/',
     state: hostState([
       appRecord(longName),
-      ...['Reading list', 'Garden diary', longName.replace('shared', 'former')].map((name) => appRecord(name)),
+      ...['Reading list', 'Garden diary', longName.replace('shared', 'former')].map((name) =>
+        appRecord(name),
+      ),
       appRecord('Old experiments', { lifecycle: 'trash' }),
       appRecord(`${longName} 2`, { lifecycle: 'trash' }),
     ]),
-    then: openSwitcher,
+    steps: openSwitcher,
   },
   switching: {
-    app: true,
-    then: (page) => page.evaluate(() => scriptedHost.send('onWorkspaceTransition', { state: 'switching' })),
+    app: '/',
+    steps: (page) => page.evaluate(() => scriptedHost.send('onWorkspaceTransition', { state: 'switching' })),
   },
   'switch failed': {
-    app: true,
+    app: '/',
     answers: {
-      workspaceOpen: { failure: { code: 'WORKSPACE_DAMAGED', message: 'Quorlin couldn’t open “Reading list”, and the previous app could not be opened again either.' } },
+      workspaceOpen: {
+        failure: {
+          code: 'WORKSPACE_DAMAGED',
+          message:
+            'Quorlin couldn’t open “Reading list”, and the previous app could not be opened again either.',
+        },
+      },
     },
-    async then(page) {
+    async steps(page) {
       await openSwitcher(page)
       await page.getByRole('menuitem', { name: 'Reading list' }).click()
     },
   },
 
   'new app': {
-    app: true,
-    async then(page) {
+    app: '/',
+    async steps(page) {
       await openSwitcher(page)
       await page.getByRole('menuitem', { name: 'New app' }).click()
     },
   },
   'rename refused': {
-    app: true,
+    app: '/',
     answers: {
       workspaceRename: {
         failure: { code: 'NOT_OWNER', message: 'Only the owner of this shared app can rename it.' },
       },
     },
-    async then(page) {
+    async steps(page) {
       await openSwitcher(page)
       await page.getByRole('menuitem', { name: 'Rename current app…' }).click()
       await page.keyboard.type('Cook book')
@@ -148,32 +159,32 @@ export const scenes: Record<string, Scene> = {
     },
   },
 
-  palette: { app: true, then: (page) => page.keyboard.press('Control+k') },
+  palette: { app: '/', steps: (page) => page.keyboard.press('Control+k') },
   'palette without a match': {
-    app: true,
-    async then(page) {
+    app: '/',
+    async steps(page) {
       await page.keyboard.press('Control+k')
       await page.keyboard.type('teapot')
     },
   },
-  'settings appearance': { app: true, then: openSettings('Appearance') },
-  'settings delete': { app: true, then: openSettings('Delete') },
+  'settings appearance': { app: '/', steps: openSettings('Appearance') },
+  'settings delete': { app: '/', steps: openSettings('Delete') },
   'settings delete confirmation': {
-    app: true,
+    app: '/',
     state: hostState([appRecord(longName)]),
-    async then(page) {
+    async steps(page) {
       await openSettings('Delete')(page)
       await button(page, 'Move app to Trash')
     },
   },
 
   'zen mode': {
-    app: true,
-    then: (page) => page.evaluate(() => scriptedHost.send('onZenChanged', { zen: true })),
+    app: '/',
+    steps: (page) => page.evaluate(() => scriptedHost.send('onZenChanged', { zen: true })),
   },
-  'host recovered': { app: true, answers: { hostRecoveryStatus: { value: { reason: 'unresponsive' } } } },
+  'host recovered': { app: '/', answers: { hostRecoveryStatus: { value: { reason: 'unresponsive' } } } },
   'previous app is back': {
-    app: true,
+    app: '/',
     answers: {
       workspaceSwitchNotice: {
         value: { tone: 'error', message: "That app couldn't be opened, so the previous app is back." },

@@ -1,4 +1,10 @@
-import type { ChannelResults, InvokeMethod, ShellApi, ShellEvents, SubscriptionMethod } from '../../host/core/channels.ts'
+import type {
+  ChannelResults,
+  InvokeMethod,
+  ShellApi,
+  ShellEvents,
+  SubscriptionMethod,
+} from '../../host/core/channels.ts'
 
 type Invokes = {
   [C in keyof ChannelResults as InvokeMethod<C>]: ChannelResults[C]

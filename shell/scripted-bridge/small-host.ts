@@ -62,15 +62,17 @@ export const activeAccess: WorkspaceAccessState = {
   detachedAt: null,
 }
 
-export function runtimeStatus(state: AppRuntimeStatus['state'], more: Partial<AppRuntimeStatus> = {}): AppRuntimeStatus {
+export function runtimeStatus(
+  state: AppRuntimeStatus['state'],
+  more: Partial<AppRuntimeStatus> = {},
+): AppRuntimeStatus {
   return { state, phase: null, url: null, error: null, ...more }
 }
 
 /** A host of a few lines that keeps a list of apps and opens one at a time, enough to use the page by hand. */
 export function createSmallHost(options: HostOptions = {}): ScriptedBridge {
   const state = options.state ?? hostState([appRecord('Recipe box'), appRecord('Reading list')])
-  const live = () =>
-    runtimeStatus(options.appUrl ? 'live' : 'stopped', { url: options.appUrl ?? null })
+  const live = () => runtimeStatus(options.appUrl ? 'live' : 'stopped', { url: options.appUrl ?? null })
 
   const find = (id: string) => state.apps.find((app) => app.localWorkspaceId === id)!
   const identity = (): WorkspaceIdentityView => {

@@ -20,7 +20,11 @@ export interface AppForm {
   submit(designId: string | null): Promise<void>
 }
 
-export function canSubmit({ name, busy }: AppForm, designId: string | null, packs: { id: string }[]): boolean {
+export function canSubmit(
+  { name, busy }: AppForm,
+  designId: string | null,
+  packs: { id: string }[],
+): boolean {
   return !busy && isValidAppName(name) && (designId === null || packs.some((pack) => pack.id === designId))
 }
 
@@ -77,11 +81,7 @@ export function createOnboardingForm(): StoreApi<AppForm> {
     }
     await useWorkspaceStore.getState().complete(name)
   }
-  return createAppForm(
-    useWorkspaceStore.getState().identity?.name || untitledApp,
-    save,
-    failureMessage,
-  )
+  return createAppForm(useWorkspaceStore.getState().identity?.name || untitledApp, save, failureMessage)
 }
 
 export interface RenameForm {

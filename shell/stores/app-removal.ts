@@ -45,9 +45,7 @@ export function createLocalCopy() {
       if (activeId === null || get().deleting || !confirmed(accessTexts.deleteQuestion)) return
       set({ deleting: true, error: '' })
       try {
-        unwrapResult(
-          await shellApi().workspaceTrash({ localWorkspaceId: activeId, deletePermanently: true }),
-        )
+        unwrapResult(await shellApi().workspaceTrash({ localWorkspaceId: activeId, deletePermanently: true }))
       } catch (failure) {
         switchFailed(failure)
         set({ error: failureMessage(failure), deleting: false })

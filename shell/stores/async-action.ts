@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla'
-import { isIpcResult, toastFailure } from './call-results.ts'
 import type { IpcResult } from '../../host/core/ipc-result.ts'
+import { isIpcResult, toastFailure } from './call-results.ts'
 
 export interface AsyncAction {
   busy: boolean

@@ -10,8 +10,7 @@ export function designFailureDescription(failure: unknown): string {
   const code = failureCode(failure)
   const message = failureMessage(failure)
   if (code === 'DESIGN_RESTORE_FAILED') return message
-  const untouched =
-    code === 'CHECKPOINT_FAILED' || /could not prepare a safe checkpoint/i.test(message)
+  const untouched = code === 'CHECKPOINT_FAILED' || /could not prepare a safe checkpoint/i.test(message)
   return untouched ? chooserTexts.unchanged : chooserTexts.putBack
 }
 

@@ -87,7 +87,9 @@ function cleanMap(
 
 function cleanRect(value: unknown): PickedElement['boundingRect'] {
   if (!isPlainObject(value)) return undefined
-  const [x, y, width, height] = [value.x, value.y, value.width, value.height].map((side) => Math.round(Number(side) * 100) / 100) as [number, number, number, number]
+  const [x, y, width, height] = [value.x, value.y, value.width, value.height].map(
+    (side) => Math.round(Number(side) * 100) / 100,
+  ) as [number, number, number, number]
   return [x, y, width, height].every(Number.isFinite) ? { x, y, width, height } : undefined
 }
 
@@ -138,7 +140,9 @@ export function pickedElementLabel(element: PickedElement | null | undefined): s
   if (label !== undefined) return label
   const tag = (clean(element.tagName, LIMITS.tagName) ?? 'element').toLowerCase()
   const name =
-    clean(element.accessibleName, LABEL_PART) ?? clean(element.text, LABEL_PART) ?? clean(element.id, LABEL_PART)
+    clean(element.accessibleName, LABEL_PART) ??
+    clean(element.text, LABEL_PART) ??
+    clean(element.id, LABEL_PART)
   return name === undefined ? tag : `${tag} “${name}”`
 }
 

@@ -25,7 +25,13 @@ export function runtimePhaseLabel({ state, phase }: Pick<AppRuntimeStatus, 'stat
   return (phase && phaseTexts[phase]) ?? (state === 'restarting' ? previewTexts.updating : previewTexts.ready)
 }
 
-export function previewCover({ runtime, setup, acting, switching, morphing }: PreviewSituation): PreviewCover {
+export function previewCover({
+  runtime,
+  setup,
+  acting,
+  switching,
+  morphing,
+}: PreviewSituation): PreviewCover {
   const { state } = runtime
   // The app being closed reports that it has stopped; offering to start it again would be a lie.
   if (switching) return { kind: 'progress', text: switcherTexts.switching }

@@ -6,13 +6,7 @@ import type { PickedElement } from './picked-element.ts'
 import { storedThemeMode, storeThemeMode, type ThemeMode } from './theme-mode.ts'
 
 export type SettingsTab =
-  | 'model-providers'
-  | 'connections'
-  | 'appearance'
-  | 'runtime'
-  | 'shapes'
-  | 'updates'
-  | 'danger'
+  'model-providers' | 'connections' | 'appearance' | 'runtime' | 'shapes' | 'updates' | 'danger'
 
 interface ShellUi {
   theme: ThemeMode
@@ -83,8 +77,7 @@ export const useShellUiStore = create<ShellUi>()((set) => ({
   setZen: (zen) => set({ zen }),
   setSidebarOpen: (sidebarOpen) => set({ sidebarOpen }),
   toggleSidebar: () => set((state) => ({ sidebarOpen: !state.sidebarOpen })),
-  openSettings: (tab) =>
-    set((state) => ({ settingsOpen: true, settingsTab: tab ?? state.settingsTab })),
+  openSettings: (tab) => set((state) => ({ settingsOpen: true, settingsTab: tab ?? state.settingsTab })),
   setSettingsOpen: (settingsOpen) => set({ settingsOpen }),
   setSettingsTab: (settingsTab) => set({ settingsTab }),
   openDesignChooser: () => set({ designChooserOpen: true }),

@@ -1,4 +1,3 @@
-
 export const settingsTexts = {
   title: 'Settings',
   appearance: {

@@ -4,7 +4,11 @@ import { Card } from './components/ui/card'
 import { cn } from './lib/utils'
 
 const icons = [Users, Boxes, PenLine]
-const dots = { connecting: 'animate-pulse bg-muted-foreground', ready: 'bg-emerald-500', offline: 'bg-destructive' }
+const dots = {
+  connecting: 'animate-pulse bg-muted-foreground',
+  ready: 'bg-emerald-500',
+  offline: 'bg-destructive',
+}
 
 export function App() {
   const status = useBackendStatus()
@@ -18,7 +22,10 @@ export function App() {
         </p>
         <h1 className="-ml-1 font-semibold text-[min(12vw,6rem)] leading-none tracking-tighter">
           blank canvas
-          <span aria-hidden className="ml-2 inline-block h-[0.75em] w-[0.09em] bg-primary motion-safe:animate-pulse" />
+          <span
+            aria-hidden
+            className="ml-2 inline-block h-[0.75em] w-[0.09em] bg-primary motion-safe:animate-pulse"
+          />
         </h1>
         <p className="text-balance text-lg text-muted-foreground sm:text-xl">
           I’m a full-stack app with no shape yet. Tell me what to become.

@@ -1,6 +1,6 @@
-import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
-import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
+import { CodedError } from '../../core/coded-error.ts'
 import { writeJsonAtomic } from '../../core/json-file.ts'
 import { readUntrustedFile } from '../../core/untrusted-file.ts'
 import { requireRecord } from './record-checks.ts'
@@ -33,7 +33,7 @@ export function designPackPath(root: string, path: string): string {
 /** Null when there is no such file. */
 export function readAppText(root: string, path: string): string | null {
   const bytes = readUntrustedFile(resolve(root), path, { maxBytes: MAX_FILE_BYTES, refusal: ESCAPED })
-  return bytes && bytes.toString('utf8')
+  return bytes === null ? null : bytes.toString('utf8')
 }
 
 export function requireAppText(root: string, path: string): string {
@@ -66,12 +66,9 @@ export function appHas(root: string, path: string): boolean {
 
 /** Copies a file or a tree of the application's own into the source, over what is there. */
 export function copyIntoApp(root: string, path: string, from: string): void {
-  let entries: string[]
-  try {
-    entries = readdirSync(from)
-  } catch (error) {
-    if (!hasErrorCode(error, 'ENOTDIR')) throw error
-    return writeAppText(root, path, readFileSync(from))
+  if (statSync(from).isDirectory()) {
+    for (const entry of readdirSync(from)) copyIntoApp(root, join(path, entry), join(from, entry))
+  } else {
+    writeAppText(root, path, readFileSync(from))
   }
-  for (const entry of entries) copyIntoApp(root, join(path, entry), join(from, entry))
 }

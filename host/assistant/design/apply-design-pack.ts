@@ -67,6 +67,7 @@ ${ownStyles}
 `,
   )
   ensureTailwindPlugin(root, starterDir)
+  // biome-ignore lint/correctness/useHookAtTopLevel: no React hook in spite of its name
   useNpmInstall(root)
 }
 
@@ -116,11 +117,9 @@ function knownSystemPackage(app: AppPackage, pack: KnownSystemPack): AppPackage 
   }
 }
 
+/** The starter's entry styles take the place of the app's, which nothing would build any more. */
 function pointEntryAtStyles(root: string, styles: string): void {
   const entry = requireAppText(root, 'src/main.tsx')
-  writeAppText(
-    root,
-    'src/main.tsx',
-    entry.replace(/import\s*(["'])(\.\/)styles\.s?css\1;?/, `import $1$2${styles}$1;`),
-  )
+  writeAppText(root, 'src/main.tsx', entry.replace(/(import\s*(["'])\.\/)styles\.s?css\2/, `$1${styles}$2`))
+  if (styles !== 'styles.css') removeAppPath(root, 'src/styles.css')
 }

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { isDesignPackId } from '../../workspaces/workspace-record.ts'
 import { BASE_THEME_TOKENS, DESIGN_STYLE_TOKENS, type Sides, type TokenMap } from './design-tokens.ts'
 import { KNOWN_SYSTEM_PREVIEWS, KNOWN_SYSTEMS, type KnownSystem, type SystemFamily } from './known-systems.ts'
 import { requireRecord, requireText } from './record-checks.ts'
@@ -52,7 +53,6 @@ export interface KnownSystemPack extends DesignPackBase {
 
 export type DesignPack = ThemePack | KnownSystemPack
 
-const PACK_ID_PATTERN = /^(?:theme|system)\.[a-z0-9][a-z0-9-]{0,62}$/
 const COMMON_SKILLS = ['quorlin-design-craft', 'quorlin-design-migration']
 
 const PREVIEW_TOKENS = [
@@ -235,7 +235,7 @@ const DESIGN_PACKS: readonly DesignPack[] = buildDesignPacks(
 )
 
 export function assertDesignPackId(id: unknown): string {
-  if (typeof id === 'string' && PACK_ID_PATTERN.test(id)) return id
+  if (typeof id === 'string' && isDesignPackId(id)) return id
   throw new Error('Invalid design pack ID')
 }
 

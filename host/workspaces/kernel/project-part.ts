@@ -8,6 +8,7 @@ export function projectPart(kernel: WorkspaceKernel): void {
   kernel.project = new ProjectLifecycle({
     paths,
     runtime,
+    sourceWork: kernel.sourceWork,
     diagnostics,
     sendEvent,
     onSourceStateChange: (sourceState) => kernel.sourceStateChanged(sourceState),

@@ -2,6 +2,7 @@ import { statfsSync } from 'node:fs'
 import { resolveRuntimeQuotas } from '../../runtime/runtime-quotas.ts'
 import { RuntimeService } from '../../runtime/runtime-service.ts'
 import { createSecureRuntime } from '../../runtime/secure-runtime.ts'
+import { SourceWork } from '../../runtime/source-work.ts'
 import { guestAppEnvironment } from '../guest-environment.ts'
 import { createBridgeToken, type WorkspaceKernel } from './workspace-kernel.ts'
 
@@ -19,6 +20,10 @@ function fileSystemBytes(folder: string): number {
 export async function runtimePart(kernel: WorkspaceKernel): Promise<void> {
   const { options, record, paths, audit } = kernel
   const { application } = options
+  const sourceWork = new SourceWork()
+  kernel.sourceWork = sourceWork
+  kernel.stopIn('flush-state', () => sourceWork.dispose())
+  await sourceWork.run('recoverInterruptedRestore', paths.sourceDir)
   const secure = await createSecureRuntime({
     packaged: application.packaged,
     paths: options.registry.paths,
@@ -34,6 +39,7 @@ export async function runtimePart(kernel: WorkspaceKernel): Promise<void> {
     runtimeSetup: secure.runtimeSetup,
     backend: secure.backend,
     backendKind: secure.kind,
+    sourceWork,
     diagnostics: kernel.diagnostics,
     journal: kernel.journal,
     integrationEnv: () =>

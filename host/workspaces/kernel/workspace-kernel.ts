@@ -9,6 +9,7 @@ import type { AppRuntimeStatus, WorkspaceRecord } from '../../core/shell-records
 import type { ValidatedIpc } from '../../core/validated-ipc.ts'
 import type { ProjectLifecycle } from '../../runtime/project-lifecycle.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
+import type { SourceWork } from '../../runtime/source-work.ts'
 import type { Audit } from '../audit.ts'
 import type { WorkspaceConfigStore } from '../config-store.ts'
 import type { DiagnosticJournal } from '../diagnostic-journal.ts'
@@ -81,6 +82,7 @@ export class WorkspaceKernel {
   config!: WorkspaceConfigStore
   identity!: WorkspaceIdentity
   collaboration!: WorkspaceCollaboration
+  sourceWork!: SourceWork
   runtime!: RuntimeService
   project!: ProjectLifecycle
   designPacks!: DesignPackService

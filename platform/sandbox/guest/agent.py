@@ -3,6 +3,7 @@
 It runs with the rights of the guest's root and no more, and speaks over the one socket that it inherits.
 """
 
+import ctypes
 import errno
 import fcntl
 import json
@@ -56,6 +57,8 @@ class Agent:
         self.commands = {}
         self.open_files = {}
         self.stopping = None
+        self.outgrown = False
+        self.libc = ctypes.CDLL(None, use_errno=True)
 
     # The socket to the host.
 
@@ -152,7 +155,7 @@ class Agent:
         try:
             os.setsid()
             signal.set_wakeup_fd(-1)
-            for number in (signal.SIGCHLD, signal.SIGTERM, signal.SIGPIPE, signal.SIGINT):
+            for number in (signal.SIGCHLD, signal.SIGTERM, signal.SIGUSR1, signal.SIGPIPE):
                 signal.signal(number, signal.SIG_DFL)
             for target, source in enumerate(streams):
                 os.dup2(source, target)
@@ -161,6 +164,8 @@ class Agent:
             os.setgroups(groups)
             os.setresgid(account.pw_gid, account.pw_gid, account.pw_gid)
             os.setresuid(account.pw_uid, account.pw_uid, account.pw_uid)
+            if account.pw_uid != 0:
+                self.close_calls()
             os.umask(0o022)
             os.chdir(request['cwd'])
             os.execvpe(request['argv'][0], request['argv'], request['env'])
@@ -168,6 +173,14 @@ class Agent:
             os.write(2, f'{request["argv"][0]}: {error}\n'.encode())
         finally:
             os._exit(127)
+
+    def close_calls(self):
+        program = bytes.fromhex(self.settings['appFilter'])
+        lines = ctypes.create_string_buffer(program)
+        filter_program = struct.pack('HxxxxxxP', len(program) // 8, ctypes.addressof(lines))
+        set_filter, by_program = 22, 2
+        if self.libc.prctl(set_filter, by_program, filter_program, 0, 0) != 0:
+            raise OSError(ctypes.get_errno(), 'The system call filter was refused')
 
     def watch_outputs(self, command):
         for descriptor in command.outputs:
@@ -234,6 +247,13 @@ class Agent:
             (os.killpg if number == signal.SIGKILL else os.kill)(command.pid, number)
         except ProcessLookupError:
             pass
+
+    def refuse_growth(self):
+        """A volume outgrew its quota: whoever may have written to it is told so and ended."""
+        for command in self.commands.values():
+            self.send(command.channel, ERROR_OUTPUT, b'Disk quota exceeded\n')
+        signal_everyone(signal.SIGKILL)
+        self.outgrown = False
 
     def reap(self):
         while True:
@@ -306,11 +326,8 @@ class Agent:
     def begin_stop(self):
         if self.stopping is None:
             self.stopping = time.monotonic() + STOP_GRACE_SECONDS
-            try:
-                os.kill(-1, signal.SIGTERM)
-                os.kill(-1, signal.SIGCONT)
-            except ProcessLookupError:
-                pass
+            signal_everyone(signal.SIGTERM)
+            signal_everyone(signal.SIGCONT)
 
     def run(self):
         wake_read, wake_write = os.pipe()
@@ -319,6 +336,7 @@ class Agent:
         signal.set_wakeup_fd(wake_write)
         signal.signal(signal.SIGCHLD, lambda *_: None)
         signal.signal(signal.SIGTERM, lambda *_: self.begin_stop())
+        signal.signal(signal.SIGUSR1, lambda *_: setattr(self, 'outgrown', True))
         self.host.setblocking(False)
         self.selector.register(self.host, selectors.EVENT_READ, self.on_host)
         self.selector.register(wake_read, selectors.EVENT_READ, lambda _: os.read(wake_read, 4096))
@@ -332,12 +350,21 @@ class Agent:
                 # An earlier callback of this round may have closed it.
                 if key.fd in self.selector.get_map():
                     key.data(events)
+            if self.outgrown:
+                self.refuse_growth()
             self.reap()
             for command in list(self.commands.values()):
                 self.finish_if_over(command)
             if self.stopping and (time.monotonic() >= self.stopping or not other_processes()):
                 # The kernel ends every process that is left together with pid 1.
                 return
+
+
+def signal_everyone(number):
+    try:
+        os.kill(-1, number)
+    except ProcessLookupError:
+        pass
 
 
 def bytes_waiting(descriptor):

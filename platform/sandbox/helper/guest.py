@@ -8,6 +8,7 @@ import signal
 import socket
 import subprocess
 
+import call_filter
 import guest_ids
 import kernel
 import measurement
@@ -15,6 +16,7 @@ import mounts
 import network
 import restrictions
 from problem import Problem
+from quotas import Quotas
 from resolver import Resolver
 
 GUEST_ROOT_CAPABILITIES = ('CHOWN', 'DAC_OVERRIDE', 'FOWNER', 'FSETID', 'KILL', 'SETGID', 'SETUID')
@@ -111,7 +113,11 @@ class Guest:
             self.resolver.drop_late()
 
     def on_new_addresses(self, watch):
-        watch.recv(65536)
+        try:
+            watch.recv(65536)
+        except OSError:
+            # So many changes at once that some were dropped; the list below has them all.
+            pass
         addresses = network.host_addresses()
         if addresses != self.addresses:
             self.addresses = addresses
@@ -185,24 +191,29 @@ class Guest:
         except (Problem, OSError) as error:
             link.send(str(error).encode())
             return
+        init = json.loads(information)['child-pid']
+        quotas = Quotas(self.plan, lambda: send_signal(init, signal.SIGUSR1))
         ended = os.pidfd_open(guest.pid)
-        while ended not in (ready := select.select([link, ended], [], [])[0]):
+        while ended not in (ready := select.select([link, ended], [], [], quotas.seconds_to_next())[0]):
             if ready:
                 network.apply_rules(link.recv(65536).decode())
+            else:
+                quotas.measure()
         guest.wait()
         mounts.release(self.volumes)
 
     def start_guest(self, limits, system, mount_words):
         write_setting('/proc/self/oom_score_adj', '500')
         information_read, information_write = os.pipe()
-        program, call_filter = (
-            memory_file(content) for content in (self.agent_program, restrictions.system_call_filter())
+        program, closed_calls = (
+            memory_file(content) for content in (self.agent_program, call_filter.program(call_filter.FOR_EVERYBODY))
         )
         agent = self.agent_socket.fileno()
+        settings = {'limits': limits, 'appFilter': call_filter.program(call_filter.FOR_THE_APP).hex()}
         command = [
             'bwrap', '--unshare-pid', '--unshare-ipc', '--unshare-uts', '--unshare-cgroup-try',
             '--hostname', 'quorlin', '--new-session', '--die-with-parent', '--as-pid-1',
-            '--info-fd', str(information_write), '--seccomp', str(call_filter),
+            '--info-fd', str(information_write), '--seccomp', str(closed_calls),
             '--cap-drop', 'ALL', *(word for name in GUEST_ROOT_CAPABILITIES for word in ('--cap-add', f'CAP_{name}')),
             *system,
             '--proc', '/proc', *hide_in_proc(), '--remount-ro', '/proc',
@@ -214,13 +225,13 @@ class Guest:
             *mount_words,
             '--clearenv', '--setenv', 'PATH', '/usr/sbin:/usr/bin:/sbin:/bin', '--chdir', '/',
             # Isolated and without site packages: nothing that an app planted runs as the guest's root.
-            '--', '/usr/bin/python3', '-IS', '/run/agent.py', str(agent), json.dumps({'limits': limits}),
+            '--', '/usr/bin/python3', '-IS', '/run/agent.py', str(agent), json.dumps(settings),
         ]  # fmt: skip
         guest = subprocess.Popen(
             command, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL,
-            pass_fds=(information_write, program, call_filter, agent),
+            pass_fds=(information_write, program, closed_calls, agent),
         )  # fmt: skip
-        for descriptor in (information_write, program, call_filter):
+        for descriptor in (information_write, program, closed_calls):
             os.close(descriptor)
         self.agent_socket.close()
         information = b''

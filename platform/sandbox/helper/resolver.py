@@ -90,6 +90,26 @@ def failure(query, code):
     return query[:2] + struct.pack('>HHHHH', 0x8080 | (flags & 0x7900) | code, 1, 0, 0, 0) + question
 
 
+def guarded(work):
+    """Guests send what they like and hang up when they like; the others' answers must still come."""
+
+    def run():
+        try:
+            work()
+        except (OSError, IndexError, struct.error):
+            pass
+
+    return run
+
+
+def receive(source):
+    """Nothing when the other side has closed, however it did so."""
+    try:
+        return source.recv(65535)
+    except OSError:
+        return b''
+
+
 class Resolver:
     """Both sides are datagrams; a truncated answer makes the guest ask again over TCP, one query each."""
 
@@ -102,8 +122,8 @@ class Resolver:
         self.guest_datagrams = guest_datagrams
         guest_datagrams.setblocking(False)
         guest_listener.setblocking(False)
-        selector.register(guest_datagrams, 1, self.on_datagram)
-        selector.register(guest_listener, 1, lambda: self.on_connection(guest_listener))
+        selector.register(guest_datagrams, 1, guarded(self.on_datagram))
+        selector.register(guest_listener, 1, guarded(lambda: self.on_connection(guest_listener)))
 
     def on_datagram(self):
         query, asker = self.guest_datagrams.recvfrom(4096)
@@ -120,7 +140,7 @@ class Resolver:
             connection.close()
 
         def on_data():
-            data = connection.recv(4096)
+            data = receive(connection)
             received.extend(data)
             whole = len(received) >= 2 and len(received) >= 2 + struct.unpack_from('>H', received)[0]
             if not data or whole:
@@ -137,15 +157,15 @@ class Resolver:
             on_late()
             return
         self.pending[source] = (time.monotonic() + self.options['queryTimeoutMs'] / 1000, on_late)
-        self.selector.register(source, 1, on_data)
+        self.selector.register(source, 1, guarded(on_data))
 
     def forget(self, source):
         if self.pending.pop(source, None):
             self.selector.unregister(source)
 
     def ask(self, query, kind, reply):
-        if len(query) < 17:
-            return
+        # Raises for what is no question.
+        question_name(query)
         servers, domains = host_resolvers()
         server = servers[self.turn % len(servers)]
         # A number of our own: the guest's could be guessed by whoever sends it false answers.
@@ -163,10 +183,7 @@ class Resolver:
                 pass
 
         def on_data():
-            try:
-                data = upstream.recv(65535)
-            except OSError:
-                data = b''
+            data = receive(upstream)
             received.extend(data)
             message = bytes(received)
             if kind == socket.SOCK_STREAM and data:

@@ -1,50 +1,8 @@
-"""What a guest's processes may take from this machine and ask of its kernel."""
+"""How much of this machine a guest may use."""
 
 import os
 import random
-import struct
 import subprocess
-
-# Keys belong to the person, whose id the app's processes share; the rest are doors into the kernel that apps
-# don't need. A program that asks hears that this kernel hasn't got them, and does without.
-FORBIDDEN_CALLS = {
-    'x86_64': {
-        'add_key': 248, 'request_key': 249, 'keyctl': 250, 'bpf': 321, 'perf_event_open': 298,
-        'userfaultfd': 323, 'io_uring_setup': 425, 'io_uring_enter': 426, 'io_uring_register': 427,
-        'kexec_load': 246, 'kexec_file_load': 320, 'init_module': 175, 'finit_module': 313,
-        'delete_module': 176, 'open_by_handle_at': 304, 'quotactl': 179, 'acct': 163, 'lookup_dcookie': 212,
-        'fanotify_init': 300, 'kcmp': 312, 'unshare': 272, 'setns': 308, 'mount': 165, 'umount2': 166,
-        'pivot_root': 155, 'open_tree': 428, 'move_mount': 429, 'fsopen': 430, 'fsmount': 432,
-        'mount_setattr': 442,
-    },
-    'aarch64': {
-        'add_key': 217, 'request_key': 218, 'keyctl': 219, 'bpf': 280, 'perf_event_open': 241,
-        'userfaultfd': 282, 'io_uring_setup': 425, 'io_uring_enter': 426, 'io_uring_register': 427,
-        'kexec_load': 104, 'kexec_file_load': 294, 'init_module': 105, 'finit_module': 273,
-        'delete_module': 106, 'open_by_handle_at': 265, 'quotactl': 60, 'acct': 89, 'lookup_dcookie': 18,
-        'fanotify_init': 262, 'kcmp': 272, 'unshare': 97, 'setns': 268, 'mount': 40, 'umount2': 39,
-        'pivot_root': 41, 'open_tree': 428, 'move_mount': 429, 'fsopen': 430, 'fsmount': 432,
-        'mount_setattr': 442,
-    },
-}  # fmt: skip
-AUDIT_ARCHITECTURE = {'x86_64': 0xC000003E, 'aarch64': 0xC00000B7}
-ENOSYS = 38
-
-
-def system_call_filter():
-    """The filter as the kernel's packet filter program: look at the call's number, refuse or allow."""
-    load, equal, at_least, give = 0x20, 0x15, 0x35, 0x06
-    allow, refuse = 0x7FFF0000, 0x00050000 | ENOSYS
-    machine = os.uname().machine
-    numbers = sorted(FORBIDDEN_CALLS[machine].values())
-    # Calls of another instruction set have other numbers, so they are refused as a whole.
-    program = [(load, 0, 0, 4), (equal, 1, 0, AUDIT_ARCHITECTURE[machine]), (give, 0, 0, refuse), (load, 0, 0, 0)]
-    foreign_numbers = 0x40000000
-    program.append((at_least, len(numbers) + 1, 0, foreign_numbers))
-    program += [(equal, len(numbers) - place, 0, number) for place, number in enumerate(numbers)]
-    program += [(give, 0, 0, allow), (give, 0, 0, refuse)]
-    return b''.join(struct.pack('HBBI', *line) for line in program)
-
 
 MAX_TASKS = 2048
 CONTROL_GROUPS = '/sys/fs/cgroup'
@@ -107,7 +65,8 @@ def _ask_session_manager(pid, name, cpus, memory):
 
 def own_limits(held, cpus, memory_mib):
     """What the guest's processes carry themselves where no control group holds them."""
-    limits = {'RLIMIT_NPROC': MAX_TASKS}
+    # One byte of a crashed process is kept: with none, the machine's own crash handler would run for the guest.
+    limits = {'RLIMIT_NPROC': MAX_TASKS, 'RLIMIT_CORE': 1}
     if 'memory' not in held:
         # Not the address space: Node reserves far more of it than it ever uses.
         limits['RLIMIT_DATA'] = memory_mib * 1024 * 1024

@@ -87,7 +87,13 @@ export class GuestLink {
       this.#received = all.length > end ? [all.subarray(end)] : []
       this.#receivedBytes = all.length - end
       const channel = this.#channels.get(all.readUInt32BE(4))
-      channel?.frame(String.fromCharCode(all[8]!), all.subarray(HEADER_BYTES, end))
+      try {
+        channel?.frame(String.fromCharCode(all[8]!), all.subarray(HEADER_BYTES, end))
+      } catch {
+        // No agent of ours wrote this: the guest's root took its place.
+        this.#end()
+        return
+      }
     }
   }
 

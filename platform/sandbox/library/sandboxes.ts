@@ -122,10 +122,10 @@ async function start(
 
 async function describeMount(mount: Mount): Promise<object> {
   if (mount.kind !== 'volume') return mount
-  const { storage } = await storedVolume(mount.volume)
+  const { storage, sizeMib } = await storedVolume(mount.volume)
   const folder = volumeFolder(mount.volume)
   const isImage = storage === 'image'
-  return { ...mount, isImage, folder: isImage ? folder : join(folder, 'files') }
+  return { ...mount, isImage, quotaMib: sizeMib, folder: isImage ? folder : join(folder, 'files') }
 }
 
 function describeNetwork({ policy, dns = DEFAULT_DNS, maxConnections }: NetworkOptions): object {

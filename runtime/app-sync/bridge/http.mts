@@ -57,8 +57,8 @@ export function sendError(response: ServerResponse, error: unknown): void {
     return
   }
   const { code } = error as { code?: unknown }
-  // A body that was not read to its end would be taken for the next request.
-  response.setHeader('connection', 'close')
+  // The rest of a refused body would only hold up the next request.
+  if (!response.req.complete) response.setHeader('connection', 'close')
   sendJson(
     response,
     { code: typeof code === 'string' ? code : 'STORE_FAILED', error: errorMessage(error) },

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
 import { closeSync, createReadStream, existsSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
-import { type FileHandle, mkdir, open, rename, rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { type FileHandle, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { MAX_FILE_BYTES } from '../protocol/file-reference.mts'
+import { matches, SHA256 } from '../protocol/values.mts'
 import { SyncStoreError, storageError } from './store-error.mts'
 
 const READ_BYTES = 1_048_576
@@ -126,6 +127,24 @@ export class ContentFolder {
       filled += bytesRead
     }
     return bytes
+  }
+
+  /** The hashes of all whole files. */
+  async list(): Promise<string[]> {
+    const names = await readdir(this.#folder, { recursive: true }).catch(() => [])
+    return names.map((name) => basename(name)).filter((name) => matches(name, SHA256) && this.has(name))
+  }
+
+  async remove(hash: string): Promise<void> {
+    await rm(this.#path(hash), { force: true })
+  }
+
+  /** Ends uploads and downloads that nobody has gone on with since. */
+  async discardBefore(time: number): Promise<void> {
+    const folder = this.#incoming('')
+    for (const key of await readdir(folder).catch(() => [])) {
+      if ((await stat(join(folder, key))).mtimeMs < time) await this.discard(key)
+    }
   }
 
   discard(key: string): Promise<boolean> {

@@ -3,6 +3,8 @@ import { SyncStoreError, storageError } from './store-error.mts'
 
 const SCHEMA_VERSION = 1
 
+const SQLITE_IOERR = 10
+
 const SCHEMA = `
   CREATE TABLE replica (
     one INTEGER PRIMARY KEY CHECK (one = 1),
@@ -40,6 +42,7 @@ const SCHEMA = `
     reference TEXT NOT NULL,
     PRIMARY KEY (hash, collection, id)
   ) STRICT, WITHOUT ROWID;
+  CREATE TABLE unused_files (hash TEXT PRIMARY KEY, since INTEGER NOT NULL) STRICT, WITHOUT ROWID;
   CREATE TABLE snapshot_exports (id TEXT PRIMARY KEY, manifest TEXT NOT NULL, pinned_at INTEGER NOT NULL) STRICT;
   CREATE TABLE snapshot_imports (
     id TEXT PRIMARY KEY,
@@ -54,6 +57,21 @@ const SCHEMA = `
 // Long enough for another program's write, short enough for a page to notice.
 const BUSY_TIMEOUT_MS = 3_000
 const REST_AFTER_MS = 1_500
+
+function connect(path: string): DatabaseSync {
+  const connection = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS })
+  try {
+    connection.prepare('PRAGMA user_version').get()
+    return connection
+  } catch (error) {
+    connection.close()
+    if (((error as { errcode?: number }).errcode ?? 0) % 256 !== SQLITE_IOERR) throw storageError(error)
+    // A log was left behind, and a full disk has no room for its index: alone, SQLite keeps that in memory.
+    const alone = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS })
+    alone.exec('PRAGMA locking_mode = EXCLUSIVE')
+    return alone
+  }
+}
 
 const open = new Set<StoreDatabase>()
 
@@ -71,7 +89,7 @@ export class StoreDatabase {
   readonly path: string
   readonly #connection: DatabaseSync
   readonly #statements = new Map<string, StatementSync>()
-  #writesAhead: boolean
+  #writesAhead = false
   #depth = 0
   #failure: unknown
   #restTimer: NodeJS.Timeout | undefined
@@ -79,7 +97,7 @@ export class StoreDatabase {
 
   constructor(path: string) {
     this.path = path
-    this.#connection = new DatabaseSync(path, { timeout: BUSY_TIMEOUT_MS })
+    this.#connection = connect(path)
     try {
       this.#connection.exec('PRAGMA synchronous = FULL')
       const version = this.#userVersion()
@@ -90,9 +108,8 @@ export class StoreDatabase {
           500,
         )
       }
-      this.#writesAhead = this.get<{ journal_mode: string }>('PRAGMA journal_mode')?.journal_mode === 'wal'
       if (version === 0) this.#create()
-      else if (this.#writesAhead) this.#restLater()
+      else this.noticeLog()
     } catch (error) {
       this.#connection.close()
       throw storageError(error)
@@ -143,6 +160,16 @@ export class StoreDatabase {
   /** Changes whenever another program changes the store. */
   foreignVersion(): number {
     return this.get<{ data_version: number }>('PRAGMA data_version')?.data_version ?? 0
+  }
+
+  /** Another program that wrote, or was killed while it did, leaves its log for this one to fold back. */
+  noticeLog(): void {
+    this.#writesAhead = this.get<{ journal_mode: string }>('PRAGMA journal_mode')?.journal_mode === 'wal'
+    if (this.#writesAhead) this.#restLater()
+  }
+
+  get isOpen(): boolean {
+    return this.#connection.isOpen
   }
 
   get writing(): boolean {

@@ -124,6 +124,11 @@ export class FileStore {
   }
 
   #arrived(hash: string): void {
+    const { database } = this.#replica
+    // The record that will refer to it is still to come.
+    if (database.get('SELECT 1 FROM unused_files WHERE hash = ?', hash)) {
+      this.#replica.change(() => database.run('DELETE FROM unused_files WHERE hash = ?', hash))
+    }
     for (const listener of this.#listeners) listener(hash)
   }
 

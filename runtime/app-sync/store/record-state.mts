@@ -68,24 +68,28 @@ export function mergeWrite(
   patch: PlainObject,
   present: boolean | null,
   clock: FieldClock,
-): boolean {
-  let changed = false
-  for (const name of Object.keys(patch)) {
-    if (mergeField(state, name, patch[name], clock)) changed = true
-  }
-  if (present !== null && mergeExistence(state, present, clock)) changed = true
-  return changed
+): void {
+  for (const name of Object.keys(patch)) mergeField(state, name, patch[name], clock)
+  if (present !== null) mergeExistence(state, present, clock)
 }
 
-/** Reads a snapshot's record as writes, each with its own clock. */
-export function mergeSnapshotRecord(state: RecordState, record: SnapshotRecord): boolean {
-  const { document, clocks, tombstone } = record
+/** A snapshot's record as writes, each with its own clock. */
+export function stateFromSnapshot({ document, clocks, tombstone }: SnapshotRecord): RecordState {
+  const { $exists, $tombstone, ...fieldClocks } = clocks
+  const existence = $tombstone ?? $exists
+  return existence
+    ? { present: !tombstone, document, clocks: { ...fieldClocks, [EXISTENCE]: existence } }
+    : { present: null, document, clocks: fieldClocks }
+}
+
+/** Adds all writes that another state stands for. */
+export function mergeState(state: RecordState, writes: RecordState): boolean {
   let changed = false
-  for (const name of Object.keys(document)) {
-    if (mergeField(state, name, document[name], clocks[name] as FieldClock)) changed = true
+  for (const name of Object.keys(writes.document)) {
+    if (mergeField(state, name, writes.document[name], clockOf(writes, name))) changed = true
   }
-  const existence = clocks.$tombstone ?? clocks.$exists
-  if (existence && mergeExistence(state, !tombstone, existence)) changed = true
+  if (writes.present !== null && mergeExistence(state, writes.present, clockOf(writes, EXISTENCE)))
+    changed = true
   return changed
 }
 

@@ -6,7 +6,7 @@ import {
 } from '../protocol/file-reference.mts'
 import type { FieldClock } from '../protocol.mts'
 import type { StoreDatabase } from './database.mts'
-import { EXISTENCE, type RecordState } from './record-state.mts'
+import { EXISTENCE, emptyState, mergeState, type RecordState } from './record-state.mts'
 
 export type RecordRow = {
   collection: string
@@ -19,11 +19,8 @@ export type RecordRow = {
 /** A record as it was read, to be changed and saved again. */
 export type LoadedRecord = { state: RecordState; text: string; wasPresent: boolean }
 
-export type ChangedRecord = {
-  collection: string
-  id: string
-  state: RecordState
-  before: LoadedRecord | undefined
+export function newRecord(): LoadedRecord {
+  return { state: emptyState(), text: '', wasPresent: false }
 }
 
 type PackedClock = [lamport: number, device: number]
@@ -114,7 +111,7 @@ export class RecordTable {
     return this.#insertRow({ collection, id, present: 1, document, clocks })
   }
 
-  insertState(collection: string, id: string, state: RecordState, devices: Devices): boolean {
+  #insertState(collection: string, id: string, state: RecordState, devices: Devices): boolean {
     const present = state.present === null ? null : Number(state.present)
     const document = stableStringify(state.document)
     return this.#insertRow({ collection, id, present, document, clocks: packClocks(state, devices) })
@@ -134,8 +131,22 @@ export class RecordTable {
     return true
   }
 
+  /** Adds another device's writes; false when all of them were known or overwritten already. */
+  merge(collection: string, id: string, writes: RecordState, devices: Devices): boolean {
+    // What brings a creation along is most often new here.
+    if (writes.present && this.#insertState(collection, id, writes, devices)) return true
+    const before = this.load(collection, id, devices)
+    if (!before) return this.#insertState(collection, id, writes, devices)
+    if (!mergeState(before.state, writes)) return false
+    this.save(collection, id, before, devices)
+    return true
+  }
+
+  /** Saves a record whose state was changed since it was loaded. */
   save(
-    { collection, id, state, before }: ChangedRecord,
+    collection: string,
+    id: string,
+    { state, text, wasPresent }: LoadedRecord,
     devices: Devices,
     document = stableStringify(state.document),
   ): void {
@@ -148,7 +159,7 @@ export class RecordTable {
       document,
       packClocks(state, devices),
     )
-    this.#refer(collection, id, state.present ? document : '', before?.wasPresent ? before.text : '')
+    this.#refer(collection, id, state.present ? document : '', wasPresent ? text : '')
   }
 
   /** Keeps the list of files that existing records refer to. */

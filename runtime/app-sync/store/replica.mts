@@ -4,7 +4,7 @@ import { stableStringify } from '../protocol/canonical.mts'
 import { codedError } from '../protocol/coded-error.mts'
 import type { PlainObject } from '../protocol/values.mts'
 import { type Frontier, MAX_PATCH_FIELDS, operationOrigin, validateSyncOperation } from '../protocol.mts'
-import type { SnapshotReceipts, SparseReceipts } from '../snapshot-validator.mts'
+import type { SparseReceipts } from '../snapshot-validator.mts'
 import type { StoreDatabase } from './database.mts'
 import { type Author, History, toOperation } from './history.mts'
 import { firstAuthor, type GivenIdentity, nextAuthor } from './identity.mts'
@@ -18,19 +18,18 @@ import {
   sparseOf,
   withinLimits,
 } from './receipts.mts'
+import { type ChangeListener, MOST_CHANGES_NAMED, RecordChanges } from './record-changes.mts'
 import {
   assertFieldsFit,
   assertWithinLimit,
   emptyState,
   mergeWrite,
   notableBytes,
+  type RecordState,
   surelyFits,
 } from './record-state.mts'
-import { type ChangedRecord, Devices, RecordTable } from './record-table.mts'
+import { Devices, newRecord, RecordTable } from './record-table.mts'
 import { SyncStoreError } from './store-error.mts'
-
-/** What a page or the server may want to read again; without an id, many records of the collection. */
-export type RecordChange = { collection: string; id: string | null }
 
 export type ReceiptState = {
   frontier: Frontier
@@ -60,9 +59,9 @@ type ReplicaRow = {
 // No honest history comes near such a leap.
 const MOST_CLOCK_LEAP = 2 ** 40
 
-const MOST_CHANGES_NAMED = 1_000
+const LOOK_AROUND_MS = 500
 
-export const MOST_OPERATIONS_AT_ONCE = 500
+const MOST_OPERATIONS_AT_ONCE = 500
 // Leaves room below 1 MiB for what stands around the operations.
 const MOST_BYTES_AT_ONCE = 1_000_000
 const ROWS_AT_ONCE = 50
@@ -75,11 +74,10 @@ const DROPPED_AT_ONCE = 10_000
 export class Replica {
   readonly database: StoreDatabase
   readonly records: RecordTable
+  readonly changes = new RecordChanges()
   #memory: Memory | undefined
   #foreignVersion = -1
-  #changed = new Map<string, Set<string> | null>()
-  #committed: RecordChange[] = []
-  readonly #listeners = new Set<(changes: RecordChange[]) => void>()
+  #watch: NodeJS.Timeout | undefined
 
   constructor(database: StoreDatabase, given: GivenIdentity) {
     this.database = database
@@ -135,6 +133,17 @@ export class Replica {
     return this.#memory
   }
 
+  /** A script that writes beside the server tells nobody: its operations do. */
+  #lookAround(): void {
+    const known = this.#memory?.history.seq
+    if (known === undefined || this.database.foreignVersion() === this.#foreignVersion) return
+    this.database.noticeLog()
+    for (const { collection, id } of this.memory.history.read(known + 1, MOST_CHANGES_NAMED + 1)) {
+      this.changes.note(collection, id)
+    }
+    this.changes.commit()
+  }
+
   #recall(): Memory {
     const row = this.database.get<ReplicaRow>('SELECT * FROM replica')
     if (!row) throw new Error('The store has no identity yet')
@@ -165,11 +174,11 @@ export class Replica {
     if (this.database.writing) return this.database.write(() => work(this.#memory as Memory))
     try {
       const result = this.database.write(() => work(this.memory))
-      this.#announce()
+      this.changes.commit()
       return result
     } catch (error) {
       this.#memory = undefined
-      this.#changed.clear()
+      this.changes.forget()
       throw error
     }
   }
@@ -191,41 +200,14 @@ export class Replica {
     )
   }
 
-  subscribe(listener: (changes: RecordChange[]) => void): () => void {
-    this.#listeners.add(listener)
-    return () => this.#listeners.delete(listener)
+  subscribe(listener: ChangeListener): () => void {
+    this.#watch ??= setInterval(() => this.#lookAround(), LOOK_AROUND_MS).unref()
+    return this.changes.subscribe(listener)
   }
 
-  noteChange(collection: string, id: string | null): void {
-    const ids = this.#changed.get(collection)
-    if (ids === null) return
-    if (id === null || (ids && ids.size >= MOST_CHANGES_NAMED)) this.#changed.set(collection, null)
-    else if (ids) ids.add(id)
-    else this.#changed.set(collection, new Set([id]))
-  }
-
-  /** Listeners run after the current call, so that they see the store as the whole of it leaves it. */
-  #announce(): void {
-    if (this.#changed.size === 0) return
-    if (this.#committed.length === 0) setImmediate(() => this.#tell())
-    for (const [collection, ids] of this.#changed) {
-      if (ids === null) this.#committed.push({ collection, id: null })
-      else for (const id of ids) this.#committed.push({ collection, id })
-    }
-    this.#changed.clear()
-  }
-
-  #tell(): void {
-    const changes = this.#committed
-    this.#committed = []
-    for (const listener of [...this.#listeners]) {
-      try {
-        listener(changes)
-      } catch (error) {
-        // One listener's fault is its own: the others still hear of the change.
-        console.error(error)
-      }
-    }
+  close(): void {
+    clearInterval(this.#watch)
+    this.database.close()
   }
 
   /** Writes a small new record in one go; false when there is a row for it, which has to be read then. */
@@ -237,7 +219,7 @@ export class Replica {
       if (!this.records.insert(collection, id, text, clock, devices)) return false
       history.lamport = clock.lamport
       history.append(clock, collection, id, true, text)
-      this.noteChange(collection, id)
+      this.changes.note(collection, id)
       return true
     })
   }
@@ -245,9 +227,9 @@ export class Replica {
   /** Writes fields of a record, its existence or both, over all that this device has seen. */
   write(collection: string, id: string, patch: PlainObject, present: boolean | null): void {
     this.change(({ author, history, devices }) => {
-      const before = this.records.load(collection, id, devices)
-      const state = before?.state ?? emptyState()
-      const bytesBefore = before ? notableBytes(collection, id, state, before.text) : 0
+      const record = this.records.load(collection, id, devices) ?? newRecord()
+      const { state } = record
+      const bytesBefore = notableBytes(collection, id, state, record.text)
       const steps = operationsOf(patch, present).map((step) => {
         const clock = { lamport: ++history.lamport, deviceId: author.deviceId }
         mergeWrite(state, step.patch, step.present, clock)
@@ -262,14 +244,14 @@ export class Replica {
       for (const step of steps) {
         history.append(step.clock, collection, id, step.present, stableStringify(step.patch))
       }
-      this.records.save({ collection, id, state, before }, devices, text)
-      this.noteChange(collection, id)
+      this.records.save(collection, id, record, devices, text)
+      this.changes.note(collection, id)
     })
   }
 
   /** One clock near the highest number would leave no device a clock to write with. */
-  judgeClock(lamport: number, { history } = this.memory): void {
-    if (lamport > history.lamport + MOST_CLOCK_LEAP) {
+  judgeClock(lamport: number, memory = this.memory): void {
+    if (lamport > memory.history.lamport + MOST_CLOCK_LEAP) {
       throw codedError('INVALID_OPERATION_CLOCK', 'Sync operation Lamport clock is invalid')
     }
   }
@@ -284,10 +266,11 @@ export class Replica {
   apply(operations: readonly unknown[], authenticatedOrigin: string): boolean[] {
     return this.change((memory) => {
       const { author, receipts, devices } = memory
-      const touched = new Map<string, ChangedRecord & { changed: boolean }>()
+      const touched = new Map<string, { collection: string; id: string; writes: RecordState }>()
       const origins = new Set<string>()
+      const expected = { ...author, authenticatedOrigin }
       const applied = operations.map((value) => {
-        const operation = validateSyncOperation(value, { ...author, authenticatedOrigin })
+        const operation = validateSyncOperation(value, expected)
         const origin = operationOrigin(operation)
         if (origin === author.replicaIncarnationId) {
           throw codedError('SPOOFED_OPERATION_ORIGIN', 'Sync operation origin is spoofed')
@@ -300,16 +283,11 @@ export class Replica {
 
         const { collection, recordId: id, patch, exists } = operation
         const key = `${collection}\0${id}`
-        let record = touched.get(key)
-        if (!record) {
-          const before = this.records.load(collection, id, devices)
-          record = { collection, id, before, state: before?.state ?? emptyState(), changed: false }
-          touched.set(key, record)
-        }
+        const record = touched.get(key) ?? { collection, id, writes: emptyState() }
+        touched.set(key, record)
         const clock = { lamport: operation.lamport, deviceId: operation.deviceId }
         assertFieldsFit(patch, clock)
-        const present = typeof exists === 'boolean' ? exists : null
-        if (mergeWrite(record.state, patch, present, clock)) record.changed = true
+        mergeWrite(record.writes, patch, typeof exists === 'boolean' ? exists : null, clock)
         return true
       })
       if (origins.size === 0) return applied
@@ -320,10 +298,8 @@ export class Replica {
           503,
         )
       }
-      for (const record of touched.values()) {
-        if (!record.changed) continue
-        this.records.save(record, devices)
-        this.noteChange(record.collection, record.id)
+      for (const { collection, id, writes } of touched.values()) {
+        if (this.records.merge(collection, id, writes, devices)) this.changes.note(collection, id)
       }
       this.saveReceipts(memory, origins)
       this.remember(memory)
@@ -369,7 +345,9 @@ export class Replica {
     let bytes = 0
     while (from + texts.length <= last) {
       const next = from + texts.length
-      for (const row of history.read(next, Math.min(ROWS_AT_ONCE, last - next + 1))) {
+      const rows = history.read(next, Math.min(ROWS_AT_ONCE, last - next + 1))
+      if (rows[0]?.seq !== next) throw new Error(`The history has no operation ${next}`)
+      for (const row of rows) {
         const text = JSON.stringify(toOperation(row, author))
         bytes += Buffer.byteLength(text) + 1
         if (bytes > MOST_BYTES_AT_ONCE) return texts
@@ -424,7 +402,7 @@ export class Replica {
       for (const { collection } of this.database.all<{ collection: string }>(
         'SELECT DISTINCT collection FROM records',
       )) {
-        this.noteChange(collection, null)
+        this.changes.note(collection, null)
       }
       this.database.run('DELETE FROM records')
       this.database.run('DELETE FROM file_references')
@@ -432,18 +410,28 @@ export class Replica {
     this.remember(memory)
   }
 
+  /** The highest sequence of this replica's own origin that a snapshot's devices have seen. */
+  ownSequenceIn({ frontier, sparseReceipts = {} }: SnapshotSource, { author } = this.memory): number {
+    const origin = author.replicaIncarnationId
+    return Math.max(frontier[origin] ?? 0, sparseReceipts[origin]?.at(-1) ?? 0)
+  }
+
   /** Takes over the receipts of an imported snapshot. */
-  adoptReceipts(memory: Memory, { frontier, sparseReceipts }: SnapshotReceipts): void {
+  adoptReceipts(memory: Memory, source: SnapshotSource): void {
     const { author, history, receipts } = memory
-    const { [author.replicaIncarnationId]: own = 0, ...others } = frontier
-    const { [author.replicaIncarnationId]: _own, ...otherSparse } = sparseReceipts
-    mergeReceipts(receipts, { frontier: others, sparseReceipts: otherSparse })
+    const { [author.replicaIncarnationId]: _frontier, ...frontier } = source.frontier
+    const { [author.replicaIncarnationId]: _sparse, ...sparseReceipts } = source.sparseReceipts ?? {}
+    mergeReceipts(receipts, { frontier, sparseReceipts })
     // The others have seen more of this origin than it remembers: its numbers may not be given twice.
+    const own = this.ownSequenceIn(source, memory)
     if (own > history.seq) history.continueAfter(own)
     this.saveReceipts(memory, receipts.keys())
     this.remember(memory)
   }
 }
+
+/** What a snapshot says of the operations in it. */
+export type SnapshotSource = { frontier: Frontier; sparseReceipts?: SparseReceipts }
 
 type LocalStep = { patch: PlainObject; present: boolean | null }
 

@@ -20,8 +20,8 @@ import {
   SNAPSHOT_COMPLETION_RETENTION_MS,
   SNAPSHOT_IMPORT_RETENTION_MS,
 } from '../store-limits.mts'
-import { emptyState, isPartOf, latestLamport, mergeSnapshotRecord } from './record-state.mts'
-import type { Memory, Replica } from './replica.mts'
+import { isPartOf, latestLamport, stateFromSnapshot } from './record-state.mts'
+import type { Memory, Replica, SnapshotSource } from './replica.mts'
 import { judgeSnapshot, offsetOf, readChunk } from './snapshot-chunks.mts'
 import { SyncStoreError, storageError } from './store-error.mts'
 import { TimeSlice } from './time-slice.mts'
@@ -188,7 +188,7 @@ export class SnapshotImports {
     if (given !== null) this.#checkActivation(given, manifest)
     const { memory } = this.#replica
     // Others have seen later writes of this device than it holds itself, as after an older backup came back.
-    const resets = (manifest.frontier[memory.author.replicaIncarnationId] ?? 0) > memory.history.seq
+    const resets = this.#replica.ownSequenceIn(manifest) > memory.history.seq
     if (resets && !confirmed && this.#filled(memory)) {
       if (activation !== null) this.#rememberActivation(manifest.id, activation)
       return { outcome: 'confirmation-required', snapshotId: manifest.id, manifest }
@@ -250,7 +250,7 @@ export class SnapshotImports {
       if (activation !== null) {
         this.#replica.becomeIncarnation(memory, (activation as ReplicaActivation).replicaIncarnationId)
       }
-      for (const collection of collections) this.#replica.noteChange(collection, null)
+      for (const collection of collections) this.#replica.changes.note(collection, null)
       const completion: SnapshotCompletion = {
         outcome: 'committed',
         snapshotId: manifest.id,
@@ -270,12 +270,9 @@ export class SnapshotImports {
     return result
   }
 
-  #finish(
-    memory: Memory,
-    { frontier, sparseReceipts = {} }: Pick<SnapshotManifest, 'frontier' | 'sparseReceipts'>,
-  ) {
+  #finish(memory: Memory, source: SnapshotSource): void {
     memory.bootstrapped = true
-    this.#replica.adoptReceipts(memory, { frontier, sparseReceipts })
+    this.#replica.adoptReceipts(memory, source)
   }
 
   discard(id: unknown): { snapshotId: string; discarded: boolean } {
@@ -300,7 +297,7 @@ export class SnapshotImports {
       }
       const merger = new RecordMerger(this.#replica)
       for (const record of snapshot.records) {
-        if (merger.merge(memory, record)) this.#replica.noteChange(record.collection, record.id)
+        if (merger.merge(memory, record)) this.#replica.changes.note(record.collection, record.id)
       }
       this.#finish(memory, snapshot)
       return {
@@ -330,16 +327,9 @@ export class RecordMerger {
   }
 
   merge(memory: Memory, record: SnapshotRecord): boolean {
-    const { records } = this.#replica
     this.#replica.seeClock(memory, latestLamport(record))
     if (!isPartOf(record, this.#owner)) this.#owner = { collection: record.collection, id: record.id }
     const { collection, id } = this.#owner
-    const fresh = emptyState()
-    mergeSnapshotRecord(fresh, record)
-    if (records.insertState(collection, id, fresh, memory.devices)) return true
-    const before = records.load(collection, id, memory.devices)
-    if (!before || !mergeSnapshotRecord(before.state, record)) return false
-    records.save({ collection, id, state: before.state, before }, memory.devices)
-    return true
+    return this.#replica.records.merge(collection, id, stateFromSnapshot(record), memory.devices)
   }
 }

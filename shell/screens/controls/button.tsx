@@ -14,15 +14,15 @@ const sizes = {
   default: 'h-9 px-3.5',
   sm: 'h-8 px-3 text-[13px]',
   lg: 'h-10 px-5',
-  icon: 'size-9',
-  'icon-sm': 'size-8',
+  icon: 'size-9 shrink-0',
+  'icon-sm': 'size-8 shrink-0',
 }
 
 export type ButtonLook = { variant?: keyof typeof variants; size?: keyof typeof sizes }
 
 export function buttonClass({ variant = 'default', size = 'default' }: ButtonLook, extra?: string): string {
   return classes(
-    'inline-flex shrink-0 items-center justify-center gap-2 rounded-lg font-medium whitespace-nowrap transition-[background-color,opacity] duration-100 disabled:pointer-events-none disabled:opacity-45',
+    'inline-flex items-center justify-center gap-2 rounded-lg font-medium whitespace-nowrap transition-[background-color,opacity] duration-100 disabled:pointer-events-none disabled:opacity-45',
     variants[variant],
     sizes[size],
     extra,

@@ -1,8 +1,8 @@
 import { X } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
 import type { ReactNode } from 'react'
-import { buttonClass } from './button.tsx'
 import { closeText } from '../../texts/frame.ts'
+import { buttonClass } from './button.tsx'
 import { classes } from './classes.ts'
 
 export interface DialogProps {
@@ -18,7 +18,15 @@ export interface DialogProps {
   children: ReactNode
 }
 
-export function Dialog({ open, onOpenChange, locked = false, closable = !locked, described = false, className, children }: DialogProps) {
+export function Dialog({
+  open,
+  onOpenChange,
+  locked = false,
+  closable = !locked,
+  described = false,
+  className,
+  children,
+}: DialogProps) {
   const refuseWhenLocked = (event: Event) => {
     if (locked) event.preventDefault()
   }
@@ -32,7 +40,7 @@ export function Dialog({ open, onOpenChange, locked = false, closable = !locked,
             onEscapeKeyDown={refuseWhenLocked}
             onInteractOutside={refuseWhenLocked}
             className={classes(
-              'pointer-events-auto relative flex max-h-full w-full flex-col rounded-2xl border border-line bg-surface shadow-lift outline-none animate-rise',
+              'pointer-events-auto relative flex max-h-[calc(100dvh-2rem)] w-full flex-col rounded-2xl border border-line bg-surface shadow-lift outline-none animate-rise',
               className,
             )}
           >
@@ -40,7 +48,10 @@ export function Dialog({ open, onOpenChange, locked = false, closable = !locked,
             {closable && (
               <Primitive.Close
                 aria-label={closeText}
-                className={buttonClass({ variant: 'ghost', size: 'icon-sm' }, 'absolute top-3 right-3 text-soft')}
+                className={buttonClass(
+                  { variant: 'ghost', size: 'icon-sm' },
+                  'absolute top-3 right-3 text-soft',
+                )}
               >
                 <X size={16} aria-hidden />
               </Primitive.Close>

@@ -20,7 +20,10 @@ export function App() {
             <div role="status">
               <StatusIndicator type={types[status]}>{statusText[status]}</StatusIndicator>
             </div>
-            <Header variant="h1" description="I’m a full-stack app with no shape yet. Tell me what to become.">
+            <Header
+              variant="h1"
+              description="I’m a full-stack app with no shape yet. Tell me what to become."
+            >
               blank canvas
             </Header>
             <section>

@@ -15,12 +15,16 @@ export function App() {
       <Caption1 block role="status" style={{ color: colors[status] }}>
         {statusText[status]}
       </Caption1>
-      <Display as="h1" block>blank canvas</Display>
+      <Display as="h1" block>
+        blank canvas
+      </Display>
       <Subtitle1 as="p" block className="lead">
         I’m a full-stack app with no shape yet. Tell me what to become.
       </Subtitle1>
       <section>
-        <Subtitle2 as="h2" block>Ideas to get started</Subtitle2>
+        <Subtitle2 as="h2" block>
+          Ideas to get started
+        </Subtitle2>
         <ul className="ideas">
           {ideas.map((idea) => (
             <li key={idea}>

@@ -8,7 +8,9 @@ export function App() {
     <main className="canvas">
       <p role="status" className="status">
         {status === 'connecting' ? (
-          <md-circular-progress indeterminate aria-hidden="true" />
+          <span aria-hidden="true">
+            <md-circular-progress indeterminate />
+          </span>
         ) : (
           <span className={`dot ${status}`} />
         )}

@@ -31,5 +31,7 @@ type ButtonProps = ComponentProps<'button'> & VariantProps<typeof buttonVariants
 /** With `asChild` the child element, such as a link, gets the looks of a button. */
 export function Button({ className, variant, size, asChild = false, ...props }: ButtonProps) {
   const Element = asChild ? Slot : 'button'
-  return <Element data-slot="button" className={cn(buttonVariants({ variant, size }), className)} {...props} />
+  return (
+    <Element data-slot="button" className={cn(buttonVariants({ variant, size }), className)} {...props} />
+  )
 }

@@ -1,0 +1,52 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createBrowserRequestPolicy } from './browser-request-policy.ts'
+
+const ADDRESSES: Record<string, string[]> = {
+  'api.example': ['8.8.8.8', '2001:4860:4860::8888'],
+  'half.example': ['8.8.8.8', '10.0.0.5'],
+}
+
+test('a window with an app in it reaches the app, the shell and public hosts only', async () => {
+  const policy = createBrowserRequestPolicy({
+    getAssignedUrl: () => 'http://127.0.0.1:4000/',
+    isShellUrl: (url) => url.startsWith('http://127.0.0.1:5173/'),
+    resolveHost: async (name) => {
+      const found = ADDRESSES[name]
+      if (!found) throw new Error('no such name')
+      return found
+    },
+  })
+  const cases: [url: string, allowed: boolean][] = [
+    ['http://127.0.0.1:4000/x', true],
+    ['ws://127.0.0.1:4000/live', true],
+    ['https://127.0.0.1:4000/', false],
+    ['http://127.0.0.1:4001/', false],
+    ['http://localhost:4000/', false],
+    ['http://127.0.0.1:5173/main.js', true],
+    ['https://8.8.8.8/', true],
+    ['http://[::1]:4000/', false],
+    ['http://[2001:4860:4860::8888]/', true],
+    ['http://192.168.1.10/', false],
+    ['wss://api.example/socket', true],
+    ['https://half.example/', false],
+    ['https://unknown.example/', false],
+    ['http://x.localhost./', false],
+    ['data:text/plain,x', true],
+    ['not a url', false],
+  ]
+  for (const [url, allowed] of cases) assert.equal(await policy.allowRequest(url), allowed, url)
+
+  const frames: [url: string, allowed: boolean][] = [
+    ['about:blank', true],
+    ['http://127.0.0.1:4000/page', true],
+    ['ws://127.0.0.1:4000/', false],
+    ['https://api.example/', false],
+    ['http://127.0.0.1:5173/', false],
+    ['data:text/html,x', false],
+  ]
+  for (const [url, allowed] of frames) assert.equal(policy.allowFrameNavigation(url), allowed, url)
+
+  const idle = createBrowserRequestPolicy({ getAssignedUrl: () => '', resolveHost: async () => [] })
+  assert.equal(await idle.allowRequest('http://127.0.0.1:4000/'), false)
+})

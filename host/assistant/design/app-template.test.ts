@@ -1,0 +1,98 @@
+import assert from 'node:assert/strict'
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { request } from 'node:http'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { allocateLoopbackPort } from '../../runtime/loopback-port.ts'
+
+const ROOT = join(import.meta.dirname, '../../..')
+let folder: string
+let url: string
+let server: ChildProcess
+
+before(async () => {
+  // Below the checkout, whose packages the template's server needs.
+  mkdirSync(join(ROOT, 'dist'), { recursive: true })
+  folder = mkdtempSync(join(ROOT, 'dist/app-template-'))
+  cpSync(join(ROOT, 'workspace-template'), folder, {
+    recursive: true,
+    filter: (path) => !path.endsWith('node_modules'),
+  })
+  writeFileSync(
+    join(folder, 'api.mjs'),
+    `export const routes = {
+      'GET /api/health': () => ({ status: 'ready' }),
+      'PUT /api/notes/:id': async (request, { id }) => ({ id, ...(await request.json()) }),
+      'GET /api/file': () => new Response('text', { headers: [['set-cookie', 'a=1'], ['set-cookie', 'b=2']] }),
+      'GET /api/missing': () => { throw Object.assign(new Error('No such note'), { status: 404 }) },
+    }`,
+  )
+  // The data store has its own tests; here it lets every request pass.
+  writeFileSync(join(folder, 'store.mjs'), 'export const openSyncStore = () => ({})')
+  writeFileSync(
+    join(folder, 'bridge.mjs'),
+    'export const serverOptions = {}\nexport const createSyncBridge = () => (request, response, next) => next()',
+  )
+  const port = await allocateLoopbackPort()
+  url = `http://127.0.0.1:${port}`
+  server = spawn(process.execPath, ['server.mjs'], {
+    cwd: folder,
+    env: {
+      PATH: process.env.PATH,
+      HOST: '127.0.0.1',
+      PORT: String(port),
+      QUORLIN_APP_SYNC_RUNTIME_ROOT: folder,
+    },
+    stdio: ['ignore', 'pipe', 'ignore'],
+  })
+  for await (const text of server.stdout ?? []) if (String(text).includes('App ready')) return
+  throw new Error('The app did not start')
+})
+
+after(async () => {
+  if (server?.exitCode === null && server.kill()) await once(server, 'exit')
+  rmSync(folder, { recursive: true, force: true })
+})
+
+test('a route answers with data, a response or its error', async () => {
+  const call = async (path: string, init?: RequestInit) => {
+    const response = await fetch(url + path, init)
+    return [response.status, await response.text()]
+  }
+  assert.deepEqual(await call('/api/health'), [200, '{"status":"ready"}'])
+  assert.deepEqual(await call('/api/notes/a%20b', { method: 'PUT', body: '{"text":"x"}' }), [
+    200,
+    '{"id":"a b","text":"x"}',
+  ])
+  assert.deepEqual(await call('/api/missing'), [404, '{"error":"No such note"}'])
+  assert.deepEqual(await call('/api/none'), [404, '{"error":"api.mjs has no route for GET /api/none"}'])
+  assert.deepEqual((await fetch(`${url}/api/file`)).headers.getSetCookie(), ['a=1', 'b=2'])
+  const [status, page] = await call('/some/page', { headers: { accept: 'text/html' } })
+  assert.equal(status, 200)
+  assert.match(String(page), /<div id="root">/)
+})
+
+test('other sites in the browser can neither read the app nor change it', async () => {
+  const statusOf = async (headers: Record<string, string>, method = 'GET') => {
+    const sent = request(`${url}/api/notes/1`, { method, headers }).end('{}')
+    const [response] = await once(sent, 'response')
+    response.resume()
+    assert.equal(response.headers['access-control-allow-origin'], undefined)
+    return response.statusCode
+  }
+  assert.equal(await statusOf({ 'sec-fetch-site': 'same-origin' }, 'PUT'), 200)
+  assert.equal(await statusOf({ 'sec-fetch-site': 'same-site' }, 'PUT'), 403)
+  // A name of theirs that leads to this machine.
+  assert.equal(await statusOf({ host: 'other.example' }, 'PUT'), 403)
+})
+
+test('live reload uses the port of the app', async () => {
+  const client = await (await fetch(`${url}/@vite/client`)).text()
+  const token = /wsToken = "([^"]+)"/.exec(client)?.[1]
+  const socket = new WebSocket(`${url.replace('http', 'ws')}/?token=${token}`, 'vite-hmr')
+  const [message] = await once(socket, 'message')
+  socket.close()
+  assert.equal(JSON.parse(message.data).type, 'connected')
+})

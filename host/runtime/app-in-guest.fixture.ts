@@ -1,0 +1,108 @@
+import { cpSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import type { SendShellEvent } from '../core/channels.ts'
+import type { AppRuntimeStatus } from '../core/shell-records.ts'
+import { ensureWorkspaceDirectories, globalPaths, workspacePaths } from '../workspaces/paths.ts'
+import { MicrosandboxExecutionBackend } from './execution-backend.ts'
+import { ProjectLifecycle } from './project-lifecycle.ts'
+import { type QuotaOverrides, resolveRuntimeQuotas } from './runtime-quotas.ts'
+import { RuntimeService } from './runtime-service.ts'
+import { createSecureRuntime } from './secure-runtime.ts'
+import { SourceWork } from './source-work.ts'
+
+const root = dirname(dirname(import.meta.dirname))
+const compiledRoot = join(root, 'dist')
+// One home for all tests: the guest image is unpacked there once.
+process.env.QUORLIN_MSB_HOME ??= join(compiledRoot, 'test-sandboxes', 'home')
+
+/** A server that needs no packages. */
+export const SMALL_APP = {
+  'quorlin.json': JSON.stringify({ version: 2, app: { command: ['node', 'server.mjs'] } }),
+  'server.mjs': `
+    import { createServer } from 'node:http'
+    createServer((_, answer) => answer.end('hello')).listen(process.env.PORT, process.env.HOST)
+  `,
+}
+
+export interface AppInGuestOptions {
+  files?: Record<string, string>
+  /** Starts from the application's own template. */
+  template?: boolean
+  quotas?: QuotaOverrides
+  localWorkspaceId?: string
+  dataRoot?: string
+}
+
+/** One app as the application runs it, in a real guest. */
+export async function openAppInGuest({
+  files = SMALL_APP,
+  template = false,
+  quotas,
+  localWorkspaceId = crypto.randomUUID(),
+  dataRoot = mkdtempSync(join(tmpdir(), 'quorlin-guest-')),
+}: AppInGuestOptions = {}) {
+  const paths = globalPaths(dataRoot)
+  const workspace = ensureWorkspaceDirectories(workspacePaths(paths, localWorkspaceId))
+  const { sourceDir } = workspace
+  const write = (tree: Record<string, string>) => {
+    for (const [path, text] of Object.entries(tree)) {
+      mkdirSync(dirname(join(sourceDir, path)), { recursive: true })
+      writeFileSync(join(sourceDir, path), text)
+    }
+  }
+  if (template) cpSync(join(root, 'workspace-template'), sourceDir, { recursive: true })
+  else write(files)
+
+  const sourceWork = new SourceWork()
+  const secure = await createSecureRuntime({
+    packaged: false,
+    paths,
+    projectRoot: root,
+    compiledRoot,
+    resourcesPath: compiledRoot,
+    instanceId: localWorkspaceId,
+    quotas: resolveRuntimeQuotas({ overrides: quotas }),
+    sourceWork,
+  })
+  const backend = secure.backend
+  if (!(backend instanceof MicrosandboxExecutionBackend)) {
+    throw new Error(`This computer runs no apps: ${secure.runtimeSetup.status().error?.message}`)
+  }
+  const events: { name: string; status: Partial<AppRuntimeStatus> }[] = []
+  const sendEvent: SendShellEvent = (name, payload) => {
+    events.push({ name, status: payload })
+  }
+  const runtime = new RuntimeService({
+    paths: workspace,
+    runtimeSetup: secure.runtimeSetup,
+    backend,
+    backendKind: secure.kind,
+    sourceWork,
+    integrationEnv: { QUORLIN_APP_SYNC_RUNTIME_ROOT: secure.appSyncRuntimeRoot },
+    sendEvent,
+  })
+  const project = new ProjectLifecycle({
+    paths: workspace,
+    runtime,
+    sourceWork,
+    sendEvent,
+  })
+  await runtime.prepareProject({ projectId: localWorkspaceId })
+  return {
+    backend,
+    runtime,
+    project,
+    paths: workspace,
+    dataRoot,
+    events,
+    write,
+    async [Symbol.asyncDispose]() {
+      await runtime.disposeWorkloads()
+      await runtime.disposeBackend()
+      await sourceWork.dispose()
+      await rm(dataRoot, { recursive: true, force: true })
+    },
+  }
+}

@@ -1,0 +1,25 @@
+import { createHash } from 'node:crypto'
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { pipeline } from 'node:stream/promises'
+
+const PIECE_BYTES = 1024 * 1024
+
+export async function fileSha256(path: string): Promise<string> {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(path, { highWaterMark: PIECE_BYTES }), hash)
+  return hash.digest('hex')
+}
+
+const known = new Map<string, { identity: string; digest: string }>()
+
+/** Reads a large file once in the life of this process, and again only after it was replaced or written to. */
+export async function rememberedFileSha256(path: string): Promise<string> {
+  const { dev, ino, size, ctimeNs } = await stat(path, { bigint: true })
+  const identity = [dev, ino, size, ctimeNs].join(':')
+  const before = known.get(path)
+  if (before?.identity === identity) return before.digest
+  const digest = await fileSha256(path)
+  known.set(path, { identity, digest })
+  return digest
+}

@@ -1,0 +1,122 @@
+import { lstatSync, mkdirSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import type { RuntimeRemediation } from '../core/shell-records.ts'
+import type { Audit } from '../workspaces/audit.ts'
+import { type ApplicationResources, applicationResourceRoots } from './application-resources.ts'
+import { MicrosandboxExecutionBackend } from './execution-backend.ts'
+import type { ExecutionBackend } from './execution-contract.ts'
+import { GUEST_APP_SYNC } from './guest-layout.ts'
+import { type RuntimeLocations, runtimePlaces } from './runtime-places.ts'
+import type { RuntimeQuotas } from './runtime-quotas.ts'
+import { createRuntimeSetup, type LocalRuntimeSetup, type RuntimeSetup } from './runtime-setup.ts'
+import type { SourceWork } from './source-work.ts'
+import { UnavailableExecutionBackend, unavailableRuntimeSetup } from './unavailable-runtime.ts'
+
+const GUEST_PORT = 3000
+
+const APP_SYNC_FILES = [
+  'store.mjs',
+  'bridge.mjs',
+  'protocol.mjs',
+  'package.json',
+  'protocol/canonical.mjs',
+  'protocol/membership.mjs',
+  'protocol/data-generation.mjs',
+  'protocol/wire.mjs',
+]
+
+const DEVELOPMENT_SETUP: RuntimeRemediation = {
+  code: 'manual-development-setup',
+  title: 'The development microVM image is not ready',
+  steps: [
+    'Run `node scripts/setup.mjs dev` in the project folder.',
+    'Start the development build again with `npm run dev` when it is done.',
+    'Generated execution remains disabled until the verified image is available.',
+  ],
+  detail: null,
+}
+
+export interface SecureRuntimeOptions extends RuntimeLocations {
+  instanceId: string
+  quotas: RuntimeQuotas
+  sourceWork: SourceWork
+  platform?: NodeJS.Platform
+  arch?: string
+  audit?: Audit
+  setupRuntime?: typeof createRuntimeSetup
+}
+
+export interface SecureRuntime {
+  runtimeSetup: RuntimeSetup
+  /** Where the guest finds the modules that its data store runs on. */
+  appSyncRuntimeRoot: string
+  kind: 'microsandbox' | 'unavailable'
+  backend: ExecutionBackend
+}
+
+function requireAppSyncRuntime({ appSyncRuntimeDir }: ApplicationResources): string {
+  for (const file of APP_SYNC_FILES) {
+    if (!lstatSync(join(appSyncRuntimeDir, file), { throwIfNoEntry: false })?.isFile()) {
+      throw new Error(`Platform app-sync runtime is missing ${file}`)
+    }
+  }
+  return appSyncRuntimeDir
+}
+
+/** What runs this app's code; on a computer that can't, something that refuses and says why. */
+export async function createSecureRuntime(options: SecureRuntimeOptions): Promise<SecureRuntime> {
+  const { packaged, platform = process.platform, arch = process.arch } = options
+  const resources = applicationResourceRoots(options)
+  const appSyncRuntimePath = requireAppSyncRuntime(resources)
+  const { msbHome, runtimeRoot, trustedRoots } = runtimePlaces(options)
+  const { instanceId, quotas, sourceWork, audit, setupRuntime = createRuntimeSetup } = options
+  let setup: LocalRuntimeSetup | null = null
+  try {
+    mkdirSync(msbHome, { recursive: true, mode: 0o700 })
+    const archive = packaged ? undefined : process.env.QUORLIN_GUEST_IMAGE_ARCHIVE
+    setup = setupRuntime({
+      packaged,
+      trustedRoots,
+      guestImageDir: resources.guestImageDir,
+      runtimeRoot,
+      msbHome,
+      platformSlug: arch === 'arm64' ? 'linux-arm64' : 'linux-amd64',
+      imageCacheDir: options.paths.imagesDir,
+      imageArchivePath: archive ? resolve(archive) : undefined,
+    })
+    await setup.prepare()
+    const { assets, release } = setup
+    const backend = new MicrosandboxExecutionBackend({
+      instanceId,
+      guestPort: GUEST_PORT,
+      cpus: quotas.cpus,
+      memoryMiB: quotas.memoryMiB,
+      maxProcesses: quotas.maxProcesses,
+      commandTimeoutMs: quotas.commandTimeoutMs,
+      maxCommandOutputBytes: quotas.commandOutputBytes,
+      maxLogBytes: quotas.maxLogBytes,
+      maxLogEntries: quotas.maxLogEntries,
+      volumeLimits: quotas.volumesMib,
+      audit: (operation, detail) =>
+        audit?.('runtime', operation, `Secure runtime operation: ${operation}`, detail),
+      volumeKind: platform === 'win32' ? 'disk' : 'directory',
+      appSyncRuntimePath,
+      assets,
+      msbHome,
+      controlledRoot: runtimeRoot,
+      imageReference: release.imageReference,
+      imageManifestDigest: release.manifestDigest,
+      repairImage: () => setup!.repairImage(),
+      sourceWork,
+    })
+    return { runtimeSetup: setup, appSyncRuntimeRoot: GUEST_APP_SYNC, kind: 'microsandbox', backend }
+  } catch (error) {
+    const found = setup?.status().remediation ?? null
+    const runtimeSetup = unavailableRuntimeSetup(error, {
+      developmentMode: !packaged,
+      remediation: found ?? (packaged ? null : DEVELOPMENT_SETUP),
+    })
+    const backend = new UnavailableExecutionBackend(runtimeSetup.status())
+    return { runtimeSetup, appSyncRuntimeRoot: GUEST_APP_SYNC, kind: 'unavailable', backend }
+  }
+}

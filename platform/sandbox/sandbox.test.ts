@@ -1,0 +1,210 @@
+import assert from 'node:assert/strict'
+import { access, readdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:net'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import type { ExecEvent, RunningSandbox, SandboxLibrary } from './sandbox.ts'
+import { testAsOrdinaryUser } from './test-as-ordinary-user.ts'
+import { describeSandbox, IMAGE, openTestLibrary, type TestLibrary } from './test-guest.ts'
+
+let opened: TestLibrary
+let library: SandboxLibrary
+
+before(async () => {
+  opened = await openTestLibrary()
+  library = opened.library
+})
+
+after(() => opened?.[Symbol.asyncDispose]())
+
+testAsOrdinaryUser(import.meta.filename)
+
+const describe = (name: string) => describeSandbox(library, opened.home, name)
+const shell = (sandbox: RunningSandbox, script: string, user = 'quorlin') =>
+  sandbox.execWith('/bin/sh', { args: ['-c', script], user })
+
+test('what an app wrote is there after a stop, and belongs to the person outside', async () => {
+  const options = await describe('kept')
+  await writeFile(join(opened.home, 'source/kept/secret'), 'mine', { mode: 0o600 })
+  const first = await library.Sandbox.create(options)
+  const script =
+    'id -u; cat secret; touch /workspace/made /workspace/node_modules/a; echo row > /state/data; sync'
+  assert.deepEqual(await shell(first, script), {
+    success: true,
+    exitCode: 0,
+    stdout: '10001\nmine',
+    stderr: '',
+  })
+  await first.stopWithTimeout(5000)
+
+  const made = await stat(join(opened.home, 'source/kept/made'))
+  assert.equal(made.uid, process.getuid!())
+  assert.deepEqual(await readdir(join(opened.home, 'source/kept')), ['made', 'secret'])
+  assert.equal((await library.Sandbox.get('kept')).state, 'stopped')
+
+  const second = await library.Sandbox.create(options)
+  assert.equal((await shell(second, 'cat /state/data; ls /workspace/node_modules')).stdout, 'row\na\n')
+  await second.stopWithTimeout(5000)
+})
+
+test('commands get what they were given, and tell how they ended', async (t) => {
+  const sandbox = await library.Sandbox.create(await describe('commands'))
+  t.after(() => sandbox.stopWithTimeout(5000))
+
+  const cases: [string, string, number, string | RegExp][] = [
+    ['the app has its environment', 'echo $GREETING $PWD', 0, 'hello /workspace\n'],
+    ['an exit code', 'exit 7', 7, ''],
+    ['a signal', 'kill -9 $$', 137, ''],
+    ['a missing program', 'exec /no/such', 127, ''],
+    ['much output', 'head -c 5000000 /dev/zero | tr "\\0" x', 0, /^x{5000000}$/],
+  ]
+  for (const [name, script, exitCode, stdout] of cases) {
+    const output = await shell(sandbox, script)
+    assert.equal(output.exitCode, exitCode, name)
+    if (typeof stdout === 'string') assert.equal(output.stdout, stdout, name)
+    else assert.match(output.stdout, stdout, name)
+  }
+  // What the app left in its home must not run with the rights of the guest's root.
+  assert.equal((await shell(sandbox, 'echo $HOME$GREETING; pwd', 'root')).stdout, '/root\n/\n')
+  await assert.rejects(sandbox.execWith('sleep', { args: ['60'], timeoutMs: 100 }), { code: 'execTimeout' })
+
+  const copy = await sandbox.execStreamWith('/bin/cat', { stdin: 'pipe' })
+  const input = copy.takeStdin()!
+  const sent = Buffer.alloc(3_000_000, 'abc')
+  for (let at = 0; at < sent.length; at += 100_000) await input.write(sent.subarray(at, at + 100_000))
+  await input.close()
+  assert.equal((await copy.collect()).stdout, sent.toString())
+})
+
+test('a command ends with its process, though a stray one holds its output open', async (t) => {
+  const sandbox = await library.Sandbox.create(await describe('stray'))
+  t.after(() => sandbox.stopWithTimeout(5000))
+  const stream = await sandbox.execStreamWith('/bin/sh', { args: ['-c', 'echo out; sleep 60 & exit 3'] })
+  const started = performance.now()
+  const events: ExecEvent[] = []
+  for await (const event of stream) events.push(event)
+  assert.ok(performance.now() - started < 2000)
+  assert.deepEqual(
+    events.map((event) => event.type),
+    ['started', 'stdout', 'exited'],
+  )
+})
+
+test("files are looked up in the guest's root, so its links never lead out", async (t) => {
+  const sandbox = await library.Sandbox.create(await describe('files'))
+  t.after(() => sandbox.stopWithTimeout(5000))
+  await writeFile(join(opened.home, 'outside'), 'of the host')
+  await shell(
+    sandbox,
+    `ln -s ${opened.home}/outside out; ln -s /etc/passwd in; mkfifo pipe; echo hi > f; mkdir d`,
+  )
+  const { fs } = sandbox
+  const kinds = (await fs.list('/workspace')).map((entry) => `${entry.path} ${entry.kind} ${entry.size > 0}`)
+  assert.deepEqual(kinds.sort(), [
+    '/workspace/d directory true',
+    '/workspace/f file true',
+    '/workspace/in symlink true',
+    '/workspace/node_modules directory true',
+    '/workspace/out symlink true',
+    '/workspace/pipe other false',
+  ])
+  assert.equal(await fs.exists('/workspace/out'), false)
+  assert.match(Buffer.from(await fs.read('/workspace/in')).toString(), /quorlin/)
+  assert.equal((await fs.stat('/usr')).readonly, true)
+  for (const path of ['/workspace/out', '/workspace/pipe', '/workspace/d', '/nothing']) {
+    await assert.rejects(fs.read(path), { code: 'sandboxFsOps' })
+  }
+})
+
+test('an image has its layers over each other, whatever they are packed with', async (t) => {
+  const sandbox = await library.Sandbox.create(await describe('layers'))
+  t.after(() => sandbox.stopWithTimeout(5000))
+  assert.equal(
+    (await shell(sandbox, 'cd /opt; find . | sort; stat -c %u /opt')).stdout,
+    '.\n./old\n./old/new\n0\n',
+  )
+})
+
+test('a snapshot brings back what changed in the system, and stands alone', async () => {
+  const options = await describe('snapshot')
+  const path = (name: string) => join(opened.home, 'snapshots/group', name)
+  const take = (name: string) =>
+    library.Snapshot.create({
+      sandbox: 'snapshot',
+      path: path(name),
+      group: 'g',
+      labels: { role: name },
+      integrity: true,
+    })
+  const change = async (sandbox: RunningSandbox, script: string) => {
+    assert.deepEqual(await shell(sandbox, script, 'root'), {
+      success: true,
+      exitCode: 0,
+      stdout: '',
+      stderr: '',
+    })
+    await sandbox.stopWithTimeout(5000)
+  }
+
+  const first = await library.Sandbox.create(options)
+  await assert.rejects(take('early'), /running/)
+  await change(
+    first,
+    'rm -r /opt/old; mkdir /opt/old /opt/own; echo 1 > /opt/own/one; chown 7:8 /opt/own/one',
+  )
+  await take('first')
+  await (await library.Sandbox.get('snapshot')).remove()
+  await change(
+    await library.Sandbox.restore({ ...options, snapshot: path('first'), allowMissingResources: true }),
+    'rm /opt/own/one; echo 2 > /opt/own/two',
+  )
+  const second = await take('second')
+  const { manifestDigest } = await library.Image.inspect(IMAGE)
+  assert.deepEqual(
+    [second.imageReference, second.imageManifestDigest, second.labels],
+    [IMAGE, manifestDigest, { owner: 'snapshot', role: 'second' }],
+  )
+  assert.deepEqual((await library.Snapshot.list()).map((found) => found.path).sort(), [
+    path('first'),
+    path('second'),
+  ])
+
+  for (const [name, expected] of [
+    ['first', '/opt\n/opt/old\n/opt/own\n/opt/own/one\n7 8\n'],
+    ['second', '/opt\n/opt/old\n/opt/own\n/opt/own/two\n0 0\n'],
+  ] as const) {
+    assert.deepEqual(await (await library.Snapshot.open(path(name))).verify(), {
+      upper: { kind: 'verified' },
+    })
+    const sandbox = await library.Sandbox.restore({
+      ...options,
+      snapshot: path(name),
+      allowMissingResources: true,
+    })
+    assert.equal((await shell(sandbox, 'find /opt | sort; stat -c "%u %g" /opt/own/*')).stdout, expected)
+    assert.equal((await shell(sandbox, 'echo $GREETING')).stdout, 'hello\n')
+    await sandbox.stopWithTimeout(5000)
+  }
+})
+
+test('failures carry the code that callers tell them apart by', async () => {
+  const options = await describe('failing')
+  const taken = createServer()
+  await new Promise<void>((resolve) => taken.listen(options.port.hostPort, '127.0.0.1', resolve))
+  await assert.rejects(library.Sandbox.create(options), /address already in use/)
+  await new Promise((resolve) => taken.close(resolve))
+
+  const running = await library.Sandbox.create(options)
+  await running.stopWithTimeout(5000)
+  await assert.rejects(running.execWith('true'), { code: 'sandboxNotRunning' })
+  await (await library.Sandbox.get('failing')).remove()
+  await assert.rejects(library.Sandbox.get('failing'), { code: 'sandboxNotFound' })
+  await assert.rejects(library.Volume.get('nothing'), { code: 'volumeNotFound' })
+  await assert.rejects(library.Sandbox.create({ ...options, image: 'nothing:1' }), {
+    code: 'image',
+    message: /image not cached/,
+  })
+  await library.Volume.remove('failing-state')
+  await assert.rejects(library.Sandbox.create(options), { code: 'volumeNotFound' })
+  await assert.rejects(access(join(opened.home, 'volumes/failing-state')), { code: 'ENOENT' })
+})

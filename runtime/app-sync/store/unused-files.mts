@@ -1,0 +1,44 @@
+import type { ContentFolder } from './content-folder.mts'
+import type { Replica } from './replica.mts'
+
+const DAY_MS = 86_400_000
+const KEPT_UNUSED_MS = 30 * DAY_MS
+const KEPT_UNFINISHED_MS = 7 * DAY_MS
+// Not while the app is starting.
+const FIRST_LOOK_MS = 60_000
+
+/** Frees what no record refers to any more, late enough for a deleted record to come back with its files. */
+export async function removeUnusedFiles(
+  content: ContentFolder,
+  replica: Replica,
+  now = Date.now(),
+): Promise<void> {
+  const { database } = replica
+  await content.discardBefore(now - KEPT_UNFINISHED_MS)
+  const stored = await content.list()
+  const hashes = (sql: string, ...values: number[]) =>
+    new Set(database.all<{ hash: string }>(sql, ...values).map(({ hash }) => hash))
+  const used = hashes('SELECT DISTINCT hash FROM file_references')
+  const known = hashes('SELECT hash FROM unused_files')
+  const unused = new Set(stored.filter((hash) => !used.has(hash)))
+  const expired = hashes('SELECT hash FROM unused_files WHERE since < ?', now - KEPT_UNUSED_MS).intersection(
+    unused,
+  )
+  for (const hash of expired) await content.remove(hash)
+  const added = unused.difference(known)
+  const removed = known.difference(unused).union(expired)
+  // Without a change nothing is written: the store stays at rest.
+  if (added.size + removed.size === 0) return
+  replica.change(() => {
+    for (const hash of removed) database.run('DELETE FROM unused_files WHERE hash = ?', hash)
+    for (const hash of added) database.run('INSERT INTO unused_files VALUES (?, ?)', hash, now)
+  })
+}
+
+export function removeUnusedFilesDaily(content: ContentFolder, replica: Replica): void {
+  const look = () => {
+    if (replica.database.isOpen) removeUnusedFiles(content, replica).catch(console.error)
+  }
+  setTimeout(look, FIRST_LOOK_MS).unref()
+  setInterval(look, DAY_MS).unref()
+}

@@ -1,0 +1,130 @@
+import { execFile } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { cp, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
+import { build as bundle } from 'rolldown'
+import { placeGuestImage } from '../platform/guest-image/build.ts'
+import { writeSandboxPackages } from '../platform/sandbox/package.ts'
+
+/** Builds the installed application into `dist/`, each part only when something that it is made from has changed. */
+
+const run = promisify(execFile)
+const root = dirname(import.meta.dirname)
+const dist = join(root, 'dist')
+
+interface Part {
+  name: string
+  /** Files and folders below the root that it is made from. */
+  inputs: string[]
+  build: () => Promise<unknown>
+}
+
+async function replaceFolder(source: string, target: string, without: string[] = []): Promise<void> {
+  const staged = `${target}.${process.pid}`
+  await rm(staged, { recursive: true, force: true })
+  await cp(source, staged, {
+    recursive: true,
+    filter: (path) => !without.some((name) => path === join(source, name)),
+  })
+  await rm(target, { recursive: true, force: true })
+  await rename(staged, target)
+}
+
+function bundleHost(entry: string, name: string): Promise<unknown> {
+  return bundle({
+    input: join(root, 'host', entry),
+    platform: 'node',
+    output: { file: join(dist, 'host', `${name}.mjs`), format: 'esm', codeSplitting: false, sourcemap: true },
+  })
+}
+
+const parts: Part[] = [
+  {
+    name: 'the shared data modules',
+    inputs: ['runtime', 'tsconfig.json'],
+    build: async () => {
+      const target = join(dist, 'runtime', 'app-sync')
+      await rm(target, { recursive: true, force: true })
+      await run(join(root, 'node_modules', '.bin', 'tsc'), ['-p', join(root, 'runtime', 'app-sync')])
+      await cp(join(root, 'runtime', 'app-sync', 'package.json'), join(target, 'package.json'))
+    },
+  },
+  {
+    name: 'the app template',
+    inputs: ['workspace-template'],
+    build: async () => {
+      const template = join(root, 'workspace-template')
+      await replaceFolder(template, join(dist, 'starter'), ['node_modules', 'dist'])
+      await replaceFolder(template, join(dist, 'workspace-template'), ['node_modules', 'dist'])
+    },
+  },
+  {
+    name: 'the design packs',
+    inputs: ['design-packs'],
+    build: () => replaceFolder(join(root, 'design-packs'), join(dist, 'design-packs')),
+  },
+  {
+    name: 'the page',
+    inputs: ['shell', 'host/core/channels.ts', 'host/core/shell-records.ts', 'package-lock.json'],
+    build: () =>
+      run(
+        join(dist, 'node'),
+        [
+          join(root, 'node_modules', 'vite', 'bin', 'vite.js'),
+          'build',
+          '--logLevel',
+          'warn',
+          '--emptyOutDir',
+          '--outDir',
+          join(dist, 'shell', 'dist'),
+        ],
+        { cwd: join(root, 'shell') },
+      ),
+  },
+  {
+    name: 'the main process',
+    inputs: ['host', 'platform/desktop', 'runtime', 'package-lock.json'],
+    build: () =>
+      Promise.all([
+        bundleHost('app/main.ts', 'main'),
+        bundleHost('app/watchdog/main-watchdog.ts', 'main-watchdog'),
+        bundleHost('runtime/source-worker.ts', 'source-worker'),
+      ]),
+  },
+]
+
+async function describe(path: string, hash: ReturnType<typeof createHash>): Promise<void> {
+  const state = await stat(path)
+  if (!state.isDirectory()) {
+    hash.update(`${path}\0`).update(await readFile(path))
+    return
+  }
+  for (const name of (await readdir(path)).sort()) {
+    if (name !== 'node_modules' && name !== 'dist' && !name.includes('.test.'))
+      await describe(join(path, name), hash)
+  }
+}
+
+async function signatureOf({ inputs }: Part): Promise<string> {
+  const hash = createHash('sha256')
+  for (const input of inputs) await describe(join(root, input), hash)
+  return hash.digest('hex')
+}
+
+async function bringUpToDate(part: Part): Promise<void> {
+  const stamp = join(dist, '.parts', part.name.replaceAll(' ', '-'))
+  const signature = await signatureOf(part)
+  if ((await readFile(stamp, 'utf8').catch(() => '')) === signature) return
+  console.log(`Building ${part.name}…`)
+  await rm(stamp, { force: true })
+  await part.build()
+  await mkdir(dirname(stamp), { recursive: true })
+  await writeFile(stamp, signature)
+}
+
+await Promise.all([
+  ...parts.map(bringUpToDate),
+  writeSandboxPackages(join(dist, 'sandbox')),
+  placeGuestImage(join(dist, 'runtime', 'guest-image'), (line) => console.log(line)),
+])

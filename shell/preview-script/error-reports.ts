@@ -1,0 +1,74 @@
+type Send = (message: { __quorlin: 'diag'; [member: string]: unknown }) => void
+
+const REPORTS_A_SECOND = 10
+
+/** The first place in the app's own code that a stack names. */
+function placeIn(stack: string | undefined): { source?: string; line?: number; column?: number } {
+  for (const [, source, line, column] of (stack ?? '').matchAll(/(https?:\/\/[^\s()]+?):(\d+):(\d+)/g))
+    if (
+      URL.canParse(source!) &&
+      new URL(source!).origin === location.origin &&
+      !source!.includes('/node_modules/')
+    )
+      return { source, line: Number(line), column: Number(column) }
+  return {}
+}
+
+function textOf(value: unknown): string {
+  if (value instanceof Error) return `${value.name}: ${value.message}`
+  if (typeof value !== 'object' || value === null) return String(value)
+  try {
+    return JSON.stringify(value) ?? String(value)
+  } catch {
+    return Object.prototype.toString.call(value)
+  }
+}
+
+/** What the console would print: its format string takes the values that follow it. */
+export function consoleText(values: unknown[]): string {
+  const rest = [...values]
+  const first = rest.shift()
+  if (typeof first !== 'string') return values.map(textOf).join(' ')
+  const text = first.replace(/%([sdifoOc%])/g, (directive, kind) => {
+    if (kind === '%') return '%'
+    if (rest.length === 0) return directive
+    const value = rest.shift()
+    return kind === 'c' ? '' : textOf(value)
+  })
+  return [text, ...rest.map(textOf)].join(' ')
+}
+
+/** Tells the window of every uncaught error and everything that the app logs as an error. */
+export function reportErrors(send: Send): void {
+  let second = 0
+  let sent = 0
+
+  function report(level: string, message: string, stack?: string, place = placeIn(stack)) {
+    // A page caught in a loop fails thousands of times a second, and its first failures say it all.
+    const now = Math.floor(performance.now() / 1000)
+    if (now !== second) [second, sent] = [now, 0]
+    if (++sent > REPORTS_A_SECOND) return
+    send({
+      __quorlin: 'diag',
+      level,
+      message: message.slice(0, 2000),
+      stack: stack?.slice(0, 6000),
+      ...place,
+    })
+  }
+
+  addEventListener('error', ({ message, error, filename, lineno, colno }) => {
+    const place = filename ? { source: filename, line: lineno, column: colno } : undefined
+    report('error', message || textOf(error), error?.stack, place)
+  })
+  addEventListener('unhandledrejection', ({ reason }) => report('error', textOf(reason), reason?.stack))
+
+  const log = console.error
+  console.error = function error(...values: unknown[]) {
+    log.apply(console, values)
+    const thrown = values.find((value) => value instanceof Error)
+    const here: { stack?: string } = {}
+    if (!thrown) Error.captureStackTrace(here, error)
+    report('console.error', consoleText(values), thrown?.stack ?? here.stack)
+  }
+}
