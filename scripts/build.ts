@@ -76,6 +76,8 @@ const parts: Part[] = [
           '--logLevel',
           'warn',
           '--emptyOutDir',
+          // Another build may write to another folder meanwhile.
+          '--bypass-lock',
           '--outDir',
           join(dist, 'shell', 'dist'),
         ],

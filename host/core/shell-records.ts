@@ -204,11 +204,11 @@ export interface DesignPackView {
   description: string
   componentFamily: string
   componentStyle: string
-  preview: Record<string, unknown>
+  preview: Partial<Record<'light' | 'dark', Partial<Record<string, string>>>>
   presentation: {
     previewKey?: string
-    logoKey?: string
-    logoLabel?: string
+    logoKey?: string | null
+    logoLabel?: string | null
     trademarkOwner?: string
   }
   brief: string

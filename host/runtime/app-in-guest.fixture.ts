@@ -13,7 +13,7 @@ import { createSecureRuntime } from './secure-runtime.ts'
 import { SourceWork } from './source-work.ts'
 
 const root = dirname(dirname(import.meta.dirname))
-const compiledRoot = join(root, 'dist')
+const compiledRoot = process.env.EB_DIST ?? join(root, 'dist')
 // One home for all tests: the guest image is unpacked there once.
 process.env.QUORLIN_MSB_HOME ??= join(compiledRoot, 'test-sandboxes', 'home')
 
@@ -70,9 +70,9 @@ export async function openAppInGuest({
   if (!(backend instanceof MicrosandboxExecutionBackend)) {
     throw new Error(`This computer runs no apps: ${secure.runtimeSetup.status().error?.message}`)
   }
-  const events: { name: string; status: Partial<AppRuntimeStatus> }[] = []
+  const events: { name: string; status: AppRuntimeStatus }[] = []
   const sendEvent: SendShellEvent = (name, payload) => {
-    events.push({ name, status: payload })
+    events.push({ name, status: payload as AppRuntimeStatus })
   }
   const runtime = new RuntimeService({
     paths: workspace,

@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict'
 import { createHash } from 'node:crypto'
 import {
-  appendFileSync,
   chmodSync,
   cpSync,
-  existsSync,
+  mkdirSync,
   mkdtempSync,
   readFileSync,
   renameSync,
@@ -24,7 +23,9 @@ import { createRuntimeSetup, type RuntimeSetupOptions } from './runtime-setup.ts
 import { resolveMicrosandboxAssets } from './sandbox-assets.ts'
 import { UnavailableExecutionBackend, unavailableRuntimeSetup } from './unavailable-runtime.ts'
 
-const root = mkdtempSync(join(tmpdir(), 'runtime-setup-'))
+// Short names: a long home would get an alias of its own outside of this folder.
+const root = mkdtempSync(join(tmpdir(), 'setup-'))
+let installations = 0
 const pristine = join(root, 'application')
 const arch = process.arch as 'x64' | 'arm64'
 const platformSlug = arch === 'x64' ? 'linux-amd64' : 'linux-arm64'
@@ -55,7 +56,7 @@ after(() => rmSync(root, { recursive: true, force: true }))
 
 /** A new installation of the application with a data folder of its own. */
 function install() {
-  const application = mkdtempSync(join(root, 'installed-'))
+  const application = join(root, String(++installations))
   cpSync(pristine, application, { recursive: true })
   const runtimeRoot = join(application, 'data')
   const msbHome = join(runtimeRoot, 'home')
@@ -76,8 +77,7 @@ function setUp() {
   const setup = createRuntimeSetup(installed.options)
   const states: string[] = []
   setup.on('status', ({ state }: RuntimeSetupStatus) => states.push(state))
-  // The home is made by the setup itself; the scripted helper needs its answer there before.
-  cpSync(join(root, 'layer'), installed.inHome('layer'), { recursive: true })
+  mkdirSync(installed.options.msbHome, { recursive: true })
   writeFileSync(installed.inHome('inspected'), JSON.stringify({ digest: setup.release.manifestDigest }))
   const asked = () => readFileSync(installed.inHome('asked'), 'utf8').trim().split('\n')
   return { ...installed, setup, states, asked }
@@ -232,6 +232,7 @@ test('the doctor names the worst it found and goes on where it can', async () =>
   const base = {
     trustedRoots: options.trustedRoots,
     runtimeRoot: options.runtimeRoot,
+    msbHome: options.msbHome,
     imageManifestPath: join(options.guestImageDir, 'manifests', 'none.json'),
   }
   const failures = async (changed: object) => {

@@ -12,13 +12,13 @@ const REQUEST = {
   unmapWindow: 10,
   queryTree: 15,
   internAtom: 16,
+  changeProperty: 18,
   getProperty: 20,
   queryExtension: 98,
 } as const
 const ERROR = 0
 const REPLY = 1
 const CREATE_NOTIFY = 16
-const BACKGROUND_PIXEL = 0x2
 const EVENT_MASK = 0x800
 const SUBSTRUCTURE_NOTIFY = 0x80000
 
@@ -80,19 +80,25 @@ export class X11Display {
     return undefined
   }
 
-  /** Each window that the process opens from now on shows this colour until something is painted on it. */
-  paintWindowsOf(pid: number, color: number): void {
+  /** Keeps the windows that a process opens from now on out of sight, where the desktop can do that. */
+  veilWindowsOf(pid: number): void {
     this.#send(REQUEST.changeWindowAttributes, 0, words(this.#root, EVENT_MASK, SUBSTRUCTURE_NOTIFY))
     this.#created = async (window) => {
       const deadline = performance.now() + ANSWER_TIMEOUT_MS
       // The owner's number comes a moment after the window.
       while (performance.now() < deadline) {
         const [owner] = await this.#property(window, '_NET_WM_PID')
-        if (owner === pid)
-          this.#send(REQUEST.changeWindowAttributes, 0, words(window, BACKGROUND_PIXEL, color))
+        if (owner === pid) await this.#setOpacity(window, 0)
         if (owner !== undefined) return
       }
     }
+  }
+
+  /** Ends the veil. */
+  async unveil(pid: number): Promise<void> {
+    this.#created = undefined
+    const window = await this.findWindow(pid)
+    if (window) await this.#setOpacity(window, 0xffffffff)
   }
 
   show(window: number): void {
@@ -116,6 +122,12 @@ export class X11Display {
       words(window, await this.#atom(name), ANY_TYPE, 0, 1024),
     )
     return reply?.[1] === 32 ? readWords(reply, reply.readUInt32LE(16)) : []
+  }
+
+  async #setOpacity(window: number, opacity: number): Promise<void> {
+    const [REPLACE, CARDINAL, BITS] = [0, 6, 32]
+    const property = await this.#atom('_NET_WM_WINDOW_OPACITY')
+    this.#send(REQUEST.changeProperty, REPLACE, words(window, property, CARDINAL, BITS, 1, opacity))
   }
 
   #atom(name: string): Promise<number> {

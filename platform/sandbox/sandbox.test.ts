@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { access, readdir, readFile, stat, writeFile } from 'node:fs/promises'
+import { access, readdir, stat, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -9,10 +9,12 @@ import { describeSandbox, IMAGE, openTestLibrary, type TestLibrary } from './tes
 
 let opened: TestLibrary
 let library: SandboxLibrary
+let sandbox: RunningSandbox
 
 before(async () => {
   opened = await openTestLibrary()
   library = opened.library
+  sandbox = await library.Sandbox.create(await describe('shared'))
 })
 
 after(() => opened?.[Symbol.asyncDispose]())
@@ -47,10 +49,7 @@ test('what an app wrote is there after a stop, and belongs to the person outside
   await second.stopWithTimeout(5000)
 })
 
-test('commands get what they were given, and tell how they ended', async (t) => {
-  const sandbox = await library.Sandbox.create(await describe('commands'))
-  t.after(() => sandbox.stopWithTimeout(5000))
-
+test('commands get what they were given, and tell how they ended', async () => {
   const cases: [string, string, number, string | RegExp][] = [
     ['the app has its environment', 'echo $GREETING $PWD', 0, 'hello /workspace\n'],
     ['an exit code', 'exit 7', 7, ''],
@@ -76,9 +75,7 @@ test('commands get what they were given, and tell how they ended', async (t) => 
   assert.equal((await copy.collect()).stdout, sent.toString())
 })
 
-test('a command ends with its process, though a stray one holds its output open', async (t) => {
-  const sandbox = await library.Sandbox.create(await describe('stray'))
-  t.after(() => sandbox.stopWithTimeout(5000))
+test('a command ends with its process, though a stray one holds its output open', async () => {
   const stream = await sandbox.execStreamWith('/bin/sh', { args: ['-c', 'echo out; sleep 60 & exit 3'] })
   const started = performance.now()
   const events: ExecEvent[] = []
@@ -90,9 +87,7 @@ test('a command ends with its process, though a stray one holds its output open'
   )
 })
 
-test("files are looked up in the guest's root, so its links never lead out", async (t) => {
-  const sandbox = await library.Sandbox.create(await describe('files'))
-  t.after(() => sandbox.stopWithTimeout(5000))
+test("files are looked up in the guest's root, so its links never lead out", async () => {
   await writeFile(join(opened.home, 'outside'), 'of the host')
   await shell(
     sandbox,
@@ -116,9 +111,7 @@ test("files are looked up in the guest's root, so its links never lead out", asy
   }
 })
 
-test('an image has its layers over each other, whatever they are packed with', async (t) => {
-  const sandbox = await library.Sandbox.create(await describe('layers'))
-  t.after(() => sandbox.stopWithTimeout(5000))
+test('an image has its layers over each other, whatever they are packed with', async () => {
   assert.equal(
     (await shell(sandbox, 'cd /opt; find . | sort; stat -c %u /opt')).stdout,
     '.\n./old\n./old/new\n0\n',

@@ -31,31 +31,33 @@ const STYLES = [
   'opacity',
 ]
 
-const ROLES: [selector: string, role: string][] = [
-  ['button, summary, input:is([type=button], [type=submit], [type=reset])', 'button'],
-  ['a[href]', 'link'],
-  ['input[type=checkbox]', 'checkbox'],
-  ['input[type=radio]', 'radio'],
-  ['input[type=range]', 'slider'],
-  ['select', 'combobox'],
-  ['input, textarea', 'textbox'],
-  ['h1, h2, h3, h4, h5, h6', 'heading'],
-  ['img', 'img'],
-  ['ul, ol', 'list'],
-  ['li', 'listitem'],
-  ['nav', 'navigation'],
-  ['main', 'main'],
-  ['table', 'table'],
-  ['dialog', 'dialog'],
+/** What an element is: to assistive technology, and in a word that anyone knows. */
+const KINDS: [selector: string, role: string | null, word: string][] = [
+  ['button, summary, input:is([type=button], [type=submit], [type=reset])', 'button', 'button'],
+  ['a[href]', 'link', 'link'],
+  ['input[type=checkbox]', 'checkbox', 'checkbox'],
+  ['input[type=radio]', 'radio', 'choice'],
+  ['input[type=range]', 'slider', 'slider'],
+  ['select', 'combobox', 'menu'],
+  ['input, textarea', 'textbox', 'field'],
+  ['h1, h2, h3, h4, h5, h6', 'heading', 'heading'],
+  ['img', 'img', 'picture'],
+  ['svg, canvas', null, 'picture'],
+  ['ul, ol', 'list', 'list'],
+  ['li', 'listitem', 'list item'],
+  ['nav', 'navigation', 'navigation'],
+  ['table', 'table', 'table'],
+  ['dialog', 'dialog', 'dialog'],
+  [':not(:has(*))', null, 'text'],
+  ['*', null, 'area'],
 ]
 
-// biome-ignore lint/performance/useDomNodeTextContent: only what can be seen counts.
-const textOf = (element: Element | null | undefined) =>
-  element instanceof HTMLElement ? element.innerText.trim() : (element?.textContent ?? '').trim()
-
-function roleOf(element: Element): string | null {
-  return element.getAttribute('role') ?? ROLES.find(([selector]) => element.matches(selector))?.[1] ?? null
+function textOf(element: Element | null | undefined): string {
+  // biome-ignore lint/performance/useDomNodeTextContent: only what can be seen counts.
+  return (element instanceof HTMLElement ? element.innerText : (element?.textContent ?? '')).trim()
 }
+
+const kindOf = (element: Element) => KINDS.find(([selector]) => element.matches(selector))!
 
 function nameOf(element: Element): string | null {
   const labels = element.getAttribute('aria-labelledby')?.split(/\s+/) ?? []
@@ -110,9 +112,12 @@ function htmlOf(element: Element): string {
 }
 
 export function labelOf(element: Element): string {
-  const name = (nameOf(element) || textOf(element) || element.id).replace(/\s+/g, ' ').trim()
+  const [, , word] = kindOf(element)
+  const name = (nameOf(element) || textOf(element) || element.id)
+    .replace(/\s+/g, ' ')
+    .replace(/^[\s“"]+|[\s”"]+$/g, '')
   const short = name.length > 80 ? `${name.slice(0, 79)}…` : name
-  return short ? `${element.localName} “${short}”` : element.localName
+  return short ? `${word} “${short}”` : word
 }
 
 /** All that helps the assistant to find this element in the app's source. */
@@ -122,7 +127,7 @@ export async function describeElement(element: Element) {
   return {
     label: labelOf(element),
     tagName: element.tagName,
-    role: roleOf(element),
+    role: element.getAttribute('role') ?? kindOf(element)[1],
     accessibleName: nameOf(element),
     text: textOf(element).slice(0, TEXT_LIMIT + 1),
     id: element.id || null,

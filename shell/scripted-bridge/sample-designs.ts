@@ -23,7 +23,7 @@ function design(
     presentation,
     componentFamily: kind === 'theme' ? 'shadcn' : id.slice('system.'.length),
     componentStyle: kind === 'theme' ? 'base' : 'native',
-    preview: {},
+    preview: { light: {}, dark: {} },
     brief: description,
     source: null,
     license: null,

@@ -138,6 +138,7 @@ export function hearPreview(
 /** Tells the page in the frame whether the person is pointing. A new page never takes over an old pick. */
 export function pickerSender(frameWindow: () => Window | null | undefined) {
   let lastUrl = ''
+  let started = false
   return (url: string, picking: boolean) => {
     const replaced = lastUrl !== '' && lastUrl !== url
     lastUrl = url
@@ -146,7 +147,8 @@ export function pickerSender(frameWindow: () => Window | null | undefined) {
       return
     }
     const origin = pageOrigin(url)
-    if (origin === null) return
+    if (origin === null || (!picking && !started)) return
+    started = picking
     try {
       frameWindow()?.postMessage({ __quorlin: `element-picker:${picking ? 'start' : 'cancel'}` }, origin)
     } catch {

@@ -78,7 +78,7 @@ test('a main process that hangs or crashes comes back; one that ends on purpose 
 
 test('the third crash within five minutes is not followed by a start', async () => {
   const folder = mkdtempSync(join(root, 'budget-'))
-  const earlier = { version: 1, timestamps: [Date.now() - 300_001, Date.now() - 290_000] }
+  const earlier = { version: 1, timestamps: [Date.now() - 300_001, Date.now() - 200_000] }
   writeFileSync(join(folder, 'marker.json.budget'), JSON.stringify(earlier))
   const second = await runWatched(folder, 'crashes')
   assert.deepEqual([second.reason, second.attempt], ['parent-exited', 2])

@@ -4,7 +4,7 @@ import { createToolServices } from '../tool-services.ts'
 import type { WorkspaceKernel } from './workspace-kernel.ts'
 
 export function projectPart(kernel: WorkspaceKernel): void {
-  const { paths, runtime, diagnostics, sendEvent, audit, options } = kernel
+  const { paths, runtime, diagnostics, sendEvent, options } = kernel
   kernel.project = new ProjectLifecycle({
     paths,
     runtime,
@@ -18,9 +18,9 @@ export function projectPart(kernel: WorkspaceKernel): void {
     workspaceId: kernel.record.localWorkspaceId,
     starterDir: options.registry.templateDir,
     project: kernel.project,
+    runtime,
     registry: options.registry,
     sendEvent,
-    audit,
   })
   kernel.toolServices = createToolServices(kernel)
 }

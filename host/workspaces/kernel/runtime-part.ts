@@ -33,6 +33,7 @@ export async function runtimePart(kernel: WorkspaceKernel): Promise<void> {
     instanceId: record.localWorkspaceId,
     quotas: resolveRuntimeQuotas({ fileSystemBytes: fileSystemBytes(paths.workspaceRoot) }),
     audit,
+    sourceWork,
   })
   const runtime = new RuntimeService({
     paths,

@@ -25,8 +25,10 @@ def merge(sources, target):
         _lay_over(source, target)
 
 
-def _lay_over(source, target):
+def _lay_over(source, target, covers=True):
     copy_attributes(source, target)
+    # Below an opaque folder nothing of the image shows, and a mark that hides it would itself be seen.
+    covers = covers and not is_opaque(target)
     with os.scandir(source) as entries:
         for entry in entries:
             above = f'{target}/{entry.name}'
@@ -35,13 +37,19 @@ def _lay_over(source, target):
             if os.path.lexists(above) and not joins:
                 remove(above)
             if not is_folder:
-                os.link(entry.path, above, follow_symlinks=False)
+                if covers or not is_whiteout(entry):
+                    os.link(entry.path, above, follow_symlinks=False)
                 continue
             if not joins:
                 os.mkdir(above)
-            _lay_over(entry.path, above)
+            _lay_over(entry.path, above, covers)
     status = os.stat(source)
     os.utime(target, ns=(status.st_atime_ns, status.st_mtime_ns))
+
+
+def is_whiteout(entry):
+    status = entry.stat(follow_symlinks=False)
+    return stat.S_ISCHR(status.st_mode) and status.st_rdev == 0
 
 
 def copy_attributes(source, target):

@@ -162,9 +162,13 @@ export class StoreDatabase {
     return this.get<{ data_version: number }>('PRAGMA data_version')?.data_version ?? 0
   }
 
+  #keepsLog(pragma: string): boolean {
+    return this.get<{ journal_mode: string }>(pragma)?.journal_mode === 'wal'
+  }
+
   /** Another program that wrote, or was killed while it did, leaves its log for this one to fold back. */
   noticeLog(): void {
-    this.#writesAhead = this.get<{ journal_mode: string }>('PRAGMA journal_mode')?.journal_mode === 'wal'
+    this.#writesAhead = this.#keepsLog('PRAGMA journal_mode')
     if (this.#writesAhead) this.#restLater()
   }
 
@@ -209,9 +213,7 @@ export class StoreDatabase {
   }
 
   #writeAhead(): void {
-    if (this.#writesAhead) return
-    this.#writesAhead =
-      this.get<{ journal_mode: string }>('PRAGMA journal_mode = WAL')?.journal_mode === 'wal'
+    this.#writesAhead ||= this.#keepsLog('PRAGMA journal_mode = WAL')
   }
 
   /** A second connection that goes on seeing this moment while the store changes. */
@@ -243,8 +245,7 @@ export class StoreDatabase {
   #rest(): void {
     if (!this.#writesAhead || this.#holds > 0 || !this.#connection.isOpen) return
     try {
-      this.#writesAhead =
-        this.get<{ journal_mode: string }>('PRAGMA journal_mode = DELETE')?.journal_mode === 'wal'
+      this.#writesAhead = this.#keepsLog('PRAGMA journal_mode = DELETE')
     } catch {
       // Another program has the store open, or the disk is full: all is safe as it stands, and a later try ends it.
     }

@@ -1,0 +1,148 @@
+import assert from 'node:assert/strict'
+import { linkSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { openAppInGuest } from './app-in-guest.fixture.ts'
+import type { CommandOptions } from './execution-contract.ts'
+
+let app: Awaited<ReturnType<typeof openAppInGuest>>
+before(async () => {
+  app = await openAppInGuest({ quotas: { maxProcesses: 64 } })
+})
+after(() => app[Symbol.asyncDispose]())
+
+async function run(command: string | string[], options?: CommandOptions) {
+  const { backend } = app
+  const handle =
+    typeof command === 'string'
+      ? backend.startShell(command, options)
+      : backend.startCommand(command, options)
+  const result = await handle.result
+  return { ...result, stdout: handle.logs.text('stdout'), stderr: handle.logs.text('stderr') }
+}
+
+/** What runs in the guest besides pid 1 and the question itself. */
+async function processes(): Promise<string[]> {
+  const { sandbox } = app.backend
+  const { stdout } = await sandbox!.execWith('/bin/ps', { args: ['-eo', 'args='], user: 'root' })
+  return stdout.split('\n').filter((line) => line.includes('sleep'))
+}
+
+test('a command has its exit code, its output and its surroundings', async () => {
+  const cases: [string | string[], number, string, string][] = [
+    ['echo out; echo err >&2; exit 3', 3, 'out\n', 'err\n'],
+    ['id -un; pwd', 0, 'quorlin\n/workspace\n', ''],
+    [['echo', '', 'a b', '$HOME', 'ä'], 0, ' a b $HOME ä\n', ''],
+    ['kill -9 $$', 137, '', ''],
+    [['no-such-program'], 127, '', 'no-such-program: No such file or directory\n'],
+    ['yes | head -1', 0, 'y\n', ''],
+    ['cat', 0, '', ''],
+  ]
+  for (const [command, exitCode, stdout, stderr] of cases) {
+    const result = await run(command)
+    assert.deepEqual(
+      [result.exitCode, result.stdout, result.stderr],
+      [exitCode, stdout, stderr],
+      String(command),
+    )
+    assert.equal(result.status, exitCode === 0 ? 'succeeded' : 'failed')
+  }
+})
+
+test('what a command leaves running ends with it, and a zero exit does not hide it', async () => {
+  const left = await run('sleep 77 & (setsid sleep 78 &) ; exit 0')
+  assert.equal(left.exitCode, 125)
+  assert.equal(
+    left.stderr,
+    'persistent background processes are not allowed in command sessions; run services through the app runtime\n',
+  )
+  assert.equal((await run('sleep 79 & exit 4')).exitCode, 4)
+  const passing = await run('echo through > >(sleep 0.05; cat)')
+  assert.deepEqual([passing.exitCode, passing.stdout], [0, 'through\n'])
+  assert.deepEqual(await processes(), [])
+})
+
+test('a command that takes too long is killed with all that it started', async () => {
+  const hidden = 'trap "" TERM; env -i setsid sleep 81 & sleep 82'
+  const late = await run(hidden, { timeoutMs: 1000 })
+  assert.deepEqual([late.status, late.signal], ['timed_out', 'SIGKILL'])
+  assert.ok(late.durationMs < 4000, `${late.durationMs}`)
+  assert.deepEqual(await processes(), [])
+})
+
+test('arguments go through whole up to what Linux takes', async () => {
+  const quoted = "'x' ".repeat(25_000)
+  assert.equal((await run(`set -- ${quoted}; echo $#`)).stdout, '25000\n')
+  const long = 'a'.repeat(131_071)
+  const many = await run(['sh', '-c', 'echo $#; printf %s "$1" | wc -c', 'sh', ...Array(7).fill(long)])
+  assert.equal(many.stdout, '7\n131071\n')
+  const tooLong = await run(['echo', `${long}a`])
+  assert.equal(tooLong.status, 'failed')
+  assert.match(tooLong.error ?? '', /Argument 1 is longer than 131071 bytes/)
+})
+
+test('too much output, and too many processes, end with a sentence that says so', async () => {
+  const loud = await run('yes')
+  assert.equal(loud.status, 'failed')
+  assert.match(loud.error ?? '', /^Command output quota exceeded \(\d+ of 524288 bytes\)/)
+  const crowd = await run('for i in $(seq 100); do sleep 3 & done; wait')
+  assert.match(crowd.error ?? '', /^Guest process quota reached \(64\)/)
+  assert.deepEqual(await processes(), [])
+})
+
+test('two cancellations share the first reason', async () => {
+  const handle = app.backend.startCommand(['sleep', '83'])
+  await handle.started
+  const [one, two] = await Promise.all([handle.cancel({ reason: 'stopped' }), handle.cancel()])
+  assert.deepEqual([one.status, two.status], ['stopped', 'stopped'])
+})
+
+test('files: limits, links, missing parents, and a mode that stays', async () => {
+  const { backend: files, paths } = app
+  const MIB = 1024 ** 2
+  await files.writeGuestFile('big', Buffer.alloc(8 * MIB, 1))
+  await assert.rejects(files.writeGuestFile('big', Buffer.alloc(8 * MIB + 1)), {
+    message: 'Guest file write exceeds the secure guest filesystem limit',
+  })
+  assert.equal((await files.readGuestFile('big')).length, 8 * MIB)
+  await assert.rejects(files.readGuestFile('big', { maxBytes: MIB }), /exceeds the secure guest/)
+
+  await run('echo old > script.sh; chmod 750 script.sh; mkdir real; ln -s real link; ln -s script.sh alias')
+  await files.writeGuestFile('@script.sh', 'neu ä')
+  assert.equal(Buffer.from(await files.readGuestFile('/workspace/script.sh')).toString(), 'neu ä')
+  assert.equal((await files.statGuestPath('script.sh')).mode, 0o750)
+  const denied = { message: 'Guest filesystem access denied' }
+  for (const path of ['link/x', 'alias', '../etc/passwd', '/opt/quorlin/app-sync/store.mjs']) {
+    await assert.rejects(files.writeGuestFile(path, 'x'), denied, path)
+  }
+  await assert.rejects(files.writeGuestFile('none/x', 'x'), { code: 'GUEST_PATH_MISSING' })
+  await assert.rejects(files.readGuestFile('none'), { code: 'GUEST_PATH_MISSING' })
+  await assert.rejects(files.writeGuestFile('real', 'x'), /Is a directory/)
+  await files.makeGuestDirectory('none/deeper')
+  await files.writeGuestFile('none/deeper/x', '')
+  assert.deepEqual(await files.listGuestDirectory('none/deeper').then(([entry]) => entry?.name), 'x')
+  assert.equal(await files.guestPathExists('/opt/quorlin/app-sync/store.mjs'), true)
+  assert.equal((await run('ls -A | grep -c quorlin-')).stdout, '0\n')
+  symlinkSync('/etc/shadow', join(paths.sourceDir, 'shadow'))
+  await assert.rejects(files.readGuestFile('shadow'), denied)
+})
+
+test('a full disk leaves the file as it was', async () => {
+  const { backend: files } = app
+  await run('echo kept > /workspace/node_modules/kept')
+  const filler = await run('dd if=/dev/zero of=/workspace/node_modules/filler bs=1M; rm -f /tmp/none')
+  assert.match(filler.error ?? '', /^Guest disk quota reached/)
+  await assert.rejects(files.writeGuestFile('node_modules/kept', Buffer.alloc(4 * 1024 ** 2)))
+  assert.equal(Buffer.from(await files.readGuestFile('node_modules/kept')).toString(), 'kept\n')
+  await run('rm node_modules/filler')
+})
+
+test('a source with a second name elsewhere is never mounted', async () => {
+  const { backend, paths } = app
+  writeFileSync(join(paths.workspaceRoot, 'outside'), 'x')
+  linkSync(join(paths.workspaceRoot, 'outside'), join(paths.sourceDir, 'inside'))
+  await assert.rejects(
+    backend.prepareProject({ projectId: paths.localWorkspaceId, workspaceHostPath: paths.sourceDir }),
+    { message: 'Workspace contains a hard-linked file that cannot be safely mounted: inside' },
+  )
+})
