@@ -20,6 +20,7 @@ import { ChromiumOffscreenWindow } from './offscreen-window.ts'
 import { PageHost } from './page-host.ts'
 import { SystemPowerMonitor } from './power-monitor.ts'
 import { KeyringStorage } from './secure-storage.ts'
+import { X11Display } from './x11-display.ts'
 
 /** A browser for its links may stay open behind the tool that starts it. */
 const OPENED_AFTER_MS = 3000
@@ -39,6 +40,7 @@ class ChromiumDesktop implements Desktop {
   #tools: ExternalTools
   #mainWindow: ChromiumMainWindow | undefined
   #versions = { framework: '', engine: '' }
+  #display: Promise<X11Display | undefined> | undefined
 
   constructor(options: DesktopOptions) {
     this.#tools = new ExternalTools(options.environment ?? process.env)
@@ -47,14 +49,14 @@ class ChromiumDesktop implements Desktop {
       closeAll: async () => this.#mainWindow?.close(),
       versions: () => this.#versions,
     })
-    this.dialogs = new ZenityDialogs(this.#tools, async () => undefined)
+    this.dialogs = new ZenityDialogs(this.#tools, () => this.#dialogParent())
     this.secureStorage = new KeyringStorage(this.#tools, () => this.application.paths.data)
-    this.power = new SystemPowerMonitor(this.#tools)
+    this.power = new SystemPowerMonitor(this.#tools, () => this.#openDisplay())
     this.menu = new DesktopMenu({
       quit: () => this.application.quit(),
       reload: () => report(this.#openWindow().reload()),
       toggleFullScreen: () => report(this.#openWindow().toggleFullScreen()),
-      minimise: () => report(this.#openWindow().hide()),
+      minimise: () => report(this.#openWindow().minimise()),
       closeWindow: () => report(this.#openWindow().close()),
       edit: (command) => report(this.#openWindow().edit(command)),
     })
@@ -68,11 +70,13 @@ class ChromiumDesktop implements Desktop {
       `--window-size=${options.width},${options.height}`,
       `--class=${this.application.name}`,
     ])
+    const display = await this.#openDisplay()
+    display?.veilWindowsOf(parts.browser.process.pid!)
     const { calls, dialogs, menu, application } = this
     const { product, jsVersion } = await parts.browser.connection.browser.send('Browser.getVersion')
     this.#versions = { framework: product, engine: jsVersion }
     this.#mainWindow = await ChromiumMainWindow.open(
-      { ...parts, calls, dialogs, menu, packaged: application.packaged },
+      { ...parts, display, calls, dialogs, menu, packaged: application.packaged },
       options,
     )
     return this.#mainWindow
@@ -109,6 +113,16 @@ class ChromiumDesktop implements Desktop {
       else reject(new DesktopError('TOOL_FAILED', `The system could not open the link (${status})`))
     })
     return promise.finally(() => clearTimeout(timer))
+  }
+
+  #openDisplay(): Promise<X11Display | undefined> {
+    this.#display ??= X11Display.connect(this.#tools.environment)
+    return this.#display
+  }
+
+  async #dialogParent(): Promise<string | undefined> {
+    if (!this.#mainWindow || this.#mainWindow.destroyed) return undefined
+    return (await this.#mainWindow.screenWindow())?.toString()
   }
 
   #openWindow(): ChromiumMainWindow {

@@ -18,6 +18,7 @@ import { GuardedPage } from './guarded-page.ts'
 import { Listeners } from './listeners.ts'
 import type { PageHost } from './page-host.ts'
 import { type FrameNotice, type KeyPattern, pageScripts } from './page-scripts.ts'
+import type { X11Display } from './x11-display.ts'
 
 export interface MainWindowParts {
   browser: RunningBrowser
@@ -26,6 +27,7 @@ export interface MainWindowParts {
   calls: BridgeRouter
   dialogs: DesktopDialogs
   menu: DesktopMenu
+  display: X11Display | undefined
   packaged: boolean
 }
 
@@ -39,6 +41,7 @@ const WORLD = 'quorlin'
 const BINDING = 'quorlinTell'
 const HANDSHAKE = 'quorlin-bridge'
 
+const FIRST_PAINT_LIMIT_MS = 1000
 const CRASH_PAUSE_MS = 10_000
 
 export class ChromiumMainWindow implements MainWindow {
@@ -51,6 +54,8 @@ export class ChromiumMainWindow implements MainWindow {
   #focused = false
   #visible = true
   #minimised = false
+  #hidden = false
+  #screenWindow: number | undefined
   /** Execution context of our own world in the main frame's present page. */
   #gate: number | undefined
   #gateScript: string | undefined
@@ -91,10 +96,10 @@ export class ChromiumMainWindow implements MainWindow {
     return this.#destroyed
   }
   get focused(): boolean {
-    return this.#focused && !this.#destroyed
+    return this.#focused && !this.#hidden && !this.#destroyed
   }
   get visible(): boolean {
-    return this.#visible && !this.#destroyed
+    return this.#visible && !this.#hidden && !this.#destroyed
   }
   get minimised(): boolean {
     return this.#minimised && !this.#destroyed
@@ -143,17 +148,33 @@ export class ChromiumMainWindow implements MainWindow {
     await this.#setState(windowState === 'fullscreen' ? 'normal' : 'fullscreen')
   }
 
-  show(): Promise<void> {
-    return this.restore()
+  async show(): Promise<void> {
+    const window = this.#hidden ? await this.screenWindow() : undefined
+    this.#hidden = false
+    if (window) this.#parts.display?.show(window)
+    else await this.restore()
   }
 
-  /** The browser cannot take a window off the screen without ending it, so it goes to the task bar. */
-  hide(): Promise<void> {
+  /** Where nobody can take the window off the screen, it goes to the task bar. */
+  async hide(): Promise<void> {
+    const window = await this.screenWindow()
+    if (!window) return this.minimise()
+    this.#hidden = true
+    this.#parts.display?.hide(window)
+  }
+
+  minimise(): Promise<void> {
     return this.#setState('minimized')
   }
 
   async restore(): Promise<void> {
     if (this.#minimised) await this.#setState('normal')
+  }
+
+  /** Its number on the X server, when that shows it. */
+  async screenWindow(): Promise<number | undefined> {
+    this.#screenWindow ??= await this.#parts.display?.findWindow(this.#parts.browser.process.pid!)
+    return this.#screenWindow
   }
 
   async focus(): Promise<void> {
@@ -201,7 +222,20 @@ export class ChromiumMainWindow implements MainWindow {
       prepare: (session, frameId, isMainFrame) => this.#prepare(session, frameId, isMainFrame),
     })
     this.#page.crashed.add(() => this.#recover())
+    await this.#firstPaint()
     await this.#readState()
+  }
+
+  /** Before its page the browser paints its own colour; where possible the window appears only after that. */
+  async #firstPaint(): Promise<void> {
+    const { display, browser } = this.#parts
+    const painted = this.#page.protocol.send('Runtime.evaluate', {
+      expression: 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))',
+      awaitPromise: true,
+    })
+    // A window that opens behind others is not painted until someone looks at it.
+    await Promise.race([painted, new Promise((resolve) => setTimeout(resolve, FIRST_PAINT_LIMIT_MS))])
+    await display?.unveil(browser.process.pid!)
   }
 
   async #prepare(session: ProtocolSession, frameId: string, isMainFrame: boolean): Promise<void> {

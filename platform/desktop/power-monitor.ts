@@ -1,6 +1,7 @@
 import type { PowerMonitor, Unsubscribe } from './desktop.ts'
 import type { ExternalTools } from './external-tools.ts'
 import { Listeners } from './listeners.ts'
+import type { X11Display } from './x11-display.ts'
 
 const LOGIN_SERVICE = ['--dest=org.freedesktop.login1', '--object-path=/org/freedesktop/login1']
 const IDLE_SERVICE = [
@@ -11,27 +12,18 @@ const TOOL_TIMEOUT_MS = 2000
 
 export class SystemPowerMonitor implements PowerMonitor {
   #tools: ExternalTools
+  #display: () => Promise<X11Display | undefined>
   #resumed = new Listeners()
   #shutdown = new Listeners()
   #watching = false
 
-  constructor(tools: ExternalTools) {
+  constructor(tools: ExternalTools, display: () => Promise<X11Display | undefined>) {
     this.#tools = tools
+    this.#display = display
   }
 
   async idleSeconds(): Promise<number> {
-    const mutter = [
-      'call',
-      '--session',
-      ...IDLE_SERVICE,
-      '--method',
-      'org.gnome.Mutter.IdleMonitor.GetIdletime',
-    ]
-    const milliseconds =
-      (await this.#number('gdbus', mutter, /uint64 (\d+)/)) ??
-      (await this.#number('xprintidle', [], /^(\d+)/)) ??
-      0
-    return Math.floor(milliseconds / 1000)
+    return Math.floor(((await this.#desktopIdleTime()) ?? (await this.#displayIdleTime()) ?? 0) / 1000)
   }
 
   onResume(listener: () => void): Unsubscribe {
@@ -44,13 +36,20 @@ export class SystemPowerMonitor implements PowerMonitor {
     return this.#shutdown.add(listener)
   }
 
-  async #number(tool: string, parameters: string[], pattern: RegExp): Promise<number | undefined> {
-    // Which of the tools can answer depends on the desktop.
+  async #desktopIdleTime(): Promise<number | undefined> {
+    const question = ['--method', 'org.gnome.Mutter.IdleMonitor.GetIdletime']
     const answer = await this.#tools
-      .run(tool, parameters, { timeoutMs: TOOL_TIMEOUT_MS })
+      .run('gdbus', ['call', '--session', ...IDLE_SERVICE, ...question], { timeoutMs: TOOL_TIMEOUT_MS })
+      // Only one kind of desktop knows this question.
       .catch(() => undefined)
-    const found = pattern.exec(answer?.output ?? '')
+    const found = /uint64 (\d+)/.exec(answer?.output ?? '')
     return found ? Number(found[1]) : undefined
+  }
+
+  async #displayIdleTime(): Promise<number | undefined> {
+    // Beside Wayland the X server hears only of what people do in its own windows.
+    if (this.#tools.environment.WAYLAND_DISPLAY) return undefined
+    return (await this.#display())?.idleTime()
   }
 
   #watch(): void {

@@ -10,13 +10,14 @@ install -d /grants /opt/quorlin/app-sync
 sed -i 's/^[^#!]/!&/' /etc/ca-certificates.conf
 update-ca-certificates --fresh >/dev/null
 
-# npm, pnpm and yarn all read this file.
+# npm and yarn read the first file, pnpm only the second.
 mkdir -p /usr/local/etc
-cat >/usr/local/etc/npmrc <<'EOF'
-cafile=/etc/ssl/certs/ca-certificates.crt
-fund=false
-update-notifier=false
-EOF
+for file in /usr/local/etc/npmrc /usr/local/lib/node_modules/pnpm/dist/pnpmrc; do
+  echo 'cafile=/etc/ssl/certs/ca-certificates.crt' >"$file"
+done
+
+# A login shell would forget where the app's own commands are.
+sed -i '/^if \[ "$(id -u)" -eq 0 \]/,/^export PATH/d' /etc/profile
 
 # Apps get more packages from where the image's own came from, so that they fit each other.
 keyring=/usr/share/keyrings/debian-archive-keyring.gpg

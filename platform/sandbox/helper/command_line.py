@@ -55,7 +55,7 @@ def layer(words):
     """Works on layers whose files belong to guest ids."""
     action, *paths = words
     work = {
-        'merge': lambda: layers.merge(paths[1:], paths[0]),
+        'merge': lambda: layers.merge(paths[0], paths[2:], paths[1]),
         'digest': lambda: layers.digest(paths[0]),
         'remove': lambda: layers.remove(paths[0]),
     }[action]

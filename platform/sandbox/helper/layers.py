@@ -15,34 +15,36 @@ def is_opaque(folder):
         return False
 
 
-def merge(sources, target):
-    """Makes one layer of several, the lowest first.
+def merge(image, sources, target):
+    """Makes one layer above the image of several, the lowest first.
 
     Files are shared by hard links, so a copy costs next to nothing: no layer's files change once its guest ended.
     """
     os.mkdir(target)
     for source in sources:
-        _lay_over(source, target)
+        _lay_over(source, target, [entry.path for entry in os.scandir(image)])
 
 
-def _lay_over(source, target, covers=True):
+def _lay_over(source, target, below):
     copy_attributes(source, target)
-    # Below an opaque folder nothing of the image shows, and a mark that hides it would itself be seen.
-    covers = covers and not is_opaque(target)
+    # The image's folders that show through this one.
+    below = [] if is_opaque(target) else [folder for folder in below if os.path.isdir(folder)]
     with os.scandir(source) as entries:
         for entry in entries:
             above = f'{target}/{entry.name}'
+            covered = [f'{folder}/{entry.name}' for folder in below]
             is_folder = entry.is_dir(follow_symlinks=False)
             joins = is_folder and not is_opaque(entry.path) and os.path.isdir(above) and not os.path.islink(above)
             if os.path.lexists(above) and not joins:
                 remove(above)
             if not is_folder:
-                if covers or not is_whiteout(entry):
+                # A mark that hides nothing would be seen itself.
+                if not is_whiteout(entry) or any(map(os.path.lexists, covered)):
                     os.link(entry.path, above, follow_symlinks=False)
                 continue
             if not joins:
                 os.mkdir(above)
-            _lay_over(entry.path, above, covers)
+            _lay_over(entry.path, above, covered)
     status = os.stat(source)
     os.utime(target, ns=(status.st_atime_ns, status.st_mtime_ns))
 

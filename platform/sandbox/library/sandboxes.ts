@@ -77,8 +77,9 @@ export const Sandbox: Sandboxes = {
     const layer = join(sandboxFolder(options.name), 'layer')
     await mkdir(layer, { recursive: true, mode: 0o700 })
     // Links to the snapshot's files: it may be removed while the guest runs.
-    await runHelper('layer', 'merge', join(layer, 'base'), join(options.snapshot, 'upper'))
     const { labels, image, account } = snapshot
+    const system = await systemFolder(image.digest)
+    await runHelper('layer', 'merge', system, join(layer, 'base'), join(options.snapshot, 'upper'))
     return start(options, { labels, image, account: { ...account, user: options.user } })
   },
 }

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Labels, SnapshotRecord, Snapshots } from '../sandbox.ts'
 import { runHelper } from './helper.ts'
 import { homeFolder, readRecord, writeRecord } from './home.ts'
+import { systemFolder } from './images.ts'
 import { RunningGuest } from './running-guest.ts'
 import { type StoredSandbox, sandboxFolder, storedSandbox } from './sandboxes.ts'
 
@@ -41,7 +42,13 @@ export const Snapshot: Snapshots = {
     await mkdir(staged, { recursive: true, mode: 0o700 })
     const layers = (await readdir(join(folder, 'layer'))).filter((name) => name !== 'work').sort()
     const sources = layers.map((name) => join(folder, 'layer', name))
-    await runHelper('layer', 'merge', join(staged, 'upper'), ...sources)
+    await runHelper(
+      'layer',
+      'merge',
+      await systemFolder(stored.image.digest),
+      join(staged, 'upper'),
+      ...sources,
+    )
     const snapshot: StoredSnapshot = {
       ...stored,
       ...(await digestLayer(staged)),
