@@ -2,10 +2,10 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 import type { AxeResults } from 'axe-core'
-import type { Page } from 'playwright-core'
+import type { Dialog, Page } from 'playwright-core'
 import { openStage, type Stage, type Tab } from './scripted-bridge/browser.ts'
 import { scenes } from './scripted-bridge/scenes.ts'
-import { appRecord, hostState } from './scripted-bridge/small-host.ts'
+import { runtimeStatus } from './scripted-bridge/small-host.ts'
 
 declare const axe: { run(context: object, options: object): Promise<AxeResults> }
 
@@ -28,11 +28,11 @@ const calls = (method: string) =>
   page.evaluate((method) => scriptedHost.callsOf(method as 'prompt') as unknown[], method)
 
 test('every screen can be used by everyone, in light and dark', async (t) => {
-  const colour = async (colorScheme: 'light' | 'dark') => {
+  async function faults(colorScheme: 'light' | 'dark', rules?: string[]) {
     await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' })
     const { violations } = await page.evaluate(
-      () => axe.run(document, { iframes: false, resultTypes: ['violations'] }),
-      undefined,
+      (runOnly) => axe.run(document, { iframes: false, resultTypes: ['violations'], runOnly }),
+      rules,
     )
     return violations.flatMap(({ id, nodes }) =>
       nodes.map((node) => `${id}: ${node.html} ${node.failureSummary}`),
@@ -42,7 +42,174 @@ test('every screen can be used by everyone, in light and dark', async (t) => {
     await t.test(name, async () => {
       await tab.play(scene)
       await page.evaluate(axeSource)
-      assert.deepEqual([...(await colour('light')), ...(await colour('dark'))], [])
+      assert.deepEqual([...(await faults('light')), ...(await faults('dark', ['color-contrast']))], [])
     })
   await page.emulateMedia({ colorScheme: null, reducedMotion: null })
+})
+
+test('the first app is named before anything else', async () => {
+  await tab.play(scenes.onboarding!)
+  const dialog = page.getByRole('dialog', { name: 'Make it yours' })
+  await page.keyboard.press('Escape')
+  await page.mouse.click(5, 5)
+  await page.getByLabel('App name').fill('   ')
+  assert.equal(await dialog.getByRole('button', { name: 'Skip for now' }).isDisabled(), true)
+  await page.getByLabel('App name').fill('x'.repeat(130))
+  assert.equal((await page.getByLabel('App name').inputValue()).length, 120)
+  await page.getByLabel('App name').fill('Garden diary')
+  await dialog.getByRole('button', { name: 'Next design' }).click()
+  await dialog.getByText('Mono 2 / 11').waitFor()
+  await page.getByLabel('App name').press('Enter')
+  await dialog.waitFor({ state: 'detached' })
+  assert.deepEqual(await calls('designPackInitialize'), [{ id: 'theme.mono' }])
+  await page.getByRole('button', { name: 'Garden diary' }).waitFor()
+})
+
+test('apps come, go and come back without a mouse', async () => {
+  const questions: string[] = []
+  const agree = (dialog: Dialog) => {
+    questions.push(dialog.message())
+    void dialog.accept()
+  }
+  page.on('dialog', agree)
+  await tab.play({ app: '/' })
+  async function choose(open: string, item: string) {
+    await page.getByRole('button', { name: open }).press('Enter')
+    await page.getByRole('menu').waitFor()
+    await page.keyboard.type(item)
+    await page.locator('[data-highlighted]', { hasText: item }).press('Enter')
+  }
+  await choose('Recipe box', 'New')
+  await page.getByRole('dialog').waitFor()
+  await page.keyboard.type('Garden diary')
+  await page.keyboard.press('Enter')
+
+  await choose('Garden diary', 'Rename')
+  await page.getByRole('dialog').waitFor()
+  await page.keyboard.type('Orchard')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+
+  await choose('Orchard', 'Recipe')
+  await choose('Recipe box', 'Move')
+  await choose('Orchard', 'Restore')
+  await choose('Orchard', 'Reading')
+  await choose('Reading list', 'Recipe')
+  await choose('Recipe box', 'Move')
+  await page.getByRole('button', { name: 'Reading list' }).press('Enter')
+  await page.keyboard.type('Restore')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Reading list' }).press('Enter')
+  assert.deepEqual(await page.getByRole('menuitem').allInnerTexts(), [
+    ...['Reading list\nOpen', 'Orchard', 'New app', 'Rename current app…', 'Move current app to Trash'],
+  ])
+  assert.deepEqual(questions, [
+    'Move “Recipe box” to Trash?',
+    'Move “Recipe box” to Trash?',
+    'Permanently delete “Recipe box”? This cannot be undone.',
+  ])
+  page.off('dialog', agree)
+})
+
+test('the window looks as it was left', async () => {
+  await page.addInitScript(() =>
+    document.addEventListener('readystatechange', () => {
+      document.documentElement.dataset.firstLook ??= document.documentElement.className
+    }),
+  )
+  await tab.play({ app: '/' })
+  const chatWidth = async () =>
+    Math.round((await page.getByRole('region', { name: 'Chat' }).boundingBox())!.width)
+  const usual = await chatWidth()
+
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('dark')
+  await page.keyboard.press('Enter')
+  assert.equal(await isDark(), true)
+  await page.getByRole('separator').focus()
+  await page.keyboard.press('ArrowRight')
+  const wide = await chatWidth()
+  assert.ok(wide > usual)
+
+  await page.evaluate(() => scriptedHost.send('onZenChanged', { zen: true }))
+  await page.getByRole('region', { name: 'Chat' }).waitFor({ state: 'detached' })
+  await page.evaluate(() => scriptedHost.send('onZenChanged', { zen: false }))
+  assert.equal(await chatWidth(), wide)
+
+  await page.reload()
+  assert.equal(await page.locator('html').getAttribute('data-first-look'), 'dark')
+  assert.equal(await chatWidth(), wide)
+
+  for (const broken of ['null', '{"chat"', '[1]', '{"chat":"wide","app":3}']) {
+    await page.evaluate((layout) => localStorage.setItem('quorlin-panes', layout), broken)
+    await page.reload()
+    assert.equal(await chatWidth(), usual, broken)
+  }
+})
+
+test('a person points at a part of the app, and only the app’s own page is heard', async () => {
+  await tab.play({ app: '/' })
+  await appIsShown()
+  const app = page.frames().find((frame) => frame.url().startsWith(stage.appOrigin))!
+  const toggle = page.getByRole('button', { name: 'Point at UI' })
+  const pointing = () => toggle.getAttribute('aria-pressed')
+  const cover = page.frameLocator('iframe').locator('div[popover]')
+
+  assert.equal(await app.evaluate(() => typeof globalThis.quorlin), 'undefined')
+  await toggle.click()
+  await cover.waitFor()
+  await page.keyboard.press('Escape')
+  await cover.waitFor({ state: 'detached' })
+
+  await toggle.click()
+  await cover.waitFor()
+  await app.locator('h1').focus()
+  await page.frameLocator('iframe').locator('body').press('Escape')
+  await cover.waitFor({ state: 'detached' })
+  assert.equal(await pointing(), 'false')
+
+  await app.evaluate(() => {
+    const nested = document.body.appendChild(document.createElement('iframe'))
+    nested.srcdoc = `<script>top.postMessage({ __quorlin: 'element-picker:selected', element: {} }, '*')
+      parent.postMessage('posted', '*')</script>`
+    return new Promise((posted) => addEventListener('message', posted, { once: true }))
+  })
+  await toggle.click()
+  const button = (await app.getByRole('button', { name: 'Add recipe' }).boundingBox())!
+  await page.mouse.click(button.x + 9, button.y + 9)
+  await page.getByText('Selected: button “Add recipe”').waitFor()
+  await page.getByRole('button', { name: 'Remove selected element' }).click()
+  await page.getByText('Selected:').waitFor({ state: 'detached' })
+})
+
+test('what fails in the app is reported with its place', async () => {
+  await tab.play({ app: '/' })
+  await appIsShown()
+  const app = page.frames().find((frame) => frame.url().startsWith(stage.appOrigin))!
+  const source = `${stage.appOrigin}/broken.js`
+  await page.route(source, (route) =>
+    route.fulfill({ body: '\nconsole.error("Lost %s", "recipe")\nthrow new Error("Oops")' }),
+  )
+  await app.addScriptTag({ url: source })
+  await page.waitForFunction(() => scriptedHost.callsOf('reportDiag').length === 2)
+  const reports = (await calls('reportDiag')) as { message: string; stack: string }[]
+  assert.deepEqual(
+    reports.map(({ stack, ...report }) => report),
+    [
+      { kind: 'runtime', level: 'console.error', message: 'Lost recipe', source, line: 2, column: 9 },
+      { kind: 'runtime', level: 'error', message: 'Uncaught Error: Oops', source, line: 3, column: 7 },
+    ],
+  )
+  assert.match(reports[1]!.stack, /^Error: Oops/)
+})
+
+test('without a graphics card the flat mark stands in, and the 3D renderer is never evaluated', async () => {
+  await tab.play({
+    answers: { appRuntimeStatus: { value: runtimeStatus('stopped') }, appRuntimeStart: 'never' },
+  })
+  await page.locator('section svg[data-quorlin-b02]').first().waitFor()
+  assert.equal(await page.evaluate(() => '__THREE__' in globalThis), false)
+  await page.getByRole('button', { name: 'Start app' }).dblclick()
+  assert.equal((await calls('appRuntimeStart')).length, 1)
 })

@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -98,6 +98,14 @@ export async function openAppInGuest({
     dataRoot,
     events,
     write,
+    /** Another app in the same place. */
+    async startOver(tree: Record<string, string>) {
+      await runtime.stop()
+      await backend.stopProject()
+      for (const name of readdirSync(sourceDir)) rmSync(join(sourceDir, name), { recursive: true })
+      write(tree)
+      events.length = 0
+    },
     async [Symbol.asyncDispose]() {
       await runtime.disposeWorkloads()
       await runtime.disposeBackend()

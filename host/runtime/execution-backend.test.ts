@@ -7,7 +7,7 @@ import type { CommandOptions } from './execution-contract.ts'
 
 let app: Awaited<ReturnType<typeof openAppInGuest>>
 before(async () => {
-  app = await openAppInGuest({ quotas: { maxProcesses: 64 } })
+  app = await openAppInGuest({ quotas: { maxProcesses: 64, volumesMib: { dependencies: 512 } } })
 })
 after(() => app[Symbol.asyncDispose]())
 
@@ -85,7 +85,11 @@ test('too much output, and too many processes, end with a sentence that says so'
   const loud = await run('yes')
   assert.equal(loud.status, 'failed')
   assert.match(loud.error ?? '', /^Command output quota exceeded \(\d+ of 524288 bytes\)/)
-  const crowd = await run('for i in $(seq 100); do sleep 3 & done; wait')
+  const crowd = await run([
+    'python3',
+    '-c',
+    'import os\nwhile os.fork(): pass\nos.execlp("sleep", "sleep", "84")',
+  ])
   assert.match(crowd.error ?? '', /^Guest process quota reached \(64\)/)
   assert.deepEqual(await processes(), [])
 })

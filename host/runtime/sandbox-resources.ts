@@ -113,8 +113,7 @@ export class SandboxResources {
   async prepareVolumes(expected: readonly GuestVolume[]): Promise<GuestVolume[]> {
     const { library, instanceId, msbHome } = this.#options
     const existing = new Map((await library.Volume.list()).map((volume) => [volume.name, volume]))
-    const volumes: GuestVolume[] = []
-    for (const volume of expected) {
+    const prepare = async (volume: GuestVolume): Promise<GuestVolume> => {
       const { name, key } = volume
       const labels = { ...ownerLabels(instanceId), [ROLE_LABEL]: key }
       const found =
@@ -124,10 +123,11 @@ export class SandboxResources {
             ? { name, labels, kind: 'disk', sizeMib: volume.sizeMib }
             : { name, labels, kind: 'directory', quotaMib: volume.quotaMib },
         ))
-      volumes.push(asItIs(volume, found, instanceId))
+      const asFound = asItIs(volume, found, instanceId)
       if (key === 'state') await finishStateDiskRestore(join(msbHome, 'volumes', name, 'disk.raw'))
+      return asFound
     }
-    return volumes
+    return Promise.all(expected.map(prepare))
   }
 
   /** Stops and forgets the app's sandbox, if there is one; its volumes stay. */

@@ -59,7 +59,8 @@ export class FilteringProxy {
   }
 
   async resolveHost(name: string): Promise<string[]> {
-    return (this.#resolutions.get(name)?.addresses ?? this.#resolve(name)).catch(() => [])
+    const plain = plainName(name)
+    return (this.#resolutions.get(plain)?.addresses ?? this.#resolve(plain)).catch(() => [])
   }
 
   #own(socket: Socket): void {
@@ -85,8 +86,13 @@ export class FilteringProxy {
     }
     if (isPage) return this.#pageHost.answer(url, request, response)
 
-    const connection = await this.#connect(url, url.href)
-    if (!connection) return refuse(response)
+    const connection = await this.#connect(url)
+    if (connection === 'refused') return refuse(response)
+    if (!connection) {
+      // As if the server itself had not answered.
+      response.destroy()
+      return
+    }
     if (response.destroyed) {
       connection.destroy()
       return
@@ -128,10 +134,13 @@ export class FilteringProxy {
     // `request.url` always names the port, and the URL's own default must not hide it from the other scheme.
     const port = /:(\d+)$/.exec(request.url ?? '')?.[1]
     const url = new URL(`${scheme}//${target.hostname}:${port}/`)
-    const connection = await this.#connect(url, url.href)
-    if (!connection || client.destroyed) {
-      connection?.destroy()
+    const connection = await this.#connect(url)
+    if (connection === 'refused' || !connection) {
       client.destroy()
+      return
+    }
+    if (client.destroyed) {
+      connection.destroy()
       return
     }
     connection.write(first)
@@ -139,13 +148,14 @@ export class FilteringProxy {
     pipeline(connection, client, () => client.destroy())
   }
 
-  /** Judges the URL and opens a connection to an address that was judged; undefined when refused or failed. */
-  async #connect(url: URL, judged: string): Promise<Socket | undefined> {
-    const name = url.hostname.replace(/^\[|\]$/g, '')
+  /** Judges the URL and opens a connection to an address that was judged; undefined when none answers. */
+  async #connect(url: URL): Promise<Socket | 'refused' | undefined> {
+    const name = plainName(url.hostname)
     const resolution = this.#hold(name)
     try {
-      if (!(await this.#guard(judged))) return undefined
-      const addresses = await resolution.addresses
+      const allowed = await this.#judge(url.href)
+      if (!allowed) return 'refused'
+      const addresses = await resolution.addresses.catch(() => [])
       for (const address of addresses) {
         const socket = await openSocket(address, portOf(url)).catch(() => undefined)
         if (socket) {
@@ -153,12 +163,19 @@ export class FilteringProxy {
           return socket
         }
       }
-    } catch {
-      // A failed judgement or look-up is a no.
     } finally {
       if (--resolution.requests === 0) this.#resolutions.delete(name)
     }
     return undefined
+  }
+
+  async #judge(url: string): Promise<boolean> {
+    try {
+      return await this.#guard(url)
+    } catch (error) {
+      console.error(error)
+      return false
+    }
   }
 
   #hold(name: string): Resolution {
@@ -173,7 +190,14 @@ export class FilteringProxy {
   }
 }
 
+/** Guards may ask for the same host in any of its spellings. */
+function plainName(hostname: string): string {
+  return hostname.toLowerCase().replace(/^\[|\]$|\.$/g, '')
+}
+
 async function systemAddresses(name: string): Promise<string[]> {
+  // Not every system's resolver knows what browsers promise of these names.
+  if (name === 'localhost' || name.endsWith('.localhost')) return ['127.0.0.1', '::1']
   return (await lookup(name, { all: true })).map((entry) => entry.address)
 }
 

@@ -6,6 +6,7 @@ import { DatabaseSync } from 'node:sqlite'
 const HELLO_LIMIT = 64 * 1024
 const HELLO_TIMEOUT_MS = 3000
 const RETRY_MS = 50
+const SQLITE_BUSY = 5
 
 /**
  * One process for each data directory. The lock is the system's own lock on a file, which ends with its process
@@ -16,34 +17,39 @@ export class InstanceLock {
   #heard: (data: unknown) => void
   #lock: DatabaseSync | undefined
   #server: net.Server | undefined
+  #folder: number | undefined
 
   constructor(directory: string, heard: (data: unknown) => void) {
     this.#directory = directory
     this.#heard = heard
   }
 
-  /** False when another process has the lock; it was told `data`, if it still listens. */
+  /** False when another process has the lock; it was told `data`, unless it is too busy to listen. */
   async acquire(data: unknown): Promise<boolean> {
     if (this.#lock) return true
     mkdirSync(this.#directory, { recursive: true, mode: 0o700 })
-    const lock = new DatabaseSync(path.join(this.#directory, 'instance.lock'))
-    try {
-      lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE')
-    } catch (error) {
-      lock.close()
-      if ((error as { errcode?: number }).errcode !== 5) throw error
-      await this.#sayHello(data)
-      return false
+    const deadline = performance.now() + HELLO_TIMEOUT_MS
+    for (;;) {
+      if (this.#takeLock()) {
+        await this.#listen()
+        return true
+      }
+      // Nobody listens yet in a process that just started, and no more in one that ends: look at the lock again.
+      const left = deadline - performance.now()
+      if (left <= 0 || (await hello(this.#socketPath(), data, left))) {
+        await this.release()
+        return false
+      }
+      await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
     }
-    this.#lock = lock
-    await this.#listen()
-    return true
   }
 
   async release(): Promise<void> {
     const server = this.#server
     this.#server = undefined
     if (server) await new Promise((resolve) => server.close(resolve))
+    if (this.#folder !== undefined) closeSync(this.#folder)
+    this.#folder = undefined
     this.#lock?.close()
     this.#lock = undefined
   }
@@ -65,35 +71,34 @@ export class InstanceLock {
         }
       })
     })
-    await this.#withSocketPath(async (file) => {
-      rmSync(file, { force: true })
-      const { promise, resolve, reject } = Promise.withResolvers<void>()
-      server.once('error', reject).listen(file, resolve)
-      await promise
-    })
+    const file = this.#socketPath()
+    rmSync(file, { force: true })
+    const { promise, resolve, reject } = Promise.withResolvers<void>()
+    server.once('error', reject).listen(file, resolve)
+    await promise
     server.unref()
     this.#server = server
   }
 
-  /** The first process may still be on its way to its socket, or may be hung; neither is worth a long wait. */
-  async #sayHello(data: unknown): Promise<void> {
-    const deadline = performance.now() + HELLO_TIMEOUT_MS
-    while (performance.now() < deadline) {
-      if (await this.#withSocketPath((file) => hello(file, data, deadline - performance.now()))) return
-      await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+  #takeLock(): boolean {
+    const lock = new DatabaseSync(path.join(this.#directory, 'instance.lock'))
+    try {
+      lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE')
+    } catch (error) {
+      lock.close()
+      if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return false
+      throw error
     }
+    this.#lock = lock
+    return true
   }
 
-  /** A socket's path may have about a hundred characters, a data directory many more: go through an open folder. */
-  async #withSocketPath<Result>(use: (file: string) => Promise<Result>): Promise<Result> {
+  /** A socket's path may have about a hundred characters, a data directory many more: go through the open folder. */
+  #socketPath(): string {
     const name = 'instance.socket'
-    if (process.platform !== 'linux') return use(path.join(this.#directory, name))
-    const folder = openSync(this.#directory, 'r')
-    try {
-      return await use(`/proc/self/fd/${folder}/${name}`)
-    } finally {
-      closeSync(folder)
-    }
+    if (process.platform !== 'linux') return path.join(this.#directory, name)
+    this.#folder ??= openSync(this.#directory, 'r')
+    return `/proc/self/fd/${this.#folder}/${name}`
   }
 }
 

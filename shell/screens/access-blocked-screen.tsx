@@ -15,7 +15,7 @@ export function AccessBlockedScreen({ access }: { access: WorkspaceAccessState }
     <section aria-label={title} className="grid flex-1 place-items-center overflow-y-auto p-6">
       <div className="flex max-w-md flex-col items-start gap-4">
         <LockKeyhole size={28} aria-hidden className="text-soft" />
-        <h1 className="text-2xl tracking-tight">{title}</h1>
+        <h2 className="text-2xl tracking-tight">{title}</h2>
         <p className="text-[15px] leading-6 text-soft">{text}</p>
         <p className="rounded-xl border border-line bg-surface p-4 text-[13px] text-soft">
           {accessTexts.copies}

@@ -20,8 +20,8 @@ export function CommandPalette() {
           placeholder={paletteTexts.placeholder}
           className="h-12 border-b border-line bg-transparent px-4 text-[15px] outline-none placeholder:text-soft"
         />
+        <Menu.Empty className="py-8 text-center text-soft">{paletteTexts.none}</Menu.Empty>
         <Menu.List className="max-h-[min(27rem,60vh)] overflow-y-auto p-1.5 scroll-py-1.5">
-          <Menu.Empty className="py-8 text-center text-soft">{paletteTexts.none}</Menu.Empty>
           {Map.groupBy(commands, (command) => command.group)
             .entries()
             .map(([group, members], index) => (

@@ -99,7 +99,7 @@ export function DesignCarousel({ packs, selectedId, onSelect }: CarouselProps) {
         </Button>
         <div aria-live="polite" className="min-w-0 flex-1 text-center">
           <p className="font-medium">
-            {pack.label}
+            {pack.label}{' '}
             <span className="ml-2 font-normal text-soft tabular-nums">
               {selected + 1} / {count}
             </span>

@@ -74,12 +74,16 @@ export function ShellRoot() {
         {(!zen || restricted) && <TitleBar restricted={restricted} />}
         {!restricted && <RuntimeSetupBanner />}
         <main className="flex min-h-0 flex-1">
+          <h1 className="sr-only">{frameTexts.product}</h1>
           {access.loading || access.access === null ? (
             <p role="status" aria-label={accessTexts.checkingLabel} className="m-auto animate-late text-soft">
               {accessTexts.checking}
             </p>
           ) : access.access.runtimeAllowed ? (
-            <Panes zen={zen} />
+            <>
+              <Panes zen={zen} />
+              <ZenHint zen={zen} />
+            </>
           ) : (
             <AccessBlockedScreen access={access.access} />
           )}
@@ -91,7 +95,6 @@ export function ShellRoot() {
           <CommandPalette />
           <DesignChooserDialog />
           <OnboardingDialog />
-          <ZenHint zen={zen} />
         </>
       )}
       <Toaster position="bottom-right" theme={theme} />

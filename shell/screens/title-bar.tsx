@@ -15,19 +15,16 @@ export function TitleBar({ restricted = false }: { restricted?: boolean }) {
         <BrandMark className="ml-1 size-7 shrink-0" />
         <AppSwitcherMenu />
       </div>
-      <span className="hidden text-[13px] font-medium text-soft md:block">{frameTexts.product}</span>
+      <span aria-hidden className="hidden text-[13px] font-medium text-soft md:block">
+        {frameTexts.product}
+      </span>
       <div className="flex items-center justify-end gap-1">
         {!restricted && (
           <>
             <Tooltip text={frameTexts.palette}>
-              <Button
-                variant="ghost"
-                size="sm"
-                aria-label={frameTexts.palette}
-                className="px-2 text-soft"
-                onClick={toggleCommand}
-              >
+              <Button variant="ghost" size="sm" className="px-2 text-soft" onClick={toggleCommand}>
                 <Command size={16} aria-hidden />
+                <span className="sr-only">{frameTexts.palette}</span>
                 <span className="hidden text-xs lg:inline">{isMacPlatform() ? '⌘K' : 'Ctrl+K'}</span>
               </Button>
             </Tooltip>

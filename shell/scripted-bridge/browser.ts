@@ -55,7 +55,7 @@ export async function openStage() {
         const host = JSON.stringify({ ...pageScript, appUrl: path && app.origin + path })
         address.search = new URLSearchParams({ host }).toString()
         await page.goto(address.href)
-        await page.locator('main:not(:empty)').waitFor()
+        await page.locator('h1').waitFor()
         await steps?.(page)
       }
       return { page, play, close: () => context.close() }

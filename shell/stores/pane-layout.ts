@@ -1,17 +1,26 @@
 const storageKey = 'quorlin-panes'
 
-export type PaneLayout = Record<string, number>
+/** The panes' shares of the window in percent. */
+export type PaneLayout = { chat: number; app: number }
+
+function isPaneLayout(value: unknown): value is PaneLayout {
+  const { chat, app } = (value ?? {}) as Record<keyof PaneLayout, unknown>
+  return Number.isFinite(chat) && Number.isFinite(app)
+}
 
 /** The sizes that the person gave the panes; anything unreadable is as good as nothing. */
 export function storedPaneLayout(): PaneLayout | undefined {
   try {
-    return JSON.parse(localStorage.getItem(storageKey) ?? 'null') ?? undefined
+    const stored: unknown = JSON.parse(localStorage.getItem(storageKey) ?? 'null')
+    return isPaneLayout(stored) ? stored : undefined
   } catch {
     return undefined
   }
 }
 
-export function storePaneLayout(layout: PaneLayout): void {
+/** In zen mode the app alone has a size: the one that the chat will come back to is kept. */
+export function storePaneLayout(layout: object): void {
+  if (!isPaneLayout(layout)) return
   try {
     localStorage.setItem(storageKey, JSON.stringify(layout))
   } catch {

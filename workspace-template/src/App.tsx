@@ -20,7 +20,7 @@ export function App() {
           <span className={cn('size-2 rounded-full', dots[status])} />
           {statusText[status]}
         </p>
-        <h1 className="-ml-1 font-semibold text-[min(12vw,6rem)] leading-none tracking-tighter">
+        <h1 className="-ml-[0.04em] font-semibold text-[min(12vw,6rem)] leading-none tracking-tighter">
           blank canvas
           <span
             aria-hidden

@@ -14,6 +14,9 @@ import { designPackCatalog } from './design-catalog.ts'
 const REPOSITORY = join(import.meta.dirname, '../../..')
 const TEMPLATE = join(REPOSITORY, 'workspace-template')
 
+const ACCESSIBILITY_FAULTS = `axe.run().then(({ violations }) =>
+  violations.map(({ id, nodes }) => id + ': ' + nodes.map((node) => node.html).join(' ')))`
+
 const { values, positionals } = parseArgs({
   allowPositionals: true,
   options: { pictures: { type: 'string' } },
@@ -84,6 +87,8 @@ async function checkPage(browser: Browser, url: string, pack: string): Promise<v
       const overflow = await page.evaluate('document.documentElement.scrollWidth - innerWidth')
       assert.ok(Number(overflow) <= 0, `${pack} is wider than a window of ${width}`)
       assert.deepEqual(faults, [])
+      await page.addScriptTag({ path: join(REPOSITORY, 'node_modules/axe-core/axe.min.js') })
+      assert.deepEqual(await page.evaluate(ACCESSIBILITY_FAULTS), [], pack)
       await page.evaluate('document.fonts.ready')
       if (values.pictures)
         await page.screenshot({ path: join(values.pictures, `${pack}-${colorScheme}-${width}.png`) })

@@ -1,6 +1,7 @@
 """Pid 1 of every guest: starts commands and reads files for the host, and reaps what is left behind.
 
-It runs with the rights of the guest's root and no more, and speaks over the one socket that it inherits.
+A second process of this program starts the commands of ordinary users. Both have the rights of the guest's
+root and no more, and each speaks with the host over a socket that it inherited.
 """
 
 import ctypes
@@ -19,356 +20,255 @@ import sys
 import termios
 import time
 
-FRAME = struct.Struct('>IIB')
+HEADER = struct.Struct('>IIB')
 CHUNK = 64 * 1024
 # What one command may have said that the host hasn't taken yet; then its pipes wait.
 UNREAD_LIMIT = 1024 * 1024
-# A stray process can hold a finished command's output open.
+# How long a stray process can hold a finished command's output open.
 OUTPUT_GRACE_SECONDS = 0.5
 STOP_GRACE_SECONDS = 1.0
 MAX_ENTRIES = 200_000
 
-REQUEST, INPUT, TAKEN, SIGNAL = ord('R'), ord('I'), ord('T'), ord('K')
-ANSWER, STARTED, OUTPUT, ERROR_OUTPUT, EXITED = ord('A'), ord('S'), ord('O'), ord('E'), ord('X')
+# Kinds of frames, from the host and to it.
+REQUEST, INPUT, TAKEN, SIGNAL = b'RITK'
+ANSWER, STARTED, OUTPUT, ERROR_OUTPUT, EXITED = b'ASOEX'
 
 
-class Command:
-    def __init__(self, channel, pid, stdin, stdout, stderr):
-        self.channel = channel
-        self.pid = pid
-        self.stdin = stdin
-        self.pending_input = bytearray()
-        self.input_closed = False
-        self.outputs = {stdout: OUTPUT, stderr: ERROR_OUTPUT}
-        self.unread = 0
-        self.exit_code = None
-        # After its end: what it had written and nobody read yet, and when a stranger's output stops counting.
-        self.owed = {}
-        self.deadline = None
+class HostSocket:
+    """Frames to and from the host: the payload's length, the channel, the kind, the payload."""
 
-
-class Agent:
-    def __init__(self, host, settings):
-        self.host = host
-        self.settings = settings
-        self.selector = selectors.DefaultSelector()
+    def __init__(self, connection, selector, on_frame):
+        self.connection = connection
+        self.selector = selector
+        self.on_frame = on_frame
         self.incoming = bytearray()
         self.outgoing = bytearray()
-        self.commands = {}
-        self.open_files = {}
-        self.stopping = None
-        self.outgrown = False
-        self.libc = ctypes.CDLL(None, use_errno=True)
-
-    # The socket to the host.
+        connection.setblocking(False)
+        selector.register(connection, selectors.EVENT_READ, self.on_ready)
 
     def send(self, channel, kind, payload):
-        self.outgoing += FRAME.pack(len(payload), channel, kind) + payload
+        self.outgoing += HEADER.pack(len(payload), channel, kind) + payload
         self.flush()
 
     def send_json(self, channel, kind, value):
         self.send(channel, kind, json.dumps(value).encode())
 
     def flush(self):
-        if self.host is None:
-            self.outgoing.clear()
-            return
         try:
             while self.outgoing:
-                sent = self.host.send(self.outgoing)
+                sent = self.connection.send(self.outgoing)
                 del self.outgoing[:sent]
         except BlockingIOError:
             pass
         except OSError:
+            # The host let go of the guest; its end comes as a signal.
             self.outgoing.clear()
-        wanted = selectors.EVENT_READ | (selectors.EVENT_WRITE if self.outgoing else 0)
-        self.selector.modify(self.host, wanted, self.on_host)
+        if self.connection.fileno() >= 0:
+            wanted = selectors.EVENT_READ | (selectors.EVENT_WRITE if self.outgoing else 0)
+            self.selector.modify(self.connection, wanted, self.on_ready)
 
-    def on_host(self, events):
+    def on_ready(self, events):
         if events & selectors.EVENT_WRITE:
             self.flush()
         if not events & selectors.EVENT_READ:
             return
-        data = self.host.recv(CHUNK * 4)
+        data = self.connection.recv(CHUNK * 4)
         if not data:
-            # Whoever started the guest let go of it; its end comes as a signal.
-            self.selector.unregister(self.host)
-            self.host.close()
-            self.host = None
+            self.selector.unregister(self.connection)
+            self.connection.close()
             return
         self.incoming += data
-        while len(self.incoming) >= FRAME.size:
-            length, channel, kind = FRAME.unpack_from(self.incoming)
-            end = FRAME.size + length
+        while len(self.incoming) >= HEADER.size:
+            length, channel, kind = HEADER.unpack_from(self.incoming)
+            end = HEADER.size + length
             if len(self.incoming) < end:
                 return
-            payload = bytes(self.incoming[FRAME.size : end])
+            payload = bytes(self.incoming[HEADER.size : end])
             del self.incoming[:end]
             self.on_frame(channel, kind, payload)
 
-    def on_frame(self, channel, kind, payload):
-        command = self.commands.get(channel)
-        if kind == REQUEST:
-            request = json.loads(payload)
-            try:
-                answer = getattr(self, 'do_' + request['do'])(channel, request)
-            except OSError as error:
-                answer = {'error': error.strerror or str(error), 'errno': errno.errorcode.get(error.errno)}
-            except KeyError as error:
-                answer = {'error': f'unknown name {error}'}
-            if answer is not None:
-                self.send_json(channel, ANSWER, answer)
-        elif command is None:
-            # The command ended while this was on its way.
-            return
-        elif kind == INPUT:
-            command.input_closed = not payload
-            command.pending_input += payload
-            self.feed(command)
-        elif kind == TAKEN:
-            command.unread -= int.from_bytes(payload, 'big')
-            self.watch_outputs(command)
-        elif kind == SIGNAL:
-            self.send_signal(command, payload[0])
 
-    # Commands.
+class Command:
+    """A process that the host asked for, with its pipes."""
 
-    def do_exec(self, channel, request):
-        account = pwd.getpwnam(request['user'])
-        groups = os.getgrouplist(account.pw_name, account.pw_gid)
-        pipes = [os.pipe(), os.pipe(), os.pipe()]
-        pid = os.fork()
-        if pid == 0:
-            self.become_command(request, account, groups, (pipes[0][0], pipes[1][1], pipes[2][1]))
-        for descriptor in (pipes[0][0], pipes[1][1], pipes[2][1]):
-            os.close(descriptor)
-        command = Command(channel, pid, pipes[0][1], pipes[1][0], pipes[2][0])
-        self.commands[channel] = command
-        for descriptor in (command.stdin, *command.outputs):
+    def __init__(self, host, selector, channel, request):
+        self.host = host
+        self.selector = selector
+        self.channel = channel
+        self.pending_input = bytearray()
+        self.input_closed = not request['stdin']
+        self.unread = 0
+        self.exit_code = None
+        # After its end: what it had written and nobody read yet, and until when a stranger's output counts.
+        self.owed = {}
+        self.deadline = None
+        (theirs_in, self.stdin), (stdout, theirs_out), (stderr, theirs_error) = os.pipe(), os.pipe(), os.pipe()
+        self.outputs = {stdout: OUTPUT, stderr: ERROR_OUTPUT}
+        for descriptor in (self.stdin, stdout, stderr):
             os.set_blocking(descriptor, False)
-        if not request['stdin']:
-            self.close_input(command)
-        self.send_json(channel, STARTED, {'pid': pid})
-        self.watch_outputs(command)
-
-    def become_command(self, request, account, groups, streams):
         try:
-            os.setsid()
-            signal.set_wakeup_fd(-1)
-            for number in (signal.SIGCHLD, signal.SIGTERM, signal.SIGUSR1, signal.SIGPIPE):
-                signal.signal(number, signal.SIG_DFL)
-            for target, source in enumerate(streams):
-                os.dup2(source, target)
-            for kind, limit in self.settings['limits'].items():
-                resource.setrlimit(getattr(resource, kind), (limit, limit))
-            os.setgroups(groups)
-            os.setresgid(account.pw_gid, account.pw_gid, account.pw_gid)
-            os.setresuid(account.pw_uid, account.pw_uid, account.pw_uid)
-            if account.pw_uid != 0:
-                self.close_calls()
-            os.umask(0o022)
-            os.chdir(request['cwd'])
-            os.execvpe(request['argv'][0], request['argv'], request['env'])
-        except BaseException as error:
-            os.write(2, f'{request["argv"][0]}: {error}\n'.encode())
-        finally:
-            os._exit(127)
+            self.pid = start_as(request, (theirs_in, theirs_out, theirs_error))
+        except OSError as error:
+            self.pid = None
+            os.write(theirs_error, f'{request["argv"][0]}: {error.strerror}\n'.encode())
+            self.end(127)
+        for descriptor in (theirs_in, theirs_out, theirs_error):
+            os.close(descriptor)
+        host.send_json(channel, STARTED, {'pid': self.pid or 0})
+        self.feed(b'')
+        self.watch_outputs()
 
-    def close_calls(self):
-        program = bytes.fromhex(self.settings['appFilter'])
-        lines = ctypes.create_string_buffer(program)
-        filter_program = struct.pack('HxxxxxxP', len(program) // 8, ctypes.addressof(lines))
-        set_filter, by_program = 22, 2
-        if self.libc.prctl(set_filter, by_program, filter_program, 0, 0) != 0:
-            raise OSError(ctypes.get_errno(), 'The system call filter was refused')
-
-    def watch_outputs(self, command):
-        for descriptor in command.outputs:
+    def watch_outputs(self):
+        for descriptor in self.outputs:
             watched = descriptor in self.selector.get_map()
-            if command.unread < UNREAD_LIMIT and not watched:
-                self.selector.register(
-                    descriptor, selectors.EVENT_READ, lambda _, d=descriptor: self.on_output(command, d)
-                )
-            elif command.unread >= UNREAD_LIMIT and watched:
+            if self.unread < UNREAD_LIMIT and not watched:
+                self.selector.register(descriptor, selectors.EVENT_READ, lambda _, one=descriptor: self.forward(one))
+            elif self.unread >= UNREAD_LIMIT and watched:
                 self.selector.unregister(descriptor)
 
-    def on_output(self, command, descriptor):
-        try:
-            data = os.read(descriptor, CHUNK)
-        except BlockingIOError:
+    def forward(self, descriptor):
+        data = os.read(descriptor, CHUNK)
+        if not data:
+            self.close(descriptor)
             return
-        if data:
-            command.unread += len(data)
-            if descriptor in command.owed:
-                command.owed[descriptor] -= len(data)
-            self.send(command.channel, command.outputs[descriptor], data)
-            self.watch_outputs(command)
-        else:
-            self.close_output(command, descriptor)
-            self.finish_if_over(command)
+        self.unread += len(data)
+        self.owed[descriptor] = self.owed.get(descriptor, 0) - len(data)
+        self.host.send(self.channel, self.outputs[descriptor], data)
+        self.watch_outputs()
 
-    def close_output(self, command, descriptor):
-        if descriptor in self.selector.get_map():
-            self.selector.unregister(descriptor)
-        del command.outputs[descriptor]
-        os.close(descriptor)
+    def taken(self, count):
+        self.unread -= count
+        self.watch_outputs()
 
-    def feed(self, command):
-        if command.stdin is None:
+    def feed(self, data):
+        if self.stdin is None:
             return
+        self.pending_input += data
         try:
-            while command.pending_input:
-                written = os.write(command.stdin, command.pending_input[:CHUNK])
-                del command.pending_input[:written]
+            while self.pending_input:
+                written = os.write(self.stdin, self.pending_input[:CHUNK])
+                del self.pending_input[:written]
         except BlockingIOError:
-            if command.stdin not in self.selector.get_map():
-                self.selector.register(command.stdin, selectors.EVENT_WRITE, lambda _: self.feed(command))
+            if self.stdin not in self.selector.get_map():
+                self.selector.register(self.stdin, selectors.EVENT_WRITE, lambda _: self.feed(b''))
             return
         except BrokenPipeError:
-            command.input_closed = True
-        if command.stdin in self.selector.get_map():
-            self.selector.unregister(command.stdin)
-        if command.input_closed:
-            self.close_input(command)
+            self.input_closed = True
+        if self.input_closed:
+            self.close(self.stdin)
+        elif self.stdin in self.selector.get_map():
+            self.selector.unregister(self.stdin)
 
-    def close_input(self, command):
-        if command.stdin is None:
-            return
-        if command.stdin in self.selector.get_map():
-            self.selector.unregister(command.stdin)
-        os.close(command.stdin)
-        command.stdin = None
+    def close(self, descriptor):
+        if descriptor in self.selector.get_map():
+            self.selector.unregister(descriptor)
+        os.close(descriptor)
+        if descriptor == self.stdin:
+            self.stdin = None
+        else:
+            del self.outputs[descriptor]
 
-    def send_signal(self, command, number):
-        if command.exit_code is not None:
+    def signal(self, number):
+        if self.exit_code is not None:
             return
         try:
             # A kill takes the whole process group: whoever kills doesn't ask for manners.
-            (os.killpg if number == signal.SIGKILL else os.kill)(command.pid, number)
+            (os.killpg if number == signal.SIGKILL else os.kill)(self.pid, number)
         except ProcessLookupError:
             pass
 
-    def refuse_growth(self):
-        """A volume outgrew its quota: whoever may have written to it is told so and ended."""
-        for command in self.commands.values():
-            self.send(command.channel, ERROR_OUTPUT, b'Disk quota exceeded\n')
-        signal_everyone(signal.SIGKILL)
-        self.outgrown = False
+    def end(self, exit_code):
+        self.exit_code = exit_code
+        self.owed = {descriptor: bytes_waiting(descriptor) for descriptor in self.outputs}
+        self.deadline = time.monotonic() + OUTPUT_GRACE_SECONDS
 
-    def reap(self):
-        while True:
-            try:
-                pid, status = os.waitpid(-1, os.WNOHANG)
-            except ChildProcessError:
-                return
-            if pid == 0:
-                return
-            command = next((one for one in self.commands.values() if one.pid == pid), None)
-            if command is not None:
-                code = os.waitstatus_to_exitcode(status)
-                command.exit_code = code if code >= 0 else 128 - code
-                command.owed = {descriptor: bytes_waiting(descriptor) for descriptor in command.outputs}
-                command.deadline = time.monotonic() + OUTPUT_GRACE_SECONDS
-                self.finish_if_over(command)
+    def finish_if_over(self):
+        """Tells the host the exit code once everything that the process itself wrote has been sent."""
+        if self.exit_code is None:
+            return False
+        owing = any(self.owed[descriptor] > 0 for descriptor in self.outputs)
+        if self.outputs and (owing or time.monotonic() < self.deadline):
+            return False
+        for descriptor in [*self.outputs, *([self.stdin] if self.stdin is not None else [])]:
+            self.close(descriptor)
+        self.host.send_json(self.channel, EXITED, {'code': self.exit_code})
+        return True
 
-    def finish_if_over(self, command):
-        if command.exit_code is None or command.channel not in self.commands:
-            return
-        owing = any(command.owed[descriptor] > 0 for descriptor in command.outputs)
-        if command.outputs and (owing or time.monotonic() < command.deadline):
-            return
-        for descriptor in list(command.outputs):
-            self.close_output(command, descriptor)
-        self.close_input(command)
-        del self.commands[command.channel]
-        self.send_json(command.channel, EXITED, {'code': command.exit_code})
 
-    # Files, as the guest's root sees them.
+def start_as(request, streams):
+    """Starts the program with the ids of its user.
 
-    def do_list(self, _, request):
+    This process takes them itself for a moment: a fork, to take them in the child, costs many times as much.
+    """
+    account = pwd.getpwnam(request['user'])
+    groups = os.getgroups()
+    try:
+        os.setgroups(os.getgrouplist(account.pw_name, account.pw_gid))
+        os.setresgid(account.pw_gid, account.pw_gid, 0)
+        os.setresuid(account.pw_uid, account.pw_uid, 0)
+        os.chdir(request['cwd'])
+        return os.posix_spawn(
+            find_program(request['argv'][0], request['env']),
+            request['argv'],
+            request['env'],
+            file_actions=[(os.POSIX_SPAWN_DUP2, stream, place) for place, stream in enumerate(streams)],
+            setsid=True,
+            setsigdef=[signal.SIGPIPE, signal.SIGXFSZ, signal.SIGTERM],
+        )
+    finally:
+        os.setresuid(0, 0, 0)
+        os.setresgid(0, 0, 0)
+        os.setgroups(groups)
+        os.chdir('/')
+
+
+def find_program(name, environment):
+    if '/' in name:
+        return name
+    places = [f'{folder}/{name}' for folder in os.get_exec_path(environment)]
+    return next((place for place in places if os.access(place, os.X_OK, effective_ids=True)), name)
+
+
+class Files:
+    """Answers about files, as the guest's root sees them."""
+
+    def __init__(self):
+        self.open_files = {}
+
+    def list(self, _, request):
         entries = []
         with os.scandir(request['path']) as folder:
             for entry in folder:
                 if len(entries) == MAX_ENTRIES:
-                    return {'error': f'more than {MAX_ENTRIES} entries', 'errno': 'E2BIG'}
+                    raise OSError(errno.E2BIG, f'More than {MAX_ENTRIES} entries')
                 try:
-                    entries.append({'name': os.fsdecode(entry.name), **describe(entry.stat(follow_symlinks=False))})
+                    entries.append({'name': entry.name, **describe(entry.stat(follow_symlinks=False))})
                 except FileNotFoundError:
                     continue
         return {'entries': entries}
 
-    def do_stat(self, _, request):
-        status = os.stat(request['path'])
-        return {**describe(status), 'readonly': bool(os.statvfs(request['path']).f_flag & os.ST_RDONLY)}
+    def stat(self, _, request):
+        is_readonly = bool(os.statvfs(request['path']).f_flag & os.ST_RDONLY)
+        return {**describe(os.stat(request['path'])), 'readonly': is_readonly}
 
-    def do_exists(self, _, request):
+    def exists(self, _, request):
         return {'exists': os.path.exists(request['path'])}
 
-    def do_open(self, channel, request):
+    def open(self, channel, request):
         # Without waiting: a pipe that nobody writes to would hold every other answer.
         descriptor = os.open(request['path'], os.O_RDONLY | os.O_NONBLOCK | os.O_NOCTTY)
         if not stat.S_ISREG(os.fstat(descriptor).st_mode):
             os.close(descriptor)
-            return {'error': 'not a regular file', 'errno': 'EINVAL'}
+            raise OSError(errno.EINVAL, 'Not a regular file')
         self.open_files[channel] = descriptor
         return {}
 
-    def do_read(self, channel, request):
-        data = os.read(self.open_files[request['file']], CHUNK * 4)
-        self.send(channel, OUTPUT, data)
+    def read(self, _, request):
+        return os.read(self.open_files[request['file']], CHUNK * 4)
 
-    def do_close(self, _, request):
+    def close(self, _, request):
         os.close(self.open_files.pop(request['file']))
         return {}
-
-    # Life and end.
-
-    def begin_stop(self):
-        if self.stopping is None:
-            self.stopping = time.monotonic() + STOP_GRACE_SECONDS
-            signal_everyone(signal.SIGTERM)
-            signal_everyone(signal.SIGCONT)
-
-    def run(self):
-        wake_read, wake_write = os.pipe()
-        os.set_blocking(wake_read, False)
-        os.set_blocking(wake_write, False)
-        signal.set_wakeup_fd(wake_write)
-        signal.signal(signal.SIGCHLD, lambda *_: None)
-        signal.signal(signal.SIGTERM, lambda *_: self.begin_stop())
-        signal.signal(signal.SIGUSR1, lambda *_: setattr(self, 'outgrown', True))
-        self.host.setblocking(False)
-        self.selector.register(self.host, selectors.EVENT_READ, self.on_host)
-        self.selector.register(wake_read, selectors.EVENT_READ, lambda _: os.read(wake_read, 4096))
-        self.send_json(0, ANSWER, {'ready': True})
-        while True:
-            waits = [one.deadline for one in self.commands.values() if one.deadline is not None]
-            timeout = max(0.02, min(waits) - time.monotonic()) if waits else None
-            if self.stopping:
-                timeout = 0.02
-            for key, events in self.selector.select(timeout):
-                # An earlier callback of this round may have closed it.
-                if key.fd in self.selector.get_map():
-                    key.data(events)
-            if self.outgrown:
-                self.refuse_growth()
-            self.reap()
-            for command in list(self.commands.values()):
-                self.finish_if_over(command)
-            if self.stopping and (time.monotonic() >= self.stopping or not other_processes()):
-                # The kernel ends every process that is left together with pid 1.
-                return
-
-
-def signal_everyone(number):
-    try:
-        os.kill(-1, number)
-    except ProcessLookupError:
-        pass
-
-
-def bytes_waiting(descriptor):
-    return int.from_bytes(fcntl.ioctl(descriptor, termios.FIONREAD, bytes(4)), sys.byteorder)
 
 
 def describe(status):
@@ -381,9 +281,158 @@ def describe(status):
     }
 
 
-def other_processes():
-    return any(name.isdigit() and name != '1' for name in os.listdir('/proc'))
+class Agent:
+    def __init__(self, connection):
+        self.selector = selectors.DefaultSelector()
+        self.host = HostSocket(connection, self.selector, self.on_frame)
+        self.files = Files()
+        self.commands = {}
+
+    def on_frame(self, channel, kind, payload):
+        if kind == REQUEST:
+            self.on_request(channel, json.loads(payload))
+            return
+        command = self.commands.get(channel)
+        if command is None:
+            # It ended while this was on its way.
+            return
+        if kind == INPUT:
+            command.input_closed = not payload
+            command.feed(payload)
+        elif kind == TAKEN:
+            command.taken(int.from_bytes(payload, 'big'))
+        elif kind == SIGNAL:
+            command.signal(payload[0])
+
+    def on_request(self, channel, request):
+        try:
+            if request['do'] == 'exec':
+                self.commands[channel] = Command(self.host, self.selector, channel, request)
+                return
+            answer = getattr(self.files, request['do'])(channel, request)
+        except (OSError, KeyError) as error:
+            answer = {'error': getattr(error, 'strerror', None) or f'There is no {error}'}
+        if isinstance(answer, bytes):
+            self.host.send(channel, OUTPUT, answer)
+        else:
+            self.host.send_json(channel, ANSWER, answer)
+
+    def watch_signals(self, handlers):
+        wake_read, wake_write = os.pipe()
+        os.set_blocking(wake_read, False)
+        os.set_blocking(wake_write, False)
+        signal.set_wakeup_fd(wake_write)
+        for number, handler in {signal.SIGCHLD: lambda *_: None, **handlers}.items():
+            signal.signal(number, handler)
+        self.selector.register(wake_read, selectors.EVENT_READ, lambda _: os.read(wake_read, 4096))
+
+    def work(self, longest_wait=None):
+        """One round: waits for something to do and does it; returns other processes that ended."""
+        waits = [one.deadline - time.monotonic() for one in self.commands.values() if one.deadline]
+        timeout = max(0.02, min(waits)) if waits else longest_wait
+        for key, events in self.selector.select(timeout):
+            # An earlier callback of this round may have closed it.
+            if key.fd in self.selector.get_map():
+                key.data(events)
+        strangers = []
+        for pid, exit_code in ended_children():
+            command = next((one for one in self.commands.values() if one.pid == pid), None)
+            if command:
+                command.end(exit_code)
+            else:
+                strangers.append(pid)
+        for channel, command in list(self.commands.items()):
+            if command.finish_if_over():
+                del self.commands[channel]
+        return strangers
+
+
+def ended_children():
+    while True:
+        try:
+            pid, status = os.waitpid(-1, os.WNOHANG)
+        except ChildProcessError:
+            return
+        if pid == 0:
+            return
+        code = os.waitstatus_to_exitcode(status)
+        yield pid, code if code >= 0 else 128 - code
+
+
+def bytes_waiting(descriptor):
+    return int.from_bytes(fcntl.ioctl(descriptor, termios.FIONREAD, bytes(4)), sys.byteorder)
+
+
+def serve_ordinary_users(connection, call_filter):
+    agent = Agent(connection)
+    close_calls(call_filter)
+    outgrown = []
+    agent.watch_signals({signal.SIGTERM: signal.SIG_IGN, signal.SIGUSR1: lambda *_: outgrown.append(True)})
+    while True:
+        agent.work()
+        if outgrown:
+            outgrown.clear()
+            # A volume outgrew its quota: whoever may have written to it is told so and ended.
+            for command in agent.commands.values():
+                agent.host.send(command.channel, ERROR_OUTPUT, b'Disk quota exceeded\n')
+                command.signal(signal.SIGKILL)
+            end_everyone_else(signal.SIGKILL)
+
+
+def close_calls(program):
+    lines = ctypes.create_string_buffer(program)
+    filter_program = struct.pack('HxxxxxxP', len(program) // 8, ctypes.addressof(lines))
+    set_seccomp, by_filter = 22, 2
+    if ctypes.CDLL(None).prctl(set_seccomp, by_filter, filter_program, 0, 0) != 0:
+        sys.exit('The system call filter was refused')
+
+
+def end_everyone_else(number):
+    try:
+        # Reaches neither pid 1 nor the sender.
+        os.kill(-1, number)
+    except ProcessLookupError:
+        pass
+
+
+def serve_root(connection, users_agent):
+    agent = Agent(connection)
+    stopping = []
+
+    def stop(*_):
+        if not stopping:
+            stopping.append(time.monotonic() + STOP_GRACE_SECONDS)
+            end_everyone_else(signal.SIGTERM)
+            end_everyone_else(signal.SIGCONT)
+
+    agent.watch_signals({signal.SIGTERM: stop, signal.SIGUSR1: lambda *_: os.kill(users_agent, signal.SIGUSR1)})
+    agent.host.send_json(0, ANSWER, {'ready': True})
+    # The kernel ends every process that is left together with pid 1.
+    while users_agent not in agent.work(0.02 if stopping else None):
+        if stopping and (time.monotonic() > stopping[0] or only_agents_left(users_agent)):
+            return
+
+
+def only_agents_left(users_agent):
+    return {name for name in os.listdir('/proc') if name.isdigit()} <= {'1', str(users_agent)}
+
+
+def main(settings):
+    for kind, limit in settings['limits'].items():
+        resource.setrlimit(getattr(resource, kind), (limit, limit))
+    os.umask(0o022)
+    # Else the app's programs would get the rights of the guest's root with the start.
+    clear_ambient_rights = (47, 4, 0, 0, 0)
+    ctypes.CDLL(None).prctl(*clear_ambient_rights)
+    for_root, for_users = (socket.socket(fileno=number) for number in settings['sockets'])
+    users_agent = os.fork()
+    if users_agent == 0:
+        for_root.close()
+        serve_ordinary_users(for_users, bytes.fromhex(settings['appFilter']))
+    for_users.close()
+    serve_root(for_root, users_agent)
 
 
 if __name__ == '__main__':
-    Agent(socket.socket(fileno=int(sys.argv[1])), json.loads(sys.argv[2])).run()
+    with open(sys.argv[1]) as file:
+        main(json.load(file))

@@ -4,8 +4,6 @@
 """
 
 import json
-import os
-import socket
 import sys
 
 import guest_ids
@@ -23,15 +21,18 @@ USAGE = """usage: msb load --input <archive> --tag <reference> [--quiet]
 def load(words):
     import images
 
-    options = dict(zip(words[::2], words[1::2])) if words[-1:] != ['--quiet'] else dict(zip(words[:-1:2], words[1:-1:2]))
+    words = [word for word in words if word != '--quiet']
+    options = dict(zip(words[::2], words[1::2]))
+    if options.keys() != {'--input', '--tag'}:
+        raise Problem(USAGE)
     images.load(LibraryHome(), options['--input'], options['--tag'])
 
 
 def image(words):
     import images
 
-    if words[0] != 'inspect':
-        raise IndexError
+    if words[:1] != ['inspect'] or len(words) < 2:
+        raise Problem(USAGE)
     print(json.dumps(images.inspect(LibraryHome(), words[1])))
 
 
@@ -42,13 +43,13 @@ def doctor(_):
 
 
 def guest(words):
-    from guest import Guest
+    from supervisor import Supervisor
 
     with open(0, 'rb', buffering=0, closefd=False) as orders:
         plan = json.loads(orders.readline())
     with open(plan['agent'], 'rb') as file:
         agent_program = file.read()
-    Guest(plan, agent_program, socket.socket(fileno=int(words[0]))).run()
+    Supervisor(plan, agent_program, [int(word) for word in words]).run()
 
 
 def layer(words):
@@ -83,11 +84,10 @@ def main(words):
         print(f'msb {VERSION}')
         return 0
     try:
+        if not words or words[0] not in COMMANDS:
+            raise Problem(USAGE)
         COMMANDS[words[0]](words[1:])
     except (Problem, OSError) as problem:
         print(problem, file=sys.stderr)
         return 1
-    except (IndexError, KeyError):
-        print(USAGE, file=sys.stderr)
-        return 2
     return 0

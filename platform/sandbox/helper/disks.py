@@ -4,7 +4,6 @@ Owners on disk are the guest's own ids, so that a copy of an image means the sam
 """
 
 import os
-import signal
 import struct
 import subprocess
 import time
@@ -62,11 +61,10 @@ def wait_until_released(device):
 def mount_with_fuse(path, target):
     """Returns the process that serves it; it ends, with everything written, after the unmount."""
     server = subprocess.Popen(
-        ['fuse2fs', '-f', '-o', 'allow_other,default_permissions,nosuid,nodev,noatime', path, target],
+        [*kernel.DIES_WITH_PARENT, 'fuse2fs', '-f', '-o', 'allow_other,default_permissions,nosuid,nodev,noatime', path, target],
         stdin=subprocess.DEVNULL,
         stdout=subprocess.DEVNULL,
         stderr=subprocess.PIPE,
-        preexec_fn=lambda: kernel.prctl(kernel.PR_SET_PDEATHSIG, signal.SIGKILL),
     )
     device = os.stat(target).st_dev
     while os.stat(target).st_dev == device:

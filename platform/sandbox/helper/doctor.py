@@ -96,11 +96,12 @@ def start_trial_guest(home):
     folder = tempfile.mkdtemp(prefix='doctor-', dir=home.folder)
     try:
         plan = trial_plan(folder)
-        ours, agent_side = socket.socketpair()
+        (ours, agent_side), (_, users_agent_side) = socket.socketpair(), socket.socketpair()
+        descriptors = [agent_side.fileno(), users_agent_side.fileno()]
         helper = subprocess.Popen(
-            [sys.argv[0], 'guest', str(agent_side.fileno())],
+            [sys.argv[0], 'guest', *map(str, descriptors)],
             stdin=subprocess.PIPE, stdout=subprocess.PIPE, stderr=subprocess.PIPE,
-            pass_fds=[agent_side.fileno()],
+            pass_fds=descriptors,
         )  # fmt: skip
         agent_side.close()
         helper.stdin.write(json.dumps(plan).encode() + b'\n')

@@ -38,12 +38,6 @@ def _person_between(first, person):
     return [(0, first, APP_USER), (APP_USER, person, 1), (above, first + APP_USER, GUEST_IDS - above)]
 
 
-def are_ours():
-    """Whether this process has the guest's ids, and not the machine's."""
-    with open('/proc/self/uid_map') as file:
-        return file.read().split() != ['0', '0', '4294967295']
-
-
 def guest_maps():
     """The guest's user and group ids as (guest id, id on this machine, count)."""
     if os.geteuid() == 0:
@@ -110,6 +104,7 @@ def _start_in_user_namespace(child, flags, users, groups):
             if os.read(mapped_read, 1) == b'1':
                 os.close(ready_write)
                 os.close(mapped_read)
+                os.umask(0o022)
                 os.setgroups([])
                 os.setresgid(0, 0, 0)
                 os.setresuid(0, 0, 0)

@@ -42,19 +42,27 @@ def inspect(home, reference):
 
 
 def load(home, archive_path, reference):
-    with tarfile.open(archive_path, 'r:') as archive:
-        manifests = _json(archive, 'index.json')['manifests']
-        if len(manifests) != 1:
-            raise Problem(f'{archive_path} must hold exactly one image.')
-        digest = _checked_digest(manifests[0]['digest'])
-        folder = image_folder(home, digest)
-        if not os.path.isdir(f'{folder}/system'):
-            _unpack(archive, digest, folder)
+    try:
+        with tarfile.open(archive_path, 'r:') as archive:
+            digest = _unpack_if_new(home, archive)
+    except (KeyError, ValueError, tarfile.TarError) as error:
+        raise Problem(f'{archive_path} is no sound OCI archive: {error}') from None
     file = _reference_file(home, reference)
     os.makedirs(os.path.dirname(file), exist_ok=True)
     with open(f'{file}.{os.getpid()}', 'w') as new:
         json.dump({'reference': reference, 'digest': digest}, new)
     os.replace(new.name, file)
+
+
+def _unpack_if_new(home, archive):
+    manifests = json.load(archive.extractfile('index.json'))['manifests']
+    if len(manifests) != 1:
+        raise Problem('The archive must hold exactly one image.')
+    digest = _checked_digest(manifests[0]['digest'])
+    folder = image_folder(home, digest)
+    if not os.path.isdir(f'{folder}/system'):
+        _unpack(archive, digest, folder)
+    return digest
 
 
 def _checked_digest(text):
@@ -65,10 +73,6 @@ def _checked_digest(text):
 
 def _blob(archive, digest):
     return archive.extractfile(f'blobs/sha256/{_checked_digest(digest).removeprefix("sha256:")}')
-
-
-def _json(archive, name):
-    return json.load(archive.extractfile(name))
 
 
 def _json_blob(archive, digest):

@@ -39,6 +39,9 @@ PR_SET_PDEATHSIG = 1
 PR_SET_DUMPABLE = 4
 KEYCTL_JOIN_SESSION_KEYRING = 1
 
+# Before a command, in place of code between fork and exec: a fork costs many times as much.
+DIES_WITH_PARENT = ('setpriv', '--pdeathsig', 'KILL')
+
 _libc = ctypes.CDLL(None, use_errno=True)
 
 

@@ -19,14 +19,15 @@ STAGE = '/mnt'
 class Volumes:
     """The images that are mounted, and what has to end before their files hold everything."""
 
-    def __init__(self):
+    def __init__(self, with_kernel):
+        self.with_kernel = with_kernel
         self.loop_devices = []
         self.fuse_servers = []
 
     def mount(self, image, target):
         os.mkdir(target)
         disks.repair_after_crash(image)
-        if os.geteuid() == 0 and not guest_ids.are_ours():
+        if self.with_kernel:
             self.loop_devices.append(disks.mount_with_kernel(image, target))
         else:
             self.fuse_servers.append(disks.mount_with_fuse(image, target))
@@ -38,11 +39,11 @@ class Volumes:
             disks.wait_until_released(device)
 
 
-def gather(plan, volumes):
+def gather(plan, volumes, guest_namespace=None):
     """Returns descriptors: of the image's layers, of the guest's own layer, then of each mount in the plan."""
-    machine_root = os.geteuid() == 0 and not guest_ids.are_ours()
+    machine_root = guest_namespace is not None
     file_owners = guest_ids.map_descriptor(guest_ids.root_file_maps()) if machine_root else None
-    disk_owners = guest_ids.map_descriptor(guest_ids.guest_maps()[0]) if machine_root else None
+    disk_owners = guest_namespace
 
     def take(path, flags=0, owners=None):
         # An ordinary user can't leave out what is mounted below a folder.

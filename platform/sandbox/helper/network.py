@@ -3,7 +3,6 @@
 import fcntl
 import json
 import os
-import signal
 import socket
 import struct
 import subprocess
@@ -181,7 +180,7 @@ class Pasta:
         if os.path.exists(pid_file):
             os.unlink(pid_file)
         command = [
-            'pasta', '--foreground', '--quiet', '--pid', pid_file, '--config-net', '--ns-ifname', 'eth0',
+            *kernel.DIES_WITH_PARENT, 'pasta', '--foreground', '--quiet', '--pid', pid_file, '--config-net', '--ns-ifname', 'eth0',
             *_template_interface(), '--address', GUEST_IPV4, '--netmask', '30', '--gateway', GATEWAY_IPV4,
             '--no-dhcp', '--no-dhcpv6', '--no-ndp', '--no-ra', '--no-map-gw',
             '--tcp-ports', f'{port["hostAddress"]}/{port["hostPort"]}:{port["guestPort"]}',
@@ -194,7 +193,6 @@ class Pasta:
             stdin=subprocess.DEVNULL,
             stdout=subprocess.DEVNULL,
             stderr=self.errors,
-            preexec_fn=lambda: kernel.prctl(kernel.PR_SET_PDEATHSIG, signal.SIGKILL),
         )
 
     def wait_until_ready(self):

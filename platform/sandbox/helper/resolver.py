@@ -5,7 +5,7 @@ router or a printer behind the visitor's back: such answers are refused.
 """
 
 import ipaddress
-import secrets
+import os
 import socket
 import struct
 import time
@@ -169,7 +169,7 @@ class Resolver:
         servers, domains = host_resolvers()
         server = servers[self.turn % len(servers)]
         # A number of our own: the guest's could be guessed by whoever sends it false answers.
-        own = secrets.token_bytes(2)
+        own = os.urandom(2)
         upstream = socket.socket(socket.AF_INET6 if ':' in server else socket.AF_INET, kind)
         upstream.settimeout(1)
         received = bytearray()

@@ -6,7 +6,7 @@ import type {
   ExecStream,
   ExecStreamOptions,
 } from '../sandbox.ts'
-import type { GuestLink } from './guest-link.ts'
+import type { AgentSocket, GuestLink } from './guest-link.ts'
 import { notRunning, SandboxError } from './sandbox-error.ts'
 
 /** Whom the guest's own environment is meant for. */
@@ -17,6 +17,8 @@ export interface GuestAccount {
 }
 
 const SIGKILL = 9
+// Well above what an honest agent sends before it waits.
+const MAX_UNREAD_BYTES = 16 * 1024 * 1024
 
 // With the app's variables, what the app planted in its home would run as the guest's root.
 const ROOT_ENVIRONMENT = {
@@ -35,7 +37,7 @@ export async function startCommand(
 ): Promise<ExecStream> {
   const user = options.user ?? account.user
   const own = user === account.user
-  const command = new RunningCommand(link, options)
+  const command = new RunningCommand(user === 'root' ? link.forRoot : link.forUsers, options)
   await command.start({
     do: 'exec',
     argv: [program, ...(options.args ?? [])],
@@ -58,7 +60,7 @@ export async function runCommand(
 }
 
 class RunningCommand implements ExecStream {
-  readonly #link: GuestLink
+  readonly #agent: AgentSocket
   readonly #channel: number
   readonly #events: ExecEvent[] = []
   readonly #started = Promise.withResolvers<void>()
@@ -68,26 +70,29 @@ class RunningCommand implements ExecStream {
   #timer: NodeJS.Timeout | undefined
   #timeoutMs: number
   #hasInput: boolean
+  #unreadBytes = 0
 
-  constructor(link: GuestLink, options: ExecStreamOptions) {
-    this.#link = link
+  constructor(agent: AgentSocket, options: ExecStreamOptions) {
+    this.#agent = agent
     this.#timeoutMs = options.timeoutMs ?? 0
     this.#hasInput = options.stdin === 'pipe'
-    this.#channel = link.open({
+    this.#channel = agent.open({
       frame: (kind, payload) => this.#onFrame(kind, payload),
       lost: () => this.#end(notRunning()),
     })
   }
 
   async start(request: object): Promise<void> {
-    this.#link.send(this.#channel, 'R', Buffer.from(JSON.stringify(request)))
+    this.#agent.send(this.#channel, 'R', Buffer.from(JSON.stringify(request)))
     await this.#started.promise
   }
 
   #onFrame(kind: string, payload: Buffer): void {
-    if (kind === 'O') this.#add({ type: 'stdout', data: payload })
-    else if (kind === 'E') this.#add({ type: 'stderr', data: payload })
-    else {
+    if (kind === 'O' || kind === 'E') {
+      this.#unreadBytes += payload.length
+      if (this.#unreadBytes > MAX_UNREAD_BYTES) throw new Error('The agent sends more than was asked for')
+      this.#add({ type: kind === 'O' ? 'stdout' : 'stderr', data: payload })
+    } else {
       const message = JSON.parse(payload.toString())
       if (kind === 'S') {
         this.#add({ type: 'started', pid: Number(message.pid) })
@@ -112,7 +117,7 @@ class RunningCommand implements ExecStream {
     this.#over = true
     this.#failure = failure
     clearTimeout(this.#timer)
-    this.#link.close(this.#channel)
+    this.#agent.close(this.#channel)
     if (failure) this.#started.reject(failure)
     this.#wake()
   }
@@ -141,15 +146,16 @@ class RunningCommand implements ExecStream {
 
   /** The guest holds back a command's output until what it sent before was read. */
   #taken(bytes: number): void {
+    this.#unreadBytes -= bytes
     if (this.#over) return
     const count = Buffer.alloc(4)
     count.writeUInt32BE(bytes)
-    this.#link.send(this.#channel, 'T', count)
+    this.#agent.send(this.#channel, 'T', count)
   }
 
   async signal(signal: number): Promise<void> {
     if (this.#over) return
-    await this.#link.send(this.#channel, 'K', Buffer.from([signal]))
+    await this.#agent.send(this.#channel, 'K', Buffer.from([signal]))
   }
 
   kill(): Promise<void> {
@@ -161,7 +167,7 @@ class RunningCommand implements ExecStream {
     this.#hasInput = false
     const write = async (data: Uint8Array) => {
       if (this.#over) throw this.#failure ?? new SandboxError('The command has ended')
-      await this.#link.send(this.#channel, 'I', data)
+      await this.#agent.send(this.#channel, 'I', data)
     }
     return {
       write: async (data) => {

@@ -1,5 +1,5 @@
 import type { GuestEntry, GuestFileKind, GuestFileStream, GuestFiles, GuestStat } from '../sandbox.ts'
-import type { GuestLink } from './guest-link.ts'
+import type { AgentSocket } from './guest-link.ts'
 import { notRunning, SandboxError } from './sandbox-error.ts'
 
 interface Description {
@@ -17,25 +17,25 @@ interface Answer {
   data: Buffer
 }
 
-function ask(link: GuestLink, question: object): Promise<Answer> {
+function ask(agent: AgentSocket, question: object): Promise<Answer> {
   return new Promise((resolve, reject) => {
-    const channel = link.open({
+    const channel = agent.open({
       frame: (kind, data) => {
-        link.close(channel)
+        agent.close(channel)
         const json = kind === 'A' ? JSON.parse(data.toString()) : {}
         if (json.error === undefined) resolve({ channel, json, data })
         else reject(new SandboxError(String(json.error), 'sandboxFsOps'))
       },
       lost: () => reject(notRunning()),
     })
-    link.send(channel, 'R', Buffer.from(JSON.stringify(question)))
+    agent.send(channel, 'R', Buffer.from(JSON.stringify(question)))
   })
 }
 
-export function guestFiles(link: GuestLink): GuestFiles {
+export function guestFiles(agent: AgentSocket): GuestFiles {
   return {
     async list(path): Promise<GuestEntry[]> {
-      const { json } = await ask(link, { do: 'list', path })
+      const { json } = await ask(agent, { do: 'list', path })
       const folder = path.endsWith('/') ? path : `${path}/`
       return (json.entries as Description[]).map(({ name, kind, size, mode, modified }) => ({
         path: `${folder}${name}`,
@@ -47,40 +47,40 @@ export function guestFiles(link: GuestLink): GuestFiles {
     },
 
     async stat(path): Promise<GuestStat> {
-      const { json } = await ask(link, { do: 'stat', path })
+      const { json } = await ask(agent, { do: 'stat', path })
       const { kind, size, mode, modified, readonly } = json as unknown as Description
       return { kind, size, mode, readonly, modified: new Date(modified * 1000), created: null }
     },
 
     async exists(path): Promise<boolean> {
-      const { json } = await ask(link, { do: 'exists', path })
+      const { json } = await ask(agent, { do: 'exists', path })
       return json.exists === true
     },
 
     async read(path): Promise<Uint8Array> {
       const pieces: Uint8Array[] = []
-      for await (const piece of await openFile(link, path)) pieces.push(piece)
+      for await (const piece of await openFile(agent, path)) pieces.push(piece)
       return Buffer.concat(pieces)
     },
 
-    readStream: (path) => openFile(link, path),
+    readStream: (path) => openFile(agent, path),
   }
 }
 
-async function openFile(link: GuestLink, path: string): Promise<GuestFileStream> {
-  const { channel: file } = await ask(link, { do: 'open', path })
+async function openFile(agent: AgentSocket, path: string): Promise<GuestFileStream> {
+  const { channel: file } = await ask(agent, { do: 'open', path })
   let open = true
   const close = async () => {
     if (!open) return
     open = false
-    await ask(link, { do: 'close', file })
+    await ask(agent, { do: 'close', file })
   }
   return {
     close,
     async *[Symbol.asyncIterator]() {
       try {
         while (open) {
-          const { data } = await ask(link, { do: 'read', file })
+          const { data } = await ask(agent, { do: 'read', file })
           if (data.length === 0) return
           yield data
         }

@@ -1,8 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { closeSync, openSync } from 'node:fs'
+import { closeSync, openSync, readFileSync } from 'node:fs'
 import type { Duplex } from 'node:stream'
 
-/** One conversation with the agent in the guest. */
+/** One conversation with an agent in the guest. */
 export interface Channel {
   frame(kind: string, payload: Buffer): void
   lost(): void
@@ -12,66 +12,21 @@ export interface Channel {
 const HEADER_BYTES = 9
 const MAX_FRAME_BYTES = 64 * 1024 * 1024
 
-/** The helper that holds a guest, and the socket to the agent inside it. */
-export class GuestLink {
-  readonly #helper: ChildProcess
+/** The socket to an agent. What arrives was written inside the guest and may be anything. */
+export class AgentSocket {
   readonly #socket: Duplex
   readonly #channels = new Map<number, Channel>()
   #lastChannel = 0
   #received: Buffer[] = []
   #receivedBytes = 0
   #open = true
-  #reports = Promise.withResolvers<Record<string, unknown>>()
 
-  /** Resolves when the guest takes commands; `plan` tells the helper what to build. */
-  static async start(helperPath: string, plan: object, logPath: string): Promise<GuestLink> {
-    const log = openSync(logPath, 'w', 0o600)
-    // A session of its own: a signal to the host's process group would tear the guest apart.
-    const helper = spawn(helperPath, ['guest', '3'], { stdio: ['pipe', 'pipe', log, 'pipe'], detached: true })
-    closeSync(log)
-    const link = new GuestLink(helper)
-    const agentIsThere = new Promise<void>((resolve) => {
-      link.#channels.set(0, { frame: () => resolve(), lost: resolve })
-    })
-    const exited = new Promise<void>((resolve) => helper.once('close', () => resolve()))
-    helper.stdin!.write(`${JSON.stringify(plan)}\n`)
-    const report = await link.#reports.promise
-    await agentIsThere
-    if (report.ready === true && link.#open) return link
-    await exited
-    throw new Error(String(report.error ?? `The guest ended while it started; ${logPath} may tell why`))
+  constructor(socket: Duplex) {
+    this.#socket = socket
+    socket.on('data', (data: Buffer) => this.#onData(data))
+    socket.on('error', () => this.end()).on('close', () => this.end())
   }
 
-  private constructor(helper: ChildProcess) {
-    this.#helper = helper
-    this.#socket = helper.stdio[3] as Duplex
-    const end = () => {
-      this.#reports.resolve({})
-      this.#end()
-    }
-    helper.once('exit', end).once('error', end)
-    helper.stdin!.on('error', () => {})
-    let text = ''
-    helper.stdout!.setEncoding('utf8').on('data', (piece: string) => {
-      text += piece
-      for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n')) {
-        this.#reports.resolve(JSON.parse(text.slice(0, end)))
-        text = text.slice(end + 1)
-      }
-    })
-    this.#socket.on('data', (data: Buffer) => this.#onData(data))
-    this.#socket.on('error', () => this.#end()).on('close', () => this.#end())
-  }
-
-  #end(): void {
-    this.#open = false
-    const channels = [...this.#channels.values()]
-    this.#channels.clear()
-    for (const channel of channels) channel.lost()
-    this.#socket.destroy()
-  }
-
-  // What arrives was written inside the guest: it is measured before it is kept.
   #onData(data: Buffer): void {
     this.#received.push(data)
     this.#receivedBytes += data.length
@@ -79,7 +34,7 @@ export class GuestLink {
       if (this.#received[0]!.length < HEADER_BYTES) this.#received = [Buffer.concat(this.#received)]
       const end = HEADER_BYTES + this.#received[0]!.readUInt32BE(0)
       if (end > MAX_FRAME_BYTES) {
-        this.#end()
+        this.end()
         return
       }
       if (this.#receivedBytes < end) return
@@ -91,10 +46,18 @@ export class GuestLink {
         channel?.frame(String.fromCharCode(all[8]!), all.subarray(HEADER_BYTES, end))
       } catch {
         // No agent of ours wrote this: the guest's root took its place.
-        this.#end()
+        this.end()
         return
       }
     }
+  }
+
+  end(): void {
+    this.#open = false
+    const channels = [...this.#channels.values()]
+    this.#channels.clear()
+    for (const channel of channels) channel.lost()
+    this.#socket.destroy()
   }
 
   open(channel: Channel): number {
@@ -108,7 +71,7 @@ export class GuestLink {
     this.#channels.delete(channel)
   }
 
-  /** Resolves when the guest's side has room again; a guest that is gone takes everything. */
+  /** Resolves when there is room again; a guest that is gone takes everything. */
   send(channel: number, kind: string, payload: Uint8Array): Promise<void> {
     const header = Buffer.alloc(HEADER_BYTES)
     header.writeUInt32BE(payload.length, 0)
@@ -120,20 +83,80 @@ export class GuestLink {
     })
   }
 
+  /** The first thing an agent says, of its own accord; false when it never does. */
+  greeting(): Promise<boolean> {
+    return new Promise((resolve) => {
+      this.#channels.set(0, { frame: () => resolve(true), lost: () => resolve(false) })
+    })
+  }
+}
+
+/** The helper that holds a guest, and the sockets to its agents: one serves root, the other all other users. */
+export class GuestLink {
+  readonly forRoot: AgentSocket
+  readonly forUsers: AgentSocket
+  readonly #helper: ChildProcess
+  #isRunning = true
+  #report = Promise.withResolvers<Record<string, unknown>>()
+
+  /** Resolves when the guest takes commands; `plan` tells the helper what to build. */
+  static async start(helperPath: string, plan: object, logPath: string): Promise<GuestLink> {
+    const log = openSync(logPath, 'w', 0o600)
+    const link = new GuestLink(
+      spawn(helperPath, ['guest', '3', '4'], {
+        stdio: ['pipe', 'pipe', log, 'pipe', 'pipe'],
+        // A session of its own: a signal to the host's process group would tear the guest apart.
+        detached: true,
+      }),
+    )
+    closeSync(log)
+    const exited = new Promise<void>((resolve) => link.#helper.once('close', () => resolve()))
+    const greeting = link.forRoot.greeting()
+    link.#helper.stdin!.write(`${JSON.stringify(plan)}\n`)
+    const report = await link.#report.promise
+    if ((await greeting) && report.ready === true) return link
+    await exited
+    throw new Error(
+      String(report.error ?? `The guest ended while it started: ${readFileSync(logPath, 'utf8')}`),
+    )
+  }
+
+  private constructor(helper: ChildProcess) {
+    this.#helper = helper
+    this.forRoot = new AgentSocket(helper.stdio[3] as Duplex)
+    this.forUsers = new AgentSocket(helper.stdio[4] as Duplex)
+    const end = () => {
+      this.#isRunning = false
+      this.#report.resolve({})
+      this.forRoot.end()
+      this.forUsers.end()
+    }
+    helper.once('exit', end).once('error', end)
+    helper.stdin!.on('error', () => {})
+    let text = ''
+    helper.stdout!.setEncoding('utf8').on('data', (piece: string) => {
+      text += piece
+      for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n')) {
+        this.#report.resolve(JSON.parse(text.slice(0, end)))
+        text = text.slice(end + 1)
+      }
+    })
+  }
+
   /** What the helper counts of the guest's processes; nothing when it is gone. */
   async measure(): Promise<Record<string, number>> {
-    this.#reports = Promise.withResolvers()
-    if (this.#open) this.#helper.stdin!.write('measure\n')
-    else this.#reports.resolve({})
-    const report = await this.#reports.promise
+    this.#report = Promise.withResolvers()
+    if (this.#isRunning) this.#helper.stdin!.write('measure\n')
+    else this.#report.resolve({})
+    const report = await this.#report.promise
     return (report.measured ?? {}) as Record<string, number>
   }
 
   /** Leaves the guest running without us. */
   detach(): void {
-    if (!this.#open) return
-    this.#helper.stdin!.end('detach\n')
+    if (this.#isRunning) this.#helper.stdin!.end('detach\n')
     this.#helper.unref()
-    this.#end()
+    this.forRoot.end()
+    this.forUsers.end()
   }
 }

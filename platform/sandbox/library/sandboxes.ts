@@ -183,7 +183,7 @@ class StartedSandbox implements RunningSandbox {
 
   constructor(name: string, link: GuestLink, account: GuestAccount, guest: RunningGuest, memoryMib: number) {
     this.name = name
-    this.fs = guestFiles(link)
+    this.fs = guestFiles(link.forRoot)
     this.#link = link
     this.#account = account
     this.#guest = guest

@@ -1,39 +1,28 @@
-"""Runs one guest: builds its namespaces, mounts and network, and takes everything down in order."""
+"""Holds one guest from this machine's side: starts it, serves it, and takes everything down in order."""
 
 import json
 import os
-import select
 import selectors
 import signal
 import socket
-import subprocess
 
-import call_filter
 import guest_ids
+import inside
 import kernel
 import measurement
 import mounts
 import network
 import restrictions
 from problem import Problem
-from quotas import Quotas
 from resolver import Resolver
 
-GUEST_ROOT_CAPABILITIES = ('CHOWN', 'DAC_OVERRIDE', 'FOWNER', 'FSETID', 'KILL', 'SETGID', 'SETUID')
-# They tell about the whole machine, not about the guest.
-HIDDEN_IN_PROC = ('kcore', 'keys', 'key-users', 'sched_debug', 'timer_list', 'kallsyms', 'sysrq-trigger')
 
-MAX_MOUNTS = 250
-SMALL_TMPFS = 64 * 1024 * 1024
-
-
-class Guest:
-    def __init__(self, plan, agent_program, agent_socket):
+class Supervisor:
+    def __init__(self, plan, agent_program, agent_sockets):
         self.plan = plan
-        self.agent_program = agent_program
-        self.agent_socket = agent_socket
+        self.agent = (agent_program, agent_sockets)
         self.selector = selectors.DefaultSelector()
-        self.volumes = mounts.Volumes()
+        self.volumes = mounts.Volumes(with_kernel=os.geteuid() == 0)
         self.addresses = network.host_addresses()
         self.running_file = f'{plan["folder"]}/running.json'
         # By name, those that must not outlive the guest, for whoever cleans up after this process.
@@ -66,10 +55,13 @@ class Guest:
         kernel.join_new_session_keyring()
         self.link, inner_link = socket.socketpair(socket.AF_UNIX, socket.SOCK_SEQPACKET)
         self.processes['inner'] = guest_ids.enter_namespaces(
-            lambda: self.live_inside(inner_link), kernel.CLONE_NEWNS | kernel.CLONE_NEWNET
+            lambda: inside.run(self.plan, self.volumes, self.addresses, self.agent, inner_link),
+            kernel.CLONE_NEWNS | kernel.CLONE_NEWNET,
         )
         inner_link.close()
-        self.agent_socket.close()
+        # The host must see their end when the guest's side closes.
+        for descriptor in self.agent[1]:
+            os.close(descriptor)
         pid_file = f'{self.plan["folder"]}/pasta.pid'
         self.pasta = network.Pasta(self.processes['inner'], self.plan['port'], pid_file)
         self.processes['pasta'] = self.pasta.process.pid
@@ -80,7 +72,8 @@ class Guest:
         if os.geteuid() == 0:
             kernel.unshare(kernel.CLONE_NEWNS)
             kernel.make_mounts_private()
-            trees = mounts.gather(self.plan, self.volumes)
+            with open(f'/proc/{self.processes["inner"]}/ns/user') as namespace:
+                trees = mounts.gather(self.plan, self.volumes, namespace.fileno())
             socket.send_fds(self.link, [limits], trees)
             for tree in trees:
                 os.close(tree)
@@ -170,94 +163,6 @@ class Guest:
             os.write(1, json.dumps(message).encode() + b'\n')
         except BrokenPipeError:
             pass
-
-    def live_inside(self, link):
-        """Runs as the guest's root in its namespaces, but outside of its processes and files."""
-        signal.signal(signal.SIGTERM, signal.SIG_DFL)
-        signal.signal(signal.SIGUSR1, signal.SIG_DFL)
-        self.link.close()
-        try:
-            socket.send_fds(link, [b'resolver'], network.open_resolver_sockets())
-            write_setting('/proc/sys/net/ipv4/ping_group_range', f'0 {guest_ids.GUEST_IDS - 1}')
-            # A user namespace of its own would give a guest process rights that open the kernel's doors.
-            write_setting('/proc/sys/user/max_user_namespaces', '0')
-            rules = network.ruleset(self.plan['network']['policy'], self.plan['network']['maxConnections'])
-            network.apply_rules(rules + network.host_address_rules(self.addresses))
-            limits, trees, _, _ = socket.recv_fds(link, 4096, MAX_MOUNTS)
-            kernel.make_mounts_private()
-            system, mount_words = mounts.assemble(self.plan, trees or mounts.gather(self.plan, self.volumes))
-            guest, information = self.start_guest(json.loads(limits), system, mount_words)
-            link.send(information)
-        except (Problem, OSError) as error:
-            link.send(str(error).encode())
-            return
-        init = json.loads(information)['child-pid']
-        quotas = Quotas(self.plan, lambda: send_signal(init, signal.SIGUSR1))
-        ended = os.pidfd_open(guest.pid)
-        while ended not in (ready := select.select([link, ended], [], [], quotas.seconds_to_next())[0]):
-            if ready:
-                network.apply_rules(link.recv(65536).decode())
-            else:
-                quotas.measure()
-        guest.wait()
-        mounts.release(self.volumes)
-
-    def start_guest(self, limits, system, mount_words):
-        write_setting('/proc/self/oom_score_adj', '500')
-        information_read, information_write = os.pipe()
-        program, closed_calls = (
-            memory_file(content) for content in (self.agent_program, call_filter.program(call_filter.FOR_EVERYBODY))
-        )
-        agent = self.agent_socket.fileno()
-        settings = {'limits': limits, 'appFilter': call_filter.program(call_filter.FOR_THE_APP).hex()}
-        command = [
-            'bwrap', '--unshare-pid', '--unshare-ipc', '--unshare-uts', '--unshare-cgroup-try',
-            '--hostname', 'quorlin', '--new-session', '--die-with-parent', '--as-pid-1',
-            '--info-fd', str(information_write), '--seccomp', str(closed_calls),
-            '--cap-drop', 'ALL', *(word for name in GUEST_ROOT_CAPABILITIES for word in ('--cap-add', f'CAP_{name}')),
-            *system,
-            '--proc', '/proc', *hide_in_proc(), '--remount-ro', '/proc',
-            '--dev', '/dev', '--size', str(SMALL_TMPFS), '--perms', '1777', '--tmpfs', '/dev/shm',
-            '--remount-ro', '/dev',
-            '--size', str(SMALL_TMPFS), '--tmpfs', '/run', '--perms', '1777', '--dir', '/run/lock',
-            '--ro-bind-data', str(program), '/run/agent.py',
-            '--size', str(SMALL_TMPFS), '--perms', '1777', '--tmpfs', '/var/tmp',
-            *mount_words,
-            '--clearenv', '--setenv', 'PATH', '/usr/sbin:/usr/bin:/sbin:/bin', '--chdir', '/',
-            # Isolated and without site packages: nothing that an app planted runs as the guest's root.
-            '--', '/usr/bin/python3', '-IS', '/run/agent.py', str(agent), json.dumps(settings),
-        ]  # fmt: skip
-        guest = subprocess.Popen(
-            command, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL,
-            pass_fds=(information_write, program, closed_calls, agent),
-        )  # fmt: skip
-        for descriptor in (information_write, program, closed_calls):
-            os.close(descriptor)
-        self.agent_socket.close()
-        information = b''
-        while piece := os.read(information_read, 4096):
-            information += piece
-        if guest.poll() is not None or not information:
-            raise Problem(f'bubblewrap could not start the guest (exit {guest.wait()}).')
-        return guest, information
-
-
-def hide_in_proc():
-    for name in HIDDEN_IN_PROC:
-        if os.path.exists(f'/proc/{name}'):
-            yield from ('--ro-bind', '/dev/null', f'/proc/{name}')
-
-
-def memory_file(content):
-    descriptor = os.memfd_create('guest')
-    os.write(descriptor, content)
-    os.lseek(descriptor, 0, os.SEEK_SET)
-    return descriptor
-
-
-def write_setting(path, value):
-    with open(path, 'w') as file:
-        file.write(value)
 
 
 def process_identity(pid):

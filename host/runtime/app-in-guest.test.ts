@@ -1,0 +1,129 @@
+import assert from 'node:assert/strict'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { openAppInGuest, SMALL_APP } from './app-in-guest.fixture.ts'
+
+let app: Awaited<ReturnType<typeof openAppInGuest>>
+before(async () => {
+  app = await openAppInGuest({ template: true })
+})
+after(() => app[Symbol.asyncDispose]())
+
+const changedServer = (text: string) => ({ 'server.mjs': SMALL_APP['server.mjs'].replace('hello', text) })
+
+/** What the window was told since the last look: each step once, in order. */
+function told(): string[] {
+  const steps = app.events
+    .splice(0)
+    .map(({ name, status }) => (name === 'app-runtime-status' ? (status.phase ?? status.state) : name))
+  return steps.filter((step, index) => step !== steps[index - 1])
+}
+
+async function answer(url: string | null | undefined): Promise<string> {
+  assert.match(url ?? '', /^http:\/\/127\.0\.0\.1:\d+\/$/)
+  return (await fetch(url!)).text()
+}
+
+test('the template installs, starts and answers; only a changed lock file brings the install back', async () => {
+  const { runtime, paths } = app
+  const steps = ['preparing app', 'checking dependencies', 'starting app process', 'live']
+  const stepsWithInstall = steps.toSpliced(2, 0, 'installing dependencies')
+  assert.match(await answer((await runtime.start()).url), /<!doctype html>/i)
+  assert.deepEqual(told(), stepsWithInstall)
+  for (const expected of [steps, stepsWithInstall]) {
+    assert.equal((await runtime.stop()).state, 'stopped')
+    told()
+    assert.equal((await runtime.start()).state, 'live')
+    assert.deepEqual(told(), expected)
+    const lock = join(paths.sourceDir, 'package-lock.json')
+    writeFileSync(lock, `${readFileSync(lock, 'utf8')}\n`)
+  }
+})
+
+test('what keeps an app from starting is said, and nothing of it runs on', async () => {
+  const failing = '{ "scripts": { "preinstall": "echo no such tool >&2; exit 7" } }'
+  await app.startOver({ ...SMALL_APP, 'package.json': failing })
+  const { runtime, paths, write } = app
+  await assert.rejects(runtime.start(), {
+    code: 'DEPENDENCIES_FAILED',
+    userMessage: "Your app's dependencies could not be installed.",
+  })
+  assert.equal(runtime.status().state, 'crashed')
+  assert.match(runtime.status().error ?? '', /no such tool/)
+
+  rmSync(join(paths.sourceDir, 'package.json'))
+  const silent = { version: 2, app: { command: ['sleep', '71'], readyTimeoutMs: 300 } }
+  write({ 'quorlin.json': JSON.stringify(silent) })
+  await assert.rejects(runtime.start(), /App did not become ready at http:\S+ within 300ms/)
+  assert.equal(runtime.status().state, 'crashed')
+  assert.equal(app.backend.sandbox, null)
+})
+
+test('a stop cuts an install short, and two starts at once are one', async () => {
+  await app.startOver({ ...SMALL_APP, 'package.json': '{ "scripts": { "preinstall": "sleep 72" } }' })
+  const { runtime } = app
+  const starting = runtime.start()
+  while (runtime.status().phase !== 'installing dependencies') await nextTurn()
+  const begun = performance.now()
+  assert.equal((await runtime.stop()).state, 'stopped')
+  assert.equal((await starting).state, 'stopped')
+  assert.ok(performance.now() - begun < 5000)
+
+  rmSync(join(app.paths.sourceDir, 'package.json'))
+  told()
+  await Promise.all([runtime.start(), runtime.start()])
+  assert.deepEqual(told(), ['preparing app', 'starting app process', 'live'])
+})
+
+test('a live app restarts for its server, not for its page, and Bash waits meanwhile', async () => {
+  await app.startOver({ ...SMALL_APP, 'src/view.tsx': '1' })
+  const { runtime, write } = app
+  await runtime.start()
+  write({ 'src/view.tsx': '22' })
+  assert.equal(await runtime.restartIfBackendChanged(), null)
+  write(changedServer('changed'))
+  const restarting = runtime.restartIfBackendChanged()
+  while (runtime.status().state !== 'restarting') await nextTurn()
+  assert.throws(() => runtime.startForegroundBash({ command: 'true' }), {
+    code: 'RUNTIME_TRANSITION_BUSY',
+    message: 'Runtime is restarting; retry Bash when the app is live.',
+  })
+  assert.equal(await answer((await restarting)?.url), 'changed')
+  const { stdout } = await runtime.runForegroundBash({ command: 'curl -s localhost:3000' })
+  assert.equal(stdout, 'changed')
+})
+
+test('a restore brings back source that runs, or leaves the source that ran', async () => {
+  await app.startOver({ ...SMALL_APP, '.env': 'KEY=old' })
+  const { runtime, project, write, paths } = app
+  await runtime.start()
+  const { id } = await project.create('one')
+  write({ ...changedServer('newer'), '.env': 'KEY=new' })
+  told()
+  await project.restore(id)
+  assert.deepEqual(told(), [
+    'waiting for active app work',
+    'checkpointing and replacing project',
+    'checkpoints-changed',
+    'reinstalling project dependencies',
+    'starting app process',
+    'live',
+  ])
+  assert.equal(await answer(runtime.status().url), 'hello')
+  assert.equal(readFileSync(join(paths.sourceDir, '.env'), 'utf8'), 'KEY=new')
+  assert.deepEqual(
+    project.list().map(({ label }) => label),
+    ['one', `before restoring source ${id}`],
+  )
+
+  await assert.rejects(project.restore('checkpoint-000042'), { code: 'CHECKPOINT_MISSING' })
+  assert.equal(await answer(runtime.status().url), 'hello')
+
+  write({ 'server.mjs': 'process.exit(3)' })
+  const broken = await project.create('broken')
+  write(changedServer('still here'))
+  await assert.rejects(project.restore(broken.id), { code: 'PROJECT_ACTIVATION_FAILED' })
+  assert.equal(await answer(runtime.status().url), 'still here')
+})

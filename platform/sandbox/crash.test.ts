@@ -1,0 +1,74 @@
+import assert from 'node:assert/strict'
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { testAsOrdinaryUser } from './test-as-ordinary-user.ts'
+import { describeSandbox, openTestLibrary, type TestLibrary } from './test-guest.ts'
+
+let opened: TestLibrary
+
+before(async () => {
+  opened = await openTestLibrary()
+})
+
+after(() => opened?.[Symbol.asyncDispose]())
+
+testAsOrdinaryUser(import.meta.filename)
+
+/** Resolves with the last row that the guest had written for good. */
+async function killWhileWriting(host: ChildProcess, alsoKill: () => Promise<number[]>): Promise<number> {
+  let text = ''
+  host.stdout!.setEncoding('utf8').on('data', (piece: string) => {
+    text += piece
+  })
+  while (text.split('\n').length < 20) await once(host.stdout!, 'data')
+  for (const pid of await alsoKill()) process.kill(pid, 'SIGKILL')
+  host.kill('SIGKILL')
+  await once(host, 'close')
+  return Number(text.split('\n').at(-2))
+}
+
+async function processesNaming(text: string): Promise<string[]> {
+  const lines = (await readdir('/proc')).map((pid) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
+    } catch {
+      return ''
+    }
+  })
+  return lines.filter((line) => line.includes(text))
+}
+
+const killed = {
+  'the host process': async () => [],
+  'the host process and the supervisor': async (note: string) => [
+    JSON.parse(await readFile(note, 'utf8')).supervisor.pid as number,
+  ],
+}
+
+for (const [what, others] of Object.entries(killed)) {
+  test(`when ${what} were killed, the next start ends what is left and finds all data`, async () => {
+    const { library, home } = opened
+    const name = `crash-${others.length}-${process.pid}`
+    const folder = join(home, 'sandboxes', name)
+    const program = join(import.meta.dirname, 'test-host-process.ts')
+    const host = spawn(process.execPath, [program, home, name], { stdio: ['ignore', 'pipe', 'inherit'] })
+    const lastRow = await killWhileWriting(host, () => others(join(folder, 'running.json')))
+
+    const found = await library.Sandbox.get(name)
+    await found.stopWithTimeout(10_000)
+    await found.refresh()
+    assert.ok(['stopped', 'crashed'].includes(found.state), found.state)
+    assert.deepEqual(await processesNaming(name), [])
+    assert.deepEqual(await readdir(join(home, 'source', name)), [])
+
+    const options = await describeSandbox(library, home, name)
+    const again = await library.Sandbox.create(options)
+    const { stdout } = await again.execWith('/usr/bin/tail', { args: ['-n', '1', '/state/rows'] })
+    assert.ok(Number(stdout) >= lastRow, `${stdout} of ${lastRow}`)
+    await again.stopWithTimeout(5000)
+  })
+}

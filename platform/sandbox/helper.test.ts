@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import { testAsOrdinaryUser } from './test-as-ordinary-user.ts'
+import { IMAGE, openTestLibrary, type TestLibrary } from './test-guest.ts'
+
+let opened: TestLibrary
+
+before(async () => {
+  opened = await openTestLibrary()
+})
+
+after(() => opened?.[Symbol.asyncDispose]())
+
+testAsOrdinaryUser(import.meta.filename)
+
+function msb(words: string[], { home = opened.home, path = process.env.PATH } = {}) {
+  const env = { PATH: path, MSB_HOME: home, MSB_CONFIG_PATH: join(home, 'config.json') }
+  const { status, stdout, stderr } = spawnSync(opened.helper, words, { env, encoding: 'utf8' })
+  return { status, stdout, stderr }
+}
+
+test('it tells its version and the digest of an image', async () => {
+  assert.match(msb(['--version']).stdout, /\b0\.7\.8\b/)
+  const index = JSON.parse(await readFile(join(opened.home, 'image/archive/index.json'), 'utf8'))
+  const inspected = msb(['image', 'inspect', IMAGE, '--format', 'json'])
+  assert.equal(JSON.parse(inspected.stdout).digest, index.manifests[0].digest)
+  assert.match(msb(['image', 'inspect', 'nothing:1', '--format', 'json']).stderr, /image not cached/)
+  assert.match(msb(['load']).stderr, /usage/)
+})
+
+test('a damaged archive leaves no image', async () => {
+  const blob = (digest: string) => readFile(join(opened.home, 'image/archive/blobs/sha256', digest.slice(7)))
+  const index = JSON.parse(await readFile(join(opened.home, 'image/archive/index.json'), 'utf8'))
+  const manifest = JSON.parse((await blob(index.manifests[0].digest)).toString())
+  const archive = await readFile(join(opened.home, 'image/archive.tar'))
+  const middle = archive.indexOf(await blob(manifest.layers[0].digest)) + 100
+  archive[middle] = archive[middle]! ^ 1
+  await writeFile(join(opened.home, 'damaged.tar'), archive)
+
+  // Where the sound image is, it would be taken as it is.
+  const home = join(opened.home, 'other')
+  const loaded = msb(['load', '--input', join(opened.home, 'damaged.tar'), '--tag', 'damaged:1', '--quiet'], {
+    home,
+  })
+  assert.equal(loaded.status, 1)
+  assert.match(loaded.stderr, /damaged/)
+  assert.equal(msb(['image', 'inspect', 'damaged:1'], { home }).status, 1)
+})
+
+test('the doctor starts a guest, or names what is missing and how to get it', async () => {
+  const healthy = msb(['doctor'])
+  assert.deepEqual([healthy.status, healthy.stderr], [0, ''])
+  assert.match(healthy.stdout, /share the kernel/)
+
+  const programs = join(opened.home, 'programs')
+  await mkdir(programs)
+  for (const name of ['pasta', 'nft', 'ip', 'newuidmap', 'newgidmap', 'mkfs.ext4', 'e2fsck', 'fuse2fs']) {
+    const { stdout } = spawnSync('/bin/sh', ['-c', `PATH=$PATH:/usr/sbin:/sbin command -v ${name}`], {
+      encoding: 'utf8',
+    })
+    await symlink(stdout.trim(), join(programs, name))
+  }
+  const ill = msb(['doctor'], { path: programs })
+  assert.equal(ill.status, 1)
+  assert.match(ill.stderr, /Missing: bubblewrap\.\nsudo apt-get install bubblewrap/)
+})

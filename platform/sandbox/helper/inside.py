@@ -1,0 +1,121 @@
+"""Starts a guest's processes from within its namespaces, as its root but outside of its files."""
+
+import json
+import os
+import select
+import signal
+import socket
+import subprocess
+
+import call_filter
+import guest_ids
+import kernel
+import mounts
+import network
+from problem import Problem
+from quotas import Quotas
+
+GUEST_ROOT_CAPABILITIES = ('CHOWN', 'DAC_OVERRIDE', 'FOWNER', 'FSETID', 'KILL', 'SETGID', 'SETUID')
+# They tell about the whole machine, not about the guest.
+HIDDEN_IN_PROC = ('kcore', 'keys', 'key-users', 'sched_debug', 'timer_list', 'kallsyms', 'sysrq-trigger')
+
+MAX_MOUNTS = 250
+
+
+def run(plan, volumes, host_addresses, agent, link):
+    """Lives as long as the guest; `link` is the way to the supervisor."""
+    for number in (signal.SIGTERM, signal.SIGUSR1):
+        signal.signal(number, signal.SIG_DFL)
+    try:
+        socket.send_fds(link, [b'resolver'], network.open_resolver_sockets())
+        write_setting('/proc/sys/net/ipv4/ping_group_range', f'0 {guest_ids.GUEST_IDS - 1}')
+        # A user namespace of its own would give a guest process rights that open the kernel's doors.
+        write_setting('/proc/sys/user/max_user_namespaces', '0')
+        rules = network.ruleset(plan['network']['policy'], plan['network']['maxConnections'])
+        network.apply_rules(rules + network.host_address_rules(host_addresses))
+        limits, trees, _, _ = socket.recv_fds(link, 4096, MAX_MOUNTS)
+        kernel.make_mounts_private()
+        system, folders = mounts.assemble(plan, trees or mounts.gather(plan, volumes))
+        guest, information = start_guest(agent, json.loads(limits), system, folders)
+        link.send(information)
+    except (Problem, OSError) as error:
+        link.send(str(error).encode())
+        return
+    init = json.loads(information)['child-pid']
+    quotas = Quotas(plan, lambda: os.kill(init, signal.SIGUSR1))
+    ended = os.pidfd_open(guest.pid)
+    while ended not in (ready := select.select([link, ended], [], [], quotas.seconds_to_next())[0]):
+        if ready:
+            network.apply_rules(link.recv(65536).decode())
+        else:
+            quotas.measure()
+    guest.wait()
+    mounts.release(volumes)
+
+
+def start_guest(agent, limits, system, folders):
+    """Returns bubblewrap's process, and what it tells about pid 1 of the guest."""
+    agent_program, agent_sockets = agent
+    write_setting('/proc/self/oom_score_adj', '500')
+    information_read, information_write = os.pipe()
+    settings = {
+        'sockets': agent_sockets,
+        'limits': limits,
+        'appFilter': call_filter.program(call_filter.FOR_THE_APP).hex(),
+    }
+    files = [
+        memory_file(content)
+        for content in (
+            agent_program,
+            json.dumps(settings).encode(),
+            call_filter.program(call_filter.FOR_EVERYBODY),
+        )
+    ]
+    program, program_settings, closed_calls = map(str, files)
+    capabilities = [word for name in GUEST_ROOT_CAPABILITIES for word in ('--cap-add', f'CAP_{name}')]
+    command = [
+        'bwrap', '--unshare-pid', '--unshare-ipc', '--unshare-uts', '--unshare-cgroup-try', '--hostname', 'quorlin',
+        '--new-session', '--die-with-parent', '--as-pid-1', '--info-fd', str(information_write),
+        '--seccomp', closed_calls, '--cap-drop', 'ALL', *capabilities,
+        *system,
+        '--proc', '/proc', *hide_in_proc(), '--remount-ro', '/proc',
+        '--dev', '/dev', *small_tmpfs('/dev/shm', '1777'), '--remount-ro', '/dev',
+        *small_tmpfs('/run', '755'), '--perms', '1777', '--dir', '/run/lock',
+        '--ro-bind-data', program, '/run/agent.py', '--ro-bind-data', program_settings, '/run/agent.json',
+        *small_tmpfs('/var/tmp', '1777'),
+        *folders,
+        '--clearenv', '--setenv', 'PATH', '/usr/sbin:/usr/bin:/sbin:/bin', '--chdir', '/',
+        # Isolated and without site packages: nothing that an app planted runs as the guest's root.
+        '--', '/usr/bin/python3', '-IS', '/run/agent.py', '/run/agent.json',
+    ]  # fmt: skip
+    inherited = (information_write, *files, *agent_sockets)
+    guest = subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, pass_fds=inherited)
+    for descriptor in inherited:
+        os.close(descriptor)
+    with open(information_read, 'rb') as pipe:
+        information = pipe.read()
+    if not information:
+        raise Problem(f'bubblewrap could not start the guest (exit {guest.wait()}).')
+    return guest, information
+
+
+def small_tmpfs(path, mode):
+    return ['--size', str(64 * 1024 * 1024), '--perms', mode, '--tmpfs', path]
+
+
+def hide_in_proc():
+    for name in HIDDEN_IN_PROC:
+        if os.path.exists(f'/proc/{name}'):
+            yield from ('--ro-bind', '/dev/null', f'/proc/{name}')
+
+
+def memory_file(content):
+    descriptor = os.memfd_create('guest')
+    os.write(descriptor, content)
+    os.lseek(descriptor, 0, os.SEEK_SET)
+    return descriptor
+
+
+def write_setting(path, value):
+    with open(path, 'w') as file:
+        file.write(value)

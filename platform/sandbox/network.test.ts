@@ -1,0 +1,170 @@
+import assert from 'node:assert/strict'
+import { execFileSync, spawn } from 'node:child_process'
+import { createSocket } from 'node:dgram'
+import { once } from 'node:events'
+import { chmod, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:net'
+import { join } from 'node:path'
+import { after, before, test } from 'node:test'
+import type { RunningSandbox } from './sandbox.ts'
+import { describeSandbox, openTestLibrary, type TestLibrary } from './test-guest.ts'
+
+// Only root may make hosts to talk to.
+const skip = process.getuid!() !== 0
+
+const NETWORK = `sandbox-${process.pid}`
+const PRIVATE_HOST = '10.87.65.2'
+const PUBLIC_HOST = '198.51.100.7'
+const NAME_SERVER = '127.87.65.53'
+
+const NAMES: Record<string, string> = {
+  'public.example': PUBLIC_HOST,
+  'rebinding.example': PRIVATE_HOST,
+  'loopback.example': '127.0.0.1',
+  'printer.lan': PRIVATE_HOST,
+  'registry.company.example': PRIVATE_HOST,
+}
+
+let opened: TestLibrary
+let sandbox: RunningSandbox
+const cleanUp: (() => void)[] = []
+
+before(async () => {
+  if (skip) return
+  await startHosts()
+  await startNameServer()
+  opened = await openTestLibrary()
+  // The helper sees a resolver configuration of ours.
+  const resolvers = join(opened.home, 'resolv.conf')
+  await writeFile(resolvers, `search company.example\nnameserver ${NAME_SERVER}\n`)
+  const helper = join(opened.home, 'helper')
+  const start = `mount --bind ${resolvers} /etc/resolv.conf && exec "$0" "$@"`
+  await writeFile(helper, `#!/bin/sh\nexec unshare --mount sh -c '${start}' ${opened.helper} "$@"\n`)
+  await chmod(helper, 0o755)
+  process.env.MSB_PATH = helper
+  const options = await describeSandbox(opened.library, opened.home, 'network')
+  sandbox = await opened.library.Sandbox.create(options)
+})
+
+after(async () => {
+  await opened?.[Symbol.asyncDispose]()
+  for (const end of cleanUp) end()
+})
+
+async function startHosts(): Promise<void> {
+  const ip = (words: string) => execFileSync('ip', words.split(' '))
+  const outer = `sbx${process.pid}`
+  ip(`netns add ${NETWORK}`)
+  cleanUp.push(() => ip(`netns delete ${NETWORK}`))
+  ip(`link add ${outer} type veth peer name eth0 netns ${NETWORK}`)
+  ip(`address add 10.87.65.1/30 dev ${outer}`)
+  ip(`link set ${outer} up`)
+  ip(`route add ${PUBLIC_HOST} via ${PRIVATE_HOST}`)
+  for (const words of [
+    `address add ${PRIVATE_HOST}/30 dev eth0`,
+    `address add ${PUBLIC_HOST}/32 dev eth0`,
+    'link set lo up',
+    'link set eth0 up',
+  ]) {
+    ip(`-n ${NETWORK} ${words}`)
+  }
+  const serve = `for (const port of [80, 53, 853])
+    require('node:net').createServer((s) => s.on('error', () => {}).end('hello')).listen(port, () => console.log())`
+  const server = spawn('ip', ['netns', 'exec', NETWORK, process.execPath, '-e', serve])
+  cleanUp.unshift(() => server.kill())
+  await once(server.stdout, 'data')
+}
+
+async function startNameServer(): Promise<void> {
+  const server = createSocket('udp4')
+  server.on('message', (query, asker) => {
+    const labels: string[] = []
+    let at = 12
+    for (; query[at]; at += 1 + query[at]!) labels.push(query.toString('latin1', at + 1, at + 1 + query[at]!))
+    const question = query.subarray(12, at + 5)
+    const address = query.readUInt16BE(at + 1) === 1 ? NAMES[labels.join('.')] : undefined
+    const header = Buffer.from([query[0]!, query[1]!, 0x81, 0x80, 0, 1, 0, address ? 1 : 0, 0, 0, 0, 0])
+    const answer = address ? [0xc0, 12, 0, 1, 0, 1, 0, 0, 0, 9, 0, 4, ...address.split('.').map(Number)] : []
+    server.send(Buffer.concat([header, question, Buffer.from(answer)]), asker.port, asker.address)
+  })
+  server.bind(53, NAME_SERVER)
+  await once(server, 'listening')
+  cleanUp.push(() => server.close())
+}
+
+const python = async (script: string, ...words: string[]) =>
+  (await sandbox.execWith('/usr/bin/python3', { args: ['-c', `import socket, sys\n${script}`, ...words] }))
+    .stdout
+
+test('private and public hosts are reached, name servers are not', { skip }, async () => {
+  const connect = `
+for target in sys.argv[1:]:
+    try: print(socket.create_connection((target.split(':')[0], int(target.split(':')[1])), 5).recv(9).decode())
+    except OSError as error: print(error.strerror)`
+  const targets = [PRIVATE_HOST, PUBLIC_HOST].flatMap((host) =>
+    [80, 53, 853].map((port) => `${host}:${port}`),
+  )
+  const refused = 'Connection refused'
+  const expected = ['hello', refused, refused, 'hello', refused, refused, '']
+  assert.deepEqual((await python(connect, ...targets)).split('\n'), expected)
+})
+
+test('names resolve, but none from outside leads into the local network', { skip }, async () => {
+  const look = `
+for name in sys.argv[1:]:
+    try: print(name, socket.gethostbyname(name))
+    except OSError: print(name, None)`
+  const expected = {
+    'public.example': PUBLIC_HOST,
+    'rebinding.example': 'None',
+    'loopback.example': 'None',
+    'printer.lan': PRIVATE_HOST,
+    'registry.company.example': PRIVATE_HOST,
+    'unknown.example': 'None',
+  }
+  const lines = Object.entries(expected).map(([name, address]) => `${name} ${address}\n`)
+  assert.equal(await python(look, ...Object.keys(expected)), lines.join(''))
+})
+
+test('what is no question harms nobody', { skip }, async () => {
+  const script = `
+import os
+to = ('127.0.0.53', 53)
+noise = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+for length in range(0, 400): noise.sendto(os.urandom(length % 40), to)
+for data in (b'', b'\\0', b'\\0\\5abcde', b'\\xff\\xff' + bytes(900)):
+    hang_up = socket.create_connection(to); hang_up.send(data); hang_up.close()
+print(socket.gethostbyname('public.example'))`
+  assert.equal(await python(script), `${PUBLIC_HOST}\n`)
+})
+
+test('an address that the host gets later is closed as well', { skip }, async () => {
+  const ip = (words: string) => execFileSync('ip', words.split(' '))
+  const address = '10.87.66.1'
+  ip(`address add ${address}/32 dev lo`)
+  cleanUp.unshift(() => ip(`address delete ${address}/32 dev lo`))
+  const script = `
+import time
+for _ in range(100):
+    probe = socket.socket()
+    probe.settimeout(1)
+    if probe.connect_ex((sys.argv[1], int(sys.argv[2]))) == 111: print('refused'); break
+    time.sleep(0.05)`
+  const server = createServer((socket) => socket.end()).listen(0, address)
+  await once(server, 'listening')
+  assert.equal(
+    await python(script, address, String((server.address() as { port: number }).port)),
+    'refused\n',
+  )
+  server.close()
+})
+
+test('no more connections at a time than allowed', { skip }, async () => {
+  const script = `
+held = []
+try:
+    while len(held) < 50: held.append(socket.create_connection((sys.argv[1], 80), 5))
+except OSError: pass
+print(len(held))`
+  assert.equal(await python(script, PRIVATE_HOST), '8\n')
+})
