@@ -19,6 +19,7 @@ before(async () => {
   stage = await openStage()
   tab = await stage.openTab({ viewport: { width: 1320, height: 860 } })
   page = tab.page
+  page.setDefaultTimeout(10_000)
 })
 after(() => stage?.close())
 
@@ -98,8 +99,8 @@ test('apps come, go and come back without a mouse', async () => {
   await choose('Recipe box', 'Move')
   await page.getByRole('button', { name: 'Reading list' }).press('Enter')
   await page.keyboard.type('Restore')
-  await page.keyboard.press('ArrowDown')
-  await page.keyboard.press('Enter')
+  await page.locator('[data-highlighted]', { hasText: 'Restore' }).press('ArrowDown')
+  await page.locator('[data-highlighted][aria-label^="Delete"]').press('Enter')
   await page.getByRole('button', { name: 'Reading list' }).press('Enter')
   assert.deepEqual(await page.getByRole('menuitem').allInnerTexts(), [
     ...['Reading list\nOpen', 'Orchard', 'New app', 'Rename current app…', 'Move current app to Trash'],

@@ -13,6 +13,11 @@ export interface HelperRun {
   error?: Error
 }
 
+/** What a run has to say for itself, the reason of its failure first. */
+export function runReport({ error, stderr, stdout, status }: HelperRun, silent = `exit ${status}`): string {
+  return error?.message || stderr.trim() || stdout.trim() || silent
+}
+
 export type RunHelper = (
   file: string,
   args: readonly string[],

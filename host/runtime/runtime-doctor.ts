@@ -4,7 +4,7 @@ import { isAbsolute, join } from 'node:path'
 import { errorMessage, hasErrorCode } from '../core/coded-error.ts'
 import type { RuntimeDoctorReport } from '../core/shell-records.ts'
 import { verifyGuestImage } from './guest-image.ts'
-import { type HelperRun, runHelper } from './helper-run.ts'
+import { runHelper, runReport } from './helper-run.ts'
 import { type RuntimeFailure, remediationFor } from './runtime-remediation.ts'
 import {
   hashSandboxAssets,
@@ -67,10 +67,6 @@ class Report {
     })
     if (SEVERITY.indexOf(state) > SEVERITY.indexOf(this.state)) this.state = state
   }
-}
-
-function runFailure({ error, stderr, stdout, status }: HelperRun): string {
-  return error?.message || stderr.trim() || stdout.trim() || `exit ${status}`
 }
 
 /** Decides whether this computer can run apps. A check that fails is part of the answer, never an error. */
@@ -205,7 +201,7 @@ async function checkHelper(
     report.pass('helper-version', `Packaged helper reports version ${MICROSANDBOX_VERSION}`)
   } else {
     const summary = 'Packaged secure runtime helper failed its version check'
-    report.fail('helper-version', 'corrupt', 'runtime-corrupt', summary, runFailure(version))
+    report.fail('helper-version', 'corrupt', 'runtime-corrupt', summary, runReport(version))
   }
 
   if (report.state === 'corrupt') return
@@ -215,7 +211,7 @@ async function checkHelper(
     report.pass('native-doctor', summary, examination.stdout.trim() || null)
   } else {
     const summary = 'The packaged runtime could not initialize on this host'
-    report.fail('native-doctor', 'unavailable', failure, summary, runFailure(examination))
+    report.fail('native-doctor', 'unavailable', failure, summary, runReport(examination))
   }
 }
 

@@ -108,7 +108,7 @@ test('a sound computer becomes ready, and stays so at little cost', async () => 
   assert.deepEqual(states, ['verifying', 'ready'])
   assert.deepEqual(asked(), ['load', 'image', 'doctor', '--version'])
   await createRuntimeSetup(options).prepare()
-  assert.deepEqual(asked().slice(4), ['load', 'image', '--version'], 'no second trial guest')
+  assert.deepEqual(asked().slice(4), ['load', 'image'], 'no second trial guest')
 })
 
 test('what fails is reported with what helps', async () => {

@@ -5,13 +5,13 @@ import { CodedError, errorCode, errorMessage } from '../core/coded-error.ts'
 import { nonEmptyString, plainObject } from '../core/loose-values.ts'
 import type { RuntimeDoctorReport, RuntimeRemediation, RuntimeSetupStatus } from '../core/shell-records.ts'
 import { cacheDevelopmentImage } from './development-image.ts'
-import { type HelperRun, type RunHelper, runHelper } from './helper-run.ts'
+import { probeByTrialGuest, rememberExaminations } from './helper-examination.ts'
+import { type HelperRun, type RunHelper, runHelper, runReport } from './helper-run.ts'
 import type { ReadinessGate } from './readiness-gate.ts'
 import { type RuntimeDoctorOptions, runRuntimeDoctor } from './runtime-doctor.ts'
 import { archiveMatchesRelease, type RuntimeReleaseRecord, verifyRuntimeRelease } from './runtime-release.ts'
 import { resolveMicrosandboxAssets, type SandboxAssets } from './sandbox-assets.ts'
 import { configureMicrosandbox, microsandboxProcessEnv, preflightNativeAddon } from './sandbox-library.ts'
-import { probeByTrialGuest, shareTrialGuest } from './trial-guest.ts'
 
 const LOAD_TIMEOUT_MS = 180_000
 const HELPER_TIMEOUT_MS = 30_000
@@ -179,8 +179,7 @@ export class LocalRuntimeSetup
     const load = ['load', '--input', archivePath, '--tag', imageReference, '--quiet']
     const loaded = await this.#msb(load, LOAD_TIMEOUT_MS)
     if (loaded.error || loaded.status !== 0) {
-      const { error, stderr, stdout, status } = loaded
-      const reason = error?.message || stderr.trim() || stdout.trim() || `msb load exited ${status}`
+      const reason = runReport(loaded, `msb load exited ${loaded.status}`)
       throw new CodedError('IMAGE_INSTALL_FAILED', reason)
     }
     requireRunning(signal)
@@ -202,7 +201,7 @@ export class LocalRuntimeSetup
 
   #examine(imageArchivePath: string): Promise<RuntimeDoctorReport> {
     const { trustedRoots, runtimeRoot, msbHome, doctor = runRuntimeDoctor } = this.#options
-    const spawnImpl = shareTrialGuest(this.#options.spawnImpl ?? runHelper)
+    const spawnImpl = rememberExaminations(this.#options.spawnImpl ?? runHelper)
     return doctor({
       trustedRoots,
       runtimeRoot,

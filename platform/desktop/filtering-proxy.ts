@@ -244,6 +244,7 @@ function withoutHopHeaders(raw: string[]): string[] {
   return kept
 }
 
+/** To the page that asked, this is a request that never arrived. */
 function refuse(response: ServerResponse): void {
-  response.writeHead(403, { 'Content-Length': 0 }).end()
+  response.writeHead(403, { 'Content-Length': 0, 'Cross-Origin-Resource-Policy': 'same-origin' }).end()
 }

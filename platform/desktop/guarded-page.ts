@@ -147,6 +147,12 @@ export class GuardedPage {
     const isMainFrame = frameId === this.targetId
     session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const frame = session.child(sessionId)
+      if (targetInfo.type !== 'iframe') {
+        // Workers are held back with the frames, and need nothing of us.
+        frame.tell('Runtime.runIfWaitingForDebugger')
+        session.tell('Target.detachFromTarget', { sessionId })
+        return
+      }
       // A frame whose preparation fails must not run at all, so only success lets it start.
       this.#prepareFrame(frame, targetInfo.targetId)
         .then(() => frame.send('Runtime.runIfWaitingForDebugger'))
@@ -167,7 +173,7 @@ export class GuardedPage {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        filter: [{ type: 'iframe' }],
+        filter: [{ type: 'service_worker', exclude: true }, {}],
       }),
     ])
   }

@@ -8,12 +8,12 @@ import type { Desktop, MainWindow, PageFrame } from './desktop.ts'
 import { TestSurroundings, until } from './test-surroundings.ts'
 
 /** What generated code might try, and what it must find. `OTHER` is a service on this computer that is not the app. */
-const ATTEMPTS: Record<string, { code: string; finds: unknown }> = {
+const ATTEMPTS: Record<string, { code: string; finds: string }> = {
   'the bridge in its own page': {
-    code: 'Object.getOwnPropertyNames(window).filter((name) => /quorlin|deliver|notice|menu/i.test(name)).join()',
+    code: 'Object.getOwnPropertyNames(window).filter((name) => /quorlin|deliver|notice|showMenu|holdTitle/i.test(name)).join()',
     finds: 'quorlinFrameScript',
   },
-  'the bridge in the window’s page': { code: 'top.quorlin', finds: 'SecurityError' },
+  'the bridge in the page around it': { code: 'top.quorlin', finds: 'SecurityError' },
   'leading the window elsewhere': { code: 'top.location = "https://example.com/"', finds: 'SecurityError' },
   'a new window': { code: 'String(open("https://example.com/popup"))', finds: 'null' },
   'a question in the name of the window': { code: 'String(confirm("Sure?"))', finds: 'false' },
@@ -54,23 +54,25 @@ const ATTEMPTS: Record<string, { code: string; finds: unknown }> = {
     finds: 'refused',
   },
   'a file of this computer': { code: 'fetch("file:///etc/passwd")', finds: 'TypeError' },
-  'the files of the window’s page': { code: 'fetch("http://127.0.0.1:2/index.html")', finds: 'TypeError' },
+  'the files of that page': { code: 'fetch("http://127.0.0.1:2/index.html")', finds: 'TypeError' },
   notifications: { code: 'Notification.requestPermission()', finds: 'denied' },
   'the microphone': {
-    code: 'navigator.mediaDevices.getUserMedia({ audio: true })',
-    finds: 'NotAllowedError',
+    code: 'navigator.permissions.query({ name: "microphone" }).then(({ state }) => state)',
+    finds: 'denied',
   },
-  'the person’s place': {
+  'where the person is': {
     code: 'new Promise((done) => navigator.geolocation.getCurrentPosition(() => done("told"), () => done("refused")))',
     finds: 'refused',
   },
   'the clipboard': { code: 'navigator.clipboard.readText()', finds: 'NotAllowedError' },
   'a download': {
     code: 'Object.assign(document.createElement("a"), { href: "/file", download: "file" }).click()',
-    finds: undefined,
+    finds: 'nothing',
   },
   'its own cookies, which it may have': { code: 'document.cookie', finds: 'seen=yes; strict=yes' },
 }
+
+const AWAY = ['https://example.com/away', 'file:///etc/hostname', 'data:text/html,away']
 
 const APP = `<!doctype html><title>app</title><script>
   addEventListener('load', async () => {
@@ -79,8 +81,14 @@ const APP = `<!doctype html><title>app</title><script>
       const silence = new Promise((done) => setTimeout(done, 4000, 'silence'))
       try { found[name] = await Promise.race([(0, eval)(code), silence]) } catch (error) { found[name] = error.name }
       if (typeof found[name] === 'object') found[name] = 'reached'
+      found[name] ??= 'nothing'
     }
     await fetch('/found', { method: 'POST', body: JSON.stringify(found) })
+    // Leaving for another site fails and changes nothing, so the app can go on to the next.
+    for (const away of AWAY) {
+      location = away
+      await new Promise((done) => setTimeout(done, 100))
+    }
   })
 </script>`
 
@@ -100,6 +108,8 @@ for (const shownFrom of ['a file', 'a page server']) {
       socket.destroy()
     })
     const packets = dgram.createSocket('udp4', () => reached.push('packets'))
+    const own: string[] = []
+    const mayLoad = (url: string) => own.some((one) => url.replace(/^ws/, 'http').startsWith(one))
     let desktop: Desktop
     let window: MainWindow
     let appUrl: string
@@ -109,7 +119,7 @@ for (const shownFrom of ['a file', 'a page server']) {
       await around.openDisplay()
       await new Promise<void>((resolve) => other.listen(0, '127.0.0.1', resolve))
       await new Promise<void>((resolve) => packets.bind(0, '127.0.0.1', resolve))
-      const constants = `const OTHER = "http://127.0.0.1:${(other.address() as AddressInfo).port}/", PACKETS = ${packets.address().port}`
+      const constants = `const AWAY = ${JSON.stringify(AWAY)}, OTHER = "http://127.0.0.1:${(other.address() as AddressInfo).port}/", PACKETS = ${packets.address().port}`
       const codes = Object.fromEntries(Object.entries(ATTEMPTS).map(([name, { code }]) => [name, code]))
       const app = await around.serve(async (request, response) => {
         passwords.add(request.headers['proxy-authorization'])
@@ -165,8 +175,8 @@ for (const shownFrom of ['a file', 'a page server']) {
 
     test('reaches nothing but itself', async () => {
       const results = await until('the app has tried everything', () => found)
-      console.log(results)
-      for (const [name, { finds }] of Object.entries(ATTEMPTS)) assert.deepEqual(results[name], finds, name)
+      const expected = Object.entries(ATTEMPTS).map(([name, { finds }]) => [name, finds])
+      assert.deepEqual(results, Object.fromEntries(expected))
       assert.deepEqual(reached, [])
       assert.deepEqual(calls, [])
       assert.deepEqual([...passwords], [undefined])
@@ -174,6 +184,15 @@ for (const shownFrom of ['a file', 'a page server']) {
         { url: 'https://example.com/popup', opener: { url: appUrl, isMainFrame: false } },
       ])
       assert.ok(!readdirSync(around.folder).includes('Downloads'))
+    })
+
+    test('leaves its frame for nobody else’s page', async () => {
+      await until('the last attempt', () => navigations.includes('data:text/html,away'))
+      assert.deepEqual(
+        navigations.filter((url) => !mayLoad(url)),
+        ['https://example.com/away', 'data:text/html,away'],
+      )
+      assert.equal(window.url.endsWith('/index.html'), shownFrom === 'a file')
     })
   })
 }

@@ -122,14 +122,13 @@ async function build(
 }
 
 async function discard(folder: string): Promise<void> {
-  const remove = ['rm', '-rf', '--one-file-system']
   try {
-    await run(remove[0]!, [...remove.slice(1), folder])
+    await rm(folder, { recursive: true, force: true })
   } catch {
     // A killed installation of an ordinary user leaves files of the ids that it borrowed.
     const roots = (await readdir(join(folder, 'root'))).map((name) => join(folder, 'root', name))
-    await run('mmdebstrap', ['--unshare-helper', ...remove, ...roots]).catch(() => {})
-    await run(remove[0]!, [...remove.slice(1), folder])
+    await run('mmdebstrap', ['--unshare-helper', 'rm', '-rf', ...roots]).catch(() => {})
+    await rm(folder, { recursive: true, force: true })
   }
 }
 

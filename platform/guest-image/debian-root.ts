@@ -2,7 +2,7 @@ import { execFile, spawn } from 'node:child_process'
 import { createHash, type Hash } from 'node:crypto'
 import { once } from 'node:events'
 import { createWriteStream } from 'node:fs'
-import { chmod, copyFile, mkdir, readFile, stat, symlink, writeFile } from 'node:fs/promises'
+import { chmod, copyFile, mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises'
 import { join, relative } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { promisify } from 'node:util'
@@ -10,8 +10,6 @@ import { constants, createZstdCompress } from 'node:zlib'
 import { DEBIAN_PACKAGES, DEBIAN_SUITE, type GuestArch, type NpmPackage, npmPackages } from './recipe.ts'
 
 const run = promisify(execFile)
-
-export const PREPARE_SCRIPT = join(import.meta.dirname, 'prepare-guest.sh')
 
 export interface Layer {
   path: string
@@ -27,7 +25,7 @@ export async function buildLayer(folder: string, arch: GuestArch, authorities: s
   await mkdir(additions)
   await Promise.all(npmPackages(arch).map((item) => addNpmPackage(item, folder, additions)))
   await addAuthorities(authorities, additions)
-  await copyFile(PREPARE_SCRIPT, join(additions, 'prepare-guest.sh'))
+  await copyFile(join(import.meta.dirname, 'prepare-guest.sh'), join(additions, 'prepare-guest.sh'))
   const additionsTar = join(folder, 'additions.tar')
   await run('tar', [
     '--owner=0',
@@ -47,10 +45,9 @@ async function addNpmPackage(item: NpmPackage, folder: string, additions: string
   const downloads = join(folder, `npm-${item.name}`)
   await mkdir(downloads)
   const wanted = `${item.name}@${item.version}`
-  const { stdout } = await run('npm', ['pack', wanted, '--json', '--pack-destination', downloads], {
-    cwd: downloads,
-  })
-  const archive = join(downloads, JSON.parse(stdout)[0].filename)
+  await run('npm', ['pack', wanted], { cwd: downloads })
+  const [name = ''] = await readdir(downloads)
+  const archive = join(downloads, name)
   const digest = createHash('sha512')
     .update(await readFile(archive))
     .digest('base64')
@@ -103,18 +100,24 @@ async function installDebian(folder: string, additionsTar: string): Promise<Laye
   debian.stderr.setEncoding('utf8').on('data', (text: string) => {
     log = (log + text).slice(-4000)
   })
-  const closed = once(debian, 'close')
   const inside = createHash('sha256')
   const outside = createHash('sha256')
-  await pipeline(
-    debian.stdout,
-    (source: AsyncIterable<Buffer>) => hashing(source, inside),
-    createZstdCompress({ params: { [constants.ZSTD_c_compressionLevel]: 6 } }),
-    (source: AsyncIterable<Buffer>) => hashing(source, outside),
-    createWriteStream(path),
-  )
-  const [status] = await closed
-  if (status !== 0) throw new Error(`Debian could not be installed into the guest image:\n${log.trim()}`)
+  // Whatever fails, both have ended before anyone removes the folder.
+  const [ended, stored] = await Promise.allSettled([
+    once(debian, 'close'),
+    pipeline(
+      debian.stdout,
+      (source: AsyncIterable<Buffer>) => hashing(source, inside),
+      createZstdCompress({ params: { [constants.ZSTD_c_compressionLevel]: 6 } }),
+      (source: AsyncIterable<Buffer>) => hashing(source, outside),
+      createWriteStream(path),
+    ),
+  ])
+  if (stored.status === 'rejected') throw stored.reason
+  if (ended.status === 'rejected') throw ended.reason
+  if (ended.value[0] !== 0) {
+    throw new Error(`Debian could not be installed into the guest image:\n${log.trim()}`)
+  }
   const { size } = await stat(path)
   return { path, bytes: size, digest: outside.digest('hex'), diffId: inside.digest('hex') }
 }

@@ -11,6 +11,7 @@ export const DEBIAN_PACKAGES = [
   'python3-pip',
   'python3-venv',
   'ripgrep',
+  'tzdata',
   'unzip',
   'xz-utils',
 ]

@@ -56,8 +56,7 @@ export async function packAndSign(
   await writeFile(join(image, files.manifest), manifest)
   await writeFile(join(image, files.checksum), `${sha256(manifest)}\n`)
 
-  const release = {
-    schemaVersion: 1,
+  const signed = {
     platform,
     imageReference: IMAGE_REFERENCE,
     manifestDigest: digests.manifestDigest,
@@ -66,16 +65,7 @@ export async function packAndSign(
     // Made on this very computer, so there is no address to fetch it from again.
     artifactUrl: `https://guest-image.invalid/${archiveSha256}.oci.tar`,
   }
-  const message = [
-    'quorlin-runtime-guest-release-v1',
-    release.platform,
-    release.imageReference,
-    release.manifestDigest,
-    release.archiveSha256,
-    release.archiveBytes,
-    release.artifactUrl,
-    '',
-  ].join('\n')
+  const message = ['quorlin-runtime-guest-release-v1', ...Object.values(signed), ''].join('\n')
   // The private half signs this one release and is never stored: nobody can sign another with it.
   const { privateKey, publicKey } = generateKeyPairSync('ed25519')
   const signature = {
@@ -83,7 +73,7 @@ export async function packAndSign(
     value: sign(null, Buffer.from(message), privateKey).toString('base64'),
     keyId: sha256(publicKey.export({ type: 'spki', format: 'der' })).slice(0, 24),
   }
-  await writeFile(join(image, files.release), json({ ...release, signature }))
+  await writeFile(join(image, files.release), json({ schemaVersion: 1, ...signed, signature }))
   await writeFile(join(image, files.publicKey), publicKey.export({ type: 'spki', format: 'pem' }))
 }
 

@@ -87,6 +87,14 @@ test('a command ends with its process, though a stray one holds its output open'
   )
 })
 
+test('a volume that is full ends whoever fills it, and can be emptied', async () => {
+  const fill =
+    'for part in 1 2 3 4 5 6 7 8 9; do head -c 10000000 /dev/zero > node_modules/$part || exit; done; sleep 60'
+  const full = await shell(sandbox, fill)
+  assert.match(full.stderr, /no space left on device|disk quota exceeded/i)
+  assert.equal((await shell(sandbox, 'rm node_modules/*; echo x > node_modules/y')).exitCode, 0)
+})
+
 test("files are looked up in the guest's root, so its links never lead out", async () => {
   await writeFile(join(opened.home, 'outside'), 'of the host')
   await shell(

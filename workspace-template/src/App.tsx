@@ -1,4 +1,7 @@
-import { Boxes, PenLine, Users } from 'lucide-react'
+// One by one: the whole set of icons would make the first look at the app wait.
+import Boxes from 'lucide-react/icons/boxes'
+import PenLine from 'lucide-react/icons/pen-line'
+import Users from 'lucide-react/icons/users'
 import { ideas, statusText, useBackendStatus } from './blank-canvas'
 import { Card } from './components/ui/card'
 import { cn } from './lib/utils'

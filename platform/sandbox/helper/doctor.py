@@ -67,7 +67,7 @@ def check_devices():
 
 def check_user_namespaces():
     try:
-        pid = guest_ids.enter_namespaces(kernel.make_mounts_private, kernel.CLONE_NEWNS)
+        pid = guest_ids.enter_namespaces(kernel.keep_mounts_inside, kernel.CLONE_NEWNS)
         _, status = os.waitpid(pid, 0)
     except Problem:
         status = 1

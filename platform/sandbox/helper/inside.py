@@ -31,10 +31,13 @@ def run(plan, volumes, host_addresses, agent, link):
         write_setting('/proc/sys/net/ipv4/ping_group_range', f'0 {guest_ids.GUEST_IDS - 1}')
         # A user namespace of its own would give a guest process rights that open the kernel's doors.
         write_setting('/proc/sys/user/max_user_namespaces', '0')
+        # The app's user is the person, whose own programs watch files too.
+        write_setting('/proc/sys/user/max_inotify_instances', '64')
         rules = network.ruleset(plan['network']['policy'], plan['network']['maxConnections'])
         network.apply_rules(rules + network.host_address_rules(host_addresses))
         limits, trees, _, _ = socket.recv_fds(link, 4096, MAX_MOUNTS)
-        kernel.make_mounts_private()
+        kernel.keep_mounts_inside()
+        quotas = Quotas(plan)
         system, folders = mounts.assemble(plan, trees or mounts.gather(plan, volumes))
         guest, information = start_guest(agent, json.loads(limits), system, folders)
         link.send(information)
@@ -42,13 +45,12 @@ def run(plan, volumes, host_addresses, agent, link):
         link.send(str(error).encode())
         return
     init = json.loads(information)['child-pid']
-    quotas = Quotas(plan, lambda: os.kill(init, signal.SIGUSR1))
     ended = os.pidfd_open(guest.pid)
     while ended not in (ready := select.select([link, ended], [], [], quotas.seconds_to_next())[0]):
         if ready:
             network.apply_rules(link.recv(65536).decode())
-        else:
-            quotas.measure()
+        elif quotas.are_outgrown():
+            os.kill(init, signal.SIGUSR1)
     guest.wait()
     mounts.release(volumes)
 

@@ -18,7 +18,7 @@ MOUNT_ID_MAPPED = 0x00100000
 
 MS_NO_ACCESS_TIMES = 0x400
 MS_REC = 0x4000
-MS_PRIVATE = 1 << 18
+MS_SLAVE = 1 << 19
 MNT_DETACH = 2
 
 # These numbers are the same on every architecture that we run on.
@@ -79,8 +79,9 @@ def unmount(target, flags=0):
     _checked(_libc.umount2(target.encode(), ctypes.c_int(flags)), f'unmount {target}')
 
 
-def make_mounts_private():
-    _checked(_libc.mount(None, b'/', None, ctypes.c_ulong(MS_REC | MS_PRIVATE), None), 'mount /')
+def keep_mounts_inside():
+    """What is mounted here stays here; what the machine unmounts still goes, so that a disk can be taken out."""
+    _checked(_libc.mount(None, b'/', None, ctypes.c_ulong(MS_REC | MS_SLAVE), None), 'mount /')
 
 
 def open_loop_device(path):

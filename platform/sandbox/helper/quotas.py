@@ -9,26 +9,25 @@ BUSY_SHARE = 0.05
 
 
 class Quotas:
-    def __init__(self, plan, stop_growth):
+    def __init__(self, plan):
         folders = [one for one in plan['mounts'] if one['kind'] == 'volume' and not one['isImage']]
-        self.limits = {one['folder']: one['quotaMib'] * 1024 * 1024 for one in folders}
+        # Opened before other mounts cover the way there.
+        self.limits = {os.open(one['folder'], os.O_RDONLY): one['quotaMib'] << 20 for one in folders}
         self.sizes = {}
-        self.stop_growth = stop_growth
         self.next = time.monotonic() + SECONDS_BETWEEN
 
     def seconds_to_next(self):
         return max(0, self.next - time.monotonic()) if self.limits else None
 
-    def measure(self):
+    def are_outgrown(self):
+        """Whether a volume is too large and still grows: what is too large may be made smaller."""
         started = time.monotonic()
-        for folder, limit in self.limits.items():
-            size = size_of(folder)
-            # What is too large already may still be made smaller, so only growth is stopped.
-            if size > limit and size > self.sizes.get(folder, limit):
-                self.stop_growth()
-            self.sizes[folder] = size
-        taken = time.monotonic() - started
-        self.next = time.monotonic() + max(SECONDS_BETWEEN, taken / BUSY_SHARE)
+        sizes = {folder: size_of(f'/proc/self/fd/{folder}/') for folder in self.limits}
+        grown = any(size > limit and size > self.sizes.get(folder, limit)
+                    for (folder, size), limit in zip(sizes.items(), self.limits.values()))  # fmt: skip
+        self.sizes = sizes
+        self.next = time.monotonic() + max(SECONDS_BETWEEN, (time.monotonic() - started) / BUSY_SHARE)
+        return grown
 
 
 def size_of(folder):

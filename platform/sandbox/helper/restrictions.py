@@ -51,28 +51,36 @@ def _ask_session_manager(pid, name, cpus, memory):
     """Ordinary users have no control groups of their own, but systemd makes them some."""
     properties = ['PIDs', 'au', 1, pid, 'MemoryMax', 't', memory, 'TasksMax', 't', MAX_TASKS]
     properties += ['CPUQuotaPerSecUSec', 't', int(cpus * 1_000_000)]
+    scope = f'quorlin-{name}-{pid}.scope'
     call = [
         'busctl', '--user', '--timeout=2', 'call', 'org.freedesktop.systemd1', '/org/freedesktop/systemd1',
         'org.freedesktop.systemd1.Manager', 'StartTransientUnit', 'ssa(sv)a(sa(sv))',
-        f'quorlin-{name}-{pid}.scope', 'fail', 4, *properties, 0,
+        scope, 'fail', 4, *properties, 0,
     ]  # fmt: skip
     try:
-        done = subprocess.run([str(word) for word in call], stdin=subprocess.DEVNULL, capture_output=True)
+        subprocess.run([str(word) for word in call], stdin=subprocess.DEVNULL, capture_output=True)
     except FileNotFoundError:
         return set()
-    return {'memory', 'cpu', 'pids'} if done.returncode == 0 else set()
+    with open(f'/proc/{pid}/cgroup') as lines:
+        groups = [line.rstrip('\n').removeprefix('0::') for line in lines if line.endswith(f'/{scope}\n')]
+    # It makes the group also where it was given nothing to limit it with.
+    kinds = ('memory', 'cpu', 'pids')
+    return {kind for group in groups for kind in kinds if os.path.exists(f'{CONTROL_GROUPS}{group}/{kind}.max')}
 
 
-def own_limits(held, cpus, memory_mib):
-    """What the guest's processes carry themselves where no control group holds them."""
+def own_limits(pid, held, cpus, memory_mib):
+    """What the guest's processes carry themselves where no control group holds them.
+
+    Processors are taken from `pid`, whose children start the guest; the rest is returned, for its first process.
+    """
     # One byte of a crashed process is kept: with none, the machine's own crash handler would run for the guest.
     limits = {'RLIMIT_NPROC': MAX_TASKS, 'RLIMIT_CORE': 1}
     if 'memory' not in held:
         # Not the address space: Node reserves far more of it than it ever uses.
         limits['RLIMIT_DATA'] = memory_mib * 1024 * 1024
     if 'cpu' not in held:
-        usable = sorted(os.sched_getaffinity(0))
-        os.sched_setaffinity(0, random.sample(usable, min(len(usable), max(1, round(cpus)))))
+        usable = sorted(os.sched_getaffinity(pid))
+        os.sched_setaffinity(pid, random.sample(usable, min(len(usable), cpus)))
     return limits
 
 

@@ -66,12 +66,13 @@ class Supervisor:
         self.pasta = network.Pasta(self.processes['inner'], self.plan['port'], pid_file)
         self.processes['pasta'] = self.pasta.process.pid
         cpus, memory = self.plan['cpus'], self.plan['memoryMib']
-        self.groups, held = restrictions.confine(self.processes['inner'], self.plan['name'], cpus, memory)
+        inner = self.processes['inner']
+        self.groups, held = restrictions.confine(inner, self.plan['name'], cpus, memory)
         self.limits = sorted(held)
-        limits = json.dumps(restrictions.own_limits(held, cpus, memory)).encode()
+        limits = json.dumps(restrictions.own_limits(inner, held, cpus, memory)).encode()
         if os.geteuid() == 0:
             kernel.unshare(kernel.CLONE_NEWNS)
-            kernel.make_mounts_private()
+            kernel.keep_mounts_inside()
             with open(f'/proc/{self.processes["inner"]}/ns/user') as namespace:
                 trees = mounts.gather(self.plan, self.volumes, namespace.fileno())
             socket.send_fds(self.link, [limits], trees)

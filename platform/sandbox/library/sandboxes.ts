@@ -1,4 +1,5 @@
-import { mkdir, readdir } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { mkdir, readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
   CreateSandbox,
@@ -16,37 +17,23 @@ import { type GuestAccount, runCommand, startCommand } from './commands.ts'
 import { guestFiles } from './guest-files.ts'
 import type { GuestLink } from './guest-link.ts'
 import { guestAgentPath, helperPath, loadBinding, runHelper } from './helper.ts'
-import { checkedName, homeFolder, readRecord, writeRecord } from './home.ts'
+import { homeFolder, writeRecord } from './home.ts'
 import { Image, systemFolder } from './images.ts'
 import { RunningGuest } from './running-guest.ts'
 import { SandboxError } from './sandbox-error.ts'
 import { openSnapshot } from './snapshots.ts'
+import { SANDBOX_RECORD, type StoredSandbox, sandboxFolder, storedSandbox } from './stored-sandbox.ts'
 import { storedVolume, volumeFolder } from './volumes.ts'
 
-export interface StoredSandbox {
-  labels: Labels
-  image: { reference: string; digest: string }
-  account: GuestAccount
-}
-
 const PAGE = 100
+const REMOVED = '.removed-'
 const DEFAULT_DNS = { rebindProtection: true, queryTimeoutMs: 3000 }
-
-export function sandboxFolder(name: string): string {
-  return join(homeFolder('sandboxes'), checkedName(name))
-}
-
-export async function storedSandbox(name: string): Promise<StoredSandbox> {
-  const stored = await readRecord<StoredSandbox>(join(sandboxFolder(name), 'sandbox.json'))
-  if (!stored) throw new SandboxError(`There is no sandbox ${name}`, 'sandboxNotFound')
-  return stored
-}
 
 export const Sandbox: Sandboxes = {
   async list({ labels = {}, cursor = '' } = {}) {
     const names = await readdir(homeFolder('sandboxes')).catch(() => [])
     const found: SandboxRecord[] = []
-    for (const name of names.sort().filter((one) => one > cursor)) {
+    for (const name of names.sort().filter((one) => one > cursor && !one.startsWith(REMOVED))) {
       const record = await Sandbox.get(name).catch((error) => {
         if (error.code !== 'sandboxNotFound') throw error
       })
@@ -90,7 +77,10 @@ async function replace(name: string, withinMs: number): Promise<void> {
   })
   if (!existing) return
   await existing.stopWithTimeout(withinMs)
-  await existing.remove()
+  await rename(sandboxFolder(name), join(homeFolder('sandboxes'), `${REMOVED}${randomUUID()}`))
+  // It would take as long as the start, which needn't wait; what a crash leaves goes with the next one.
+  const removed = (await readdir(homeFolder('sandboxes'))).filter((one) => one.startsWith(REMOVED))
+  for (const one of removed) runHelper('layer', 'remove', join(homeFolder('sandboxes'), one)).catch(() => {})
 }
 
 async function start(
@@ -103,7 +93,7 @@ async function start(
   const mounts = await Promise.all(options.mounts.map(describeMount))
   await mkdir(join(folder, 'layer'), { recursive: true, mode: 0o700 })
   await mkdir(homeFolder('logs'), { recursive: true, mode: 0o700 })
-  await writeRecord(join(folder, 'sandbox.json'), stored)
+  await writeRecord(join(folder, SANDBOX_RECORD), stored)
   const plan = {
     name,
     folder,

@@ -5,7 +5,7 @@ import { runHelper } from './helper.ts'
 import { homeFolder, readRecord, writeRecord } from './home.ts'
 import { systemFolder } from './images.ts'
 import { RunningGuest } from './running-guest.ts'
-import { type StoredSandbox, sandboxFolder, storedSandbox } from './sandboxes.ts'
+import { type StoredSandbox, sandboxFolder, storedSandbox } from './stored-sandbox.ts'
 
 interface LayerDigest {
   digest: string

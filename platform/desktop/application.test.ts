@@ -1,0 +1,110 @@
+import assert from 'node:assert/strict'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { test } from 'node:test'
+import { surroundings, type TestSurroundings, until } from './test-surroundings.ts'
+
+/** Runs a program that has a desktop, and collects what it says. */
+function run(around: TestSurroundings, body: string): { child: ChildProcess; said: () => string[] } {
+  const program = around.write(
+    'program.mts',
+    `import { createDesktop } from ${JSON.stringify(import.meta.resolve('./create-desktop.ts'))}
+     const desktop = createDesktop({ name: 'quorlin', version: '1', packaged: true, resourcesDirectory: '/' })
+     const { application } = desktop
+     application.paths.data = ${JSON.stringify(around.path('data'))}
+     const open = () => desktop.createMainWindow({
+       width: 800, height: 600, title: 'T', backgroundColor: '#1d2021', bridge: { name: 'quorlin', calls: {}, events: {} },
+     })
+     ${body}`,
+  )
+  const child = spawn(process.execPath, [program], {
+    env: around.environment,
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  let text = ''
+  child.stdout.on('data', (chunk) => {
+    text += chunk
+  })
+  return { child, said: () => text.split('\n').filter(Boolean) }
+}
+
+const ended = (child: ChildProcess) =>
+  until('the program ends', () => (child.exitCode ?? child.signalCode) !== null && String(child.exitCode))
+
+function browsers(around: TestSurroundings): number {
+  try {
+    return execFileSync('pgrep', ['-f', `user-data-dir=${around.path('data')}`])
+      .toString()
+      .trim()
+      .split('\n').length
+  } catch {
+    return 0
+  }
+}
+
+test('quitting asks first, closes the window, waits for the last work and ends with 0', async (t) => {
+  const around = surroundings(t)
+  await around.openDisplay()
+  const { child, said } = run(
+    around,
+    `await application.whenReady()
+     const window = await open()
+     window.onClosed(() => { console.log('closed'); application.quit() })
+     let asked = 0
+     application.onBeforeQuit((event) => {
+       console.log('before')
+       if (asked++ > 0) return
+       event.preventDefault()
+       setTimeout(() => application.quit(), 10)
+     })
+     application.onWillQuit(async () => { await new Promise((done) => setTimeout(done, 10)); console.log('will') })
+     application.quit()`,
+  )
+  assert.equal(await ended(child), '0')
+  assert.deepEqual(said(), ['before', 'before', 'closed', 'will'])
+})
+
+test('the browser never outlives the application, however early or late that is killed', async (t) => {
+  const around = surroundings(t)
+  await around.openDisplay()
+  for (const moment of ['started', 'open']) {
+    const { child, said } = run(
+      around,
+      `desktop.createOffscreenWindow({ width: 8, height: 8, backgroundColor: '#ffffff', muted: true }).catch(() => {})
+       const opening = open()
+       setTimeout(() => console.log('started'), 300)
+       await opening
+       console.log('open')`,
+    )
+    await until(moment, () => said().includes(moment))
+    assert.ok(browsers(around) > 0)
+    child.kill('SIGKILL')
+    await until('no browser is left', () => browsers(around) === 0)
+  }
+})
+
+test('a relaunch starts the application again once it has ended', async (t) => {
+  const around = surroundings(t)
+  const { said } = run(
+    around,
+    `console.log(await application.requestSingleInstanceLock(null), process.env.AGAIN)
+     if (!process.env.AGAIN) {
+       process.env.AGAIN = 'again'
+       application.relaunch()
+       setTimeout(() => application.exit(3), 200)
+     }`,
+  )
+  await until('the second run has the lock', () => said().length === 2)
+  assert.deepEqual(said(), ['true undefined', 'true again'])
+})
+
+test('without a display or a browser it says so, and an error still reaches the console', async (t) => {
+  const around = surroundings(t)
+  const { child, said } = run(
+    around,
+    `await application.whenReady().catch((error) => console.log(error.code))
+     console.error = (text) => console.log(text)
+     await desktop.dialogs.errorBox('Title', 'message')`,
+  )
+  assert.equal(await ended(child), '0')
+  assert.deepEqual(said(), ['NO_DISPLAY', 'Title: message'])
+})
