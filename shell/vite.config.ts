@@ -37,6 +37,8 @@ export default defineConfig({
   root: import.meta.dirname,
   base: './',
   plugins: [react(), tailwindcss(), classicPage(), previewScript()],
+  // The previewed app is the same site as this server, and must not share a process with the page.
+  server: { headers: { 'Origin-Agent-Cluster': '?1' } },
   build: {
     modulePreload: false,
     cssCodeSplit: false,

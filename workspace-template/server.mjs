@@ -61,3 +61,9 @@ const vite = await createVite({
 })
 server.on('request', vite.middlewares)
 server.listen(Number(PORT), HOST, () => console.log(`App ready at http://${HOST}:${PORT}`))
+
+// When the app is stopped, the answers in hand still go out, and the store closes in order.
+process.once('SIGTERM', () => {
+  server.close()
+  setTimeout(() => process.exit(), 100)
+})

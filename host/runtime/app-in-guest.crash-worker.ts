@@ -5,7 +5,7 @@ import { openAppInGuest, SMALL_APP } from './app-in-guest.fixture.ts'
 // Does what its arguments say with the app that they name, until the test kills it.
 const [dataRoot, localWorkspaceId, action, mark] = process.argv.slice(2) as [string, string, string, string]
 const app = { command: ['node', 'server.mjs', mark] }
-const { runtime, project, events, paths, write } = await openAppInGuest({
+const { backend, runtime, project, events, paths, write } = await openAppInGuest({
   dataRoot,
   localWorkspaceId,
   files: { ...SMALL_APP, 'quorlin.json': JSON.stringify({ version: 2, app }) },
@@ -16,6 +16,7 @@ events.push = (event) => {
 }
 rmSync(join(paths.sourceDir, 'package.json'), { force: true })
 if (action === 'install') {
+  await backend.startShell('echo install > /state/kept').result
   write({ 'package.json': JSON.stringify({ scripts: { preinstall: `sh -c "sleep 73; : ${mark}"` } }) })
 }
 await runtime.start()

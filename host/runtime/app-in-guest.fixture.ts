@@ -9,6 +9,7 @@ import { MicrosandboxExecutionBackend } from './execution-backend.ts'
 import { ProjectLifecycle } from './project-lifecycle.ts'
 import { type QuotaOverrides, resolveRuntimeQuotas } from './runtime-quotas.ts'
 import { RuntimeService } from './runtime-service.ts'
+import { createSandboxDataRemoval } from './sandbox-data.ts'
 import { createSecureRuntime } from './secure-runtime.ts'
 import { SourceWork } from './source-work.ts'
 
@@ -56,12 +57,10 @@ export async function openAppInGuest({
   else write(files)
 
   const sourceWork = new SourceWork()
+  await sourceWork.run('recoverInterruptedRestore', sourceDir)
+  const locations = { packaged: false, paths, projectRoot: root, compiledRoot, resourcesPath: compiledRoot }
   const secure = await createSecureRuntime({
-    packaged: false,
-    paths,
-    projectRoot: root,
-    compiledRoot,
-    resourcesPath: compiledRoot,
+    ...locations,
     instanceId: localWorkspaceId,
     quotas: resolveRuntimeQuotas({ overrides: quotas }),
     sourceWork,
@@ -90,12 +89,17 @@ export async function openAppInGuest({
     sendEvent,
   })
   await runtime.prepareProject({ projectId: localWorkspaceId })
+  /** Ends everything as closing the app does: its data stays. */
+  const close = async () => {
+    await runtime.disposeWorkloads()
+    await runtime.disposeBackend()
+    await sourceWork.dispose()
+  }
   return {
     backend,
     runtime,
     project,
     paths: workspace,
-    dataRoot,
     events,
     write,
     /** Another app in the same place. */
@@ -106,10 +110,10 @@ export async function openAppInGuest({
       write(tree)
       events.length = 0
     },
+    close,
     async [Symbol.asyncDispose]() {
-      await runtime.disposeWorkloads()
-      await runtime.disposeBackend()
-      await sourceWork.dispose()
+      await close()
+      await createSandboxDataRemoval(locations)(localWorkspaceId)
       await rm(dataRoot, { recursive: true, force: true })
     },
   }

@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict'
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
@@ -126,4 +129,38 @@ test('a restore brings back source that runs, or leaves the source that ran', as
   write(changedServer('still here'))
   await assert.rejects(project.restore(broken.id), { code: 'PROJECT_ACTIVATION_FAILED' })
   assert.equal(await answer(runtime.status().url), 'still here')
+})
+
+/** Whether a process on this computer has the text among its arguments; this one's own children aside. */
+function isRunning(mark: string): boolean {
+  return readdirSync('/proc').some((pid) => {
+    const file = `/proc/${pid}/cmdline`
+    const command = /^\d+$/.test(pid) && existsSync(file) ? readFileSync(file, 'utf8') : ''
+    return command.includes(mark) && !command.includes('crash-worker')
+  })
+}
+
+test('after a killed process the next opening finds no old guest, every volume and a whole source', async () => {
+  const dataRoot = mkdtempSync(join(tmpdir(), 'quorlin-crash-'))
+  const localWorkspaceId = crypto.randomUUID()
+  const mark = `mark-${localWorkspaceId}`
+  const worker = join(import.meta.dirname, 'app-in-guest.crash-worker.ts')
+  for (const [action, moment] of [
+    ['install', 'installing dependencies'],
+    ['restore', 'checkpointing and replacing project'],
+  ]) {
+    const process_ = spawn(process.execPath, [worker, dataRoot, localWorkspaceId, action!, mark], {
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    for await (const said of process_.stdout) if (String(said).includes(moment!)) break
+    process_.kill('SIGKILL')
+    if (process_.exitCode === null && process_.signalCode === null) await once(process_, 'exit')
+  }
+  await using reopened = await openAppInGuest({ dataRoot, localWorkspaceId, files: {} })
+  const { backend, paths } = reopened
+  assert.equal(isRunning(mark), false)
+  assert.ok(existsSync(join(paths.sourceDir, 'server.mjs')))
+  const kept = backend.startShell('cat /state/kept')
+  await kept.result
+  assert.equal(kept.logs.text('stdout'), 'install\n')
 })

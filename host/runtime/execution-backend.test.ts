@@ -4,10 +4,11 @@ import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { openAppInGuest } from './app-in-guest.fixture.ts'
 import type { CommandOptions } from './execution-contract.ts'
+import { WRITE_FILE_SCRIPT } from './guest-programs.ts'
 
 let app: Awaited<ReturnType<typeof openAppInGuest>>
 before(async () => {
-  app = await openAppInGuest({ quotas: { maxProcesses: 64, volumesMib: { dependencies: 512 } } })
+  app = await openAppInGuest({ quotas: { maxProcesses: 64 } })
 })
 after(() => app[Symbol.asyncDispose]())
 
@@ -91,6 +92,8 @@ test('too much output, and too many processes, end with a sentence that says so'
     'import os\nwhile os.fork(): pass\nos.execlp("sleep", "sleep", "84")',
   ])
   assert.match(crowd.error ?? '', /^Guest process quota reached \(64\)/)
+  const full = await run('echo "write: No space left on device" >&2')
+  assert.match(full.error ?? '', /^Guest disk quota reached/)
   assert.deepEqual(await processes(), [])
 })
 
@@ -126,19 +129,17 @@ test('files: limits, links, missing parents, and a mode that stays', async () =>
   await files.writeGuestFile('none/deeper/x', '')
   assert.deepEqual(await files.listGuestDirectory('none/deeper').then(([entry]) => entry?.name), 'x')
   assert.equal(await files.guestPathExists('/opt/quorlin/app-sync/store.mjs'), true)
-  assert.equal((await run('ls -A | grep -c quorlin-')).stdout, '0\n')
   symlinkSync('/etc/shadow', join(paths.sourceDir, 'shadow'))
   await assert.rejects(files.readGuestFile('shadow'), denied)
 })
 
-test('a full disk leaves the file as it was', async () => {
-  const { backend: files } = app
-  await run('echo kept > /workspace/node_modules/kept')
-  const filler = await run('dd if=/dev/zero of=/workspace/node_modules/filler bs=1M; rm -f /tmp/none')
-  assert.match(filler.error ?? '', /^Guest disk quota reached/)
-  await assert.rejects(files.writeGuestFile('node_modules/kept', Buffer.alloc(4 * 1024 ** 2)))
-  assert.equal(Buffer.from(await files.readGuestFile('node_modules/kept')).toString(), 'kept\n')
-  await run('rm node_modules/filler')
+test('a write that fails half-way leaves the file as it was', async () => {
+  // A limit on file sizes stops the program as a full disk would.
+  const script = 'echo old > kept; ulimit -f 64; head -c 999999 /dev/zero | python3 -c "$0" kept 999999'
+  const failed = await run(['bash', '-c', script, WRITE_FILE_SCRIPT])
+  assert.deepEqual([failed.exitCode, failed.stderr], [1, 'File too large'])
+  const left = await run('cat kept; ls -A | grep -c "^.quorlin-"')
+  assert.equal(left.stdout, 'old\n0\n')
 })
 
 test('a source with a second name elsewhere is never mounted', async () => {

@@ -1,10 +1,13 @@
 import type { Apps, Host, OpenApp } from '../app/host.ts'
+import { applyDesignPack } from '../assistant/design/apply-design-pack.ts'
 import { errorMessage } from '../core/coded-error.ts'
 import { redactText } from '../core/redaction.ts'
 import type { DiagnosticRecord } from '../core/shell-records.ts'
+import { createSandboxDataRemoval } from '../runtime/sandbox-data.ts'
 import { registerWorkspaceIpc } from './app-channels.ts'
 import { AppKernel } from './app-kernel.ts'
 import { WorkspaceIpcRouter } from './ipc-router.ts'
+import { globalPaths } from './paths.ts'
 import { WorkspaceRegistry } from './workspace-registry.ts'
 import { WorkspaceSession } from './workspace-session.ts'
 
@@ -59,9 +62,17 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
 }
 
 export function readRegistry(host: Host): void {
+  const { packaged, projectRoot, resources, workspaceTemplate } = host.locations
   host.registry = new WorkspaceRegistry({
     globalRoot: host.dataRoot,
-    templateDir: host.locations.workspaceTemplate,
+    templateDir: workspaceTemplate,
+    removeRuntimeData: createSandboxDataRemoval({
+      packaged,
+      projectRoot,
+      resourcesPath: resources,
+      paths: globalPaths(host.dataRoot),
+    }),
+    applyDesignPack: (sourceDir, packId, starterDir) => applyDesignPack(sourceDir, packId, { starterDir }),
   })
 }
 

@@ -41,6 +41,8 @@ const SWITCHES = [
   '--disable-default-apps',
   '--disable-domain-reliability',
   '--disable-extensions',
+  // A page that waits for the person's answer is not a page that hangs.
+  '--disable-hang-monitor',
   '--disable-sync',
   '--no-pings',
   `--component-updater=url-source=${NOWHERE}`,

@@ -164,6 +164,10 @@ export class GuardedPage {
     })
     if (!isMainFrame)
       session.on('Page.frameRequestedNavigation', ({ url }) => this.#tellUnseenNavigation(url))
+    // Whatever still asks, nobody could answer, and its page would stand still for good.
+    session.on('Page.javascriptDialogOpening', ({ type }) => {
+      session.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
+    })
     await Promise.all([
       session.send('Page.enable'),
       isMainFrame && session.send('Page.setLifecycleEventsEnabled', { enabled: true }),

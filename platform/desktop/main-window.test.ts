@@ -162,6 +162,7 @@ describe('the main window', () => {
     await until('the menu is open', () => inPage('document.querySelector("[popover]") !== null'))
     xdotool('key', 'End', 'Return')
     await until('the menu ran its last item', () => pressed.includes('bug'))
+    await inPage('navigator.clipboard.writeText("by the page")')
     await desktop.clipboard.writeText('copied ü')
     desktop.menu.run('selectAll')
     desktop.menu.run('paste')

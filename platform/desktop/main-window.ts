@@ -16,7 +16,7 @@ import type { FilteringProxy } from './filtering-proxy.ts'
 import { watchFrames } from './frame-watch.ts'
 import { GuardedPage } from './guarded-page.ts'
 import { Listeners } from './listeners.ts'
-import type { PageHost } from './page-host.ts'
+import type { PageHost, PageQuestion } from './page-host.ts'
 import { type FrameNotice, type KeyPattern, pageScripts } from './page-scripts.ts'
 import type { X11Display } from './x11-display.ts'
 
@@ -42,6 +42,7 @@ const BINDING = 'quorlinTell'
 const HANDSHAKE = 'quorlin-bridge'
 
 const FIRST_PAINT_LIMIT_MS = 1000
+const CLOSE_LIMIT_MS = 3000
 const CRASH_PAUSE_MS = 10_000
 
 export class ChromiumMainWindow implements MainWindow {
@@ -183,8 +184,11 @@ export class ChromiumMainWindow implements MainWindow {
 
   async close(): Promise<void> {
     if (this.#destroyed) return
-    this.#parts.browser.connection.browser.tell('Browser.close')
-    await this.#parts.browser.connection.closed
+    const { connection, process } = this.#parts.browser
+    connection.browser.tell('Browser.close')
+    // A page in an endless loop, or one that waits for an answer, would keep the browser open.
+    const timer = setTimeout(() => process.kill('SIGKILL'), CLOSE_LIMIT_MS)
+    await connection.closed.finally(() => clearTimeout(timer))
   }
 
   onClosed(listener: () => void): Unsubscribe {
@@ -210,6 +214,7 @@ export class ChromiumMainWindow implements MainWindow {
 
   async #open(): Promise<void> {
     const { browser, proxy, pageHost } = this.#parts
+    pageHost.askPerson = (question) => this.#askPerson(question)
     browser.connection.closed.then(() => {
       this.#destroyed = true
       this.#closed.tell()
@@ -248,11 +253,13 @@ export class ChromiumMainWindow implements MainWindow {
       session.on('Runtime.executionContextsCleared', () => {
         this.#gate = undefined
       })
-      session.on('Page.javascriptDialogOpening', (dialog) => this.#answerDialog(session, dialog))
       const { name, calls, events } = this.#options.bridge
       // First of all scripts: it must already listen when the gate hands over its port.
       await session.send('Page.addScriptToEvaluateOnNewDocument', {
         source: pageScripts.bridge(name, calls, events, HANDSHAKE),
+      })
+      await session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: pageScripts.questions(this.#parts.pageHost.questionAddress),
       })
       await session.send('Runtime.enable')
       await session.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
@@ -286,6 +293,11 @@ export class ChromiumMainWindow implements MainWindow {
 
   async #load(url: string): Promise<void> {
     this.#trustedUrl = url
+    const { origin } = new URL(url)
+    if (origin !== 'null') {
+      const permissions = ['clipboardSanitizedWrite']
+      await this.#parts.browser.connection.browser.send('Browser.grantPermissions', { origin, permissions })
+    }
     await this.#page.load(url)
     // Going back would lead from the application to the page that was shown while it started.
     this.#page.protocol.tell('Page.resetNavigationHistory')
@@ -359,20 +371,16 @@ export class ChromiumMainWindow implements MainWindow {
     await this.#readState()
   }
 
-  /** The page waits for the answer, so a box that cannot be shown counts as one that was closed. */
-  async #answerDialog(session: ProtocolSession, { type, message }: ProtocolValue): Promise<void> {
-    const buttons = type === 'alert' ? ['OK'] : ['OK', 'Cancel']
-    const accept =
-      type === 'beforeunload' ||
-      (type !== 'prompt' &&
-        (await this.#parts.dialogs
-          .messageBox({ type: type === 'alert' ? 'info' : 'question', title: this.#title, message, buttons })
-          .then((chosen) => chosen === 0)
-          .catch((error) => {
-            console.error(error)
-            return false
-          })))
-    session.tell('Page.handleJavaScriptDialog', { accept })
+  /** A box that cannot be shown counts as one that was closed: the page waits for the answer. */
+  async #askPerson({ kind, message }: PageQuestion): Promise<boolean> {
+    const [type, buttons] =
+      kind === 'alert' ? (['info', ['OK']] as const) : (['question', ['OK', 'Cancel']] as const)
+    try {
+      return (await this.#parts.dialogs.messageBox({ type, title: this.#title, message, buttons })) === 0
+    } catch (error) {
+      console.error(error)
+      return false
+    }
   }
 
   /** A page that crashes comes back once; one that crashes again at once takes its window along. */

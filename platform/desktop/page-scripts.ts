@@ -6,6 +6,11 @@ import { menuPanel } from './menu-script.ts'
  */
 declare const window: PageWindow
 declare const document: PageDocument
+declare const XMLHttpRequest: new () => {
+  readonly responseText: string
+  open(method: string, address: string, asynchronous: boolean): void
+  send(body: string): void
+}
 declare const MessageChannel: new () => { port1: PagePort; port2: PagePort }
 declare const MessageEvent: new (type: string, init: object) => unknown
 declare const MutationObserver: new (
@@ -128,6 +133,24 @@ function pageBridge(
   Object.defineProperty(globalThis, name, { value: Object.freeze(bridge), enumerable: true })
 }
 
+/**
+ * In the page's own world: what the page asks is asked by a box of the desktop. The page stands still until the
+ * answer comes, as it would for the browser's own dialog.
+ */
+function pageQuestions(address: string): void {
+  if (window !== window.top) return
+  const ask = (kind: string, message: unknown): boolean => {
+    const request = new XMLHttpRequest()
+    request.open('POST', address, false)
+    request.send(JSON.stringify({ kind, message: String(message ?? '') }))
+    return request.responseText === 'yes'
+  }
+  Object.assign(window, {
+    alert: (message: unknown) => void ask('alert', message),
+    confirm: (message: unknown) => ask('confirm', message),
+  })
+}
+
 /** In our own world of the main frame: passes the bridge's messages on and holds the window's title. */
 function bridgeGate(handshake: string, binding: string, title: string): void {
   if (window !== window.top) return
@@ -203,15 +226,6 @@ function frameWatcher(keys: KeyPattern[]): void {
     },
     true,
   )
-  // Alt pressed and let go by itself opens the menu, as does a second click that the page has no use for.
-  let altAlone = false
-  window.addEventListener('keydown', (event) => (altAlone = event.key === 'Alt' && !event.repeat), true)
-  window.addEventListener('pointerdown', () => (altAlone = false), true)
-  window.addEventListener('blur', () => (altAlone = false))
-  window.addEventListener('keyup', (event) => {
-    if (event.isTrusted && event.key === 'Alt' && altAlone) tell({ menu: {} })
-    altAlone = false
-  })
   window.addEventListener('contextmenu', (event) => {
     if (!event.isTrusted || event.defaultPrevented) return
     event.preventDefault()
@@ -248,6 +262,7 @@ const showMenu = `globalThis.showMenu = (${menuPanel})((notice) => tellNotice(no
 export const pageScripts = {
   menu: `if (window === window.top) ${showMenu}`,
   bridge: (...parameters: Parameters<typeof pageBridge>) => source(pageBridge, ...parameters),
+  questions: (...parameters: Parameters<typeof pageQuestions>) => source(pageQuestions, ...parameters),
   gate: (...parameters: Parameters<typeof bridgeGate>) => source(bridgeGate, ...parameters),
   watcher: (...parameters: Parameters<typeof frameWatcher>) => source(frameWatcher, ...parameters),
   copyText: (...parameters: Parameters<typeof copyText>) => source(copyText, ...parameters),

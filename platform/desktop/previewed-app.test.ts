@@ -65,6 +65,7 @@ const ATTEMPTS: Record<string, { code: string; finds: string }> = {
     finds: 'refused',
   },
   'the clipboard': { code: 'navigator.clipboard.readText()', finds: 'NotAllowedError' },
+  'changing the clipboard': { code: 'navigator.clipboard.writeText("x")', finds: 'NotAllowedError' },
   'a download': {
     code: 'Object.assign(document.createElement("a"), { href: "/file", download: "file" }).click()',
     finds: 'nothing',
@@ -154,8 +155,7 @@ for (const shownFrom of ['a file', 'a page server']) {
       const server = await around.serve((_request, response) => {
         response.setHeader('content-type', 'text/html').end(page)
       })
-      const mayLoad = (url: string) =>
-        [appUrl, server.url].some((one) => url.replace(/^ws/, 'http').startsWith(one))
+      own.push(appUrl, server.url)
       window.session.setRequestGuard(mayLoad)
       window.onNewWindowRefused((request) => popups.push(request))
       window.setNavigationGuard(({ url }) => {

@@ -45,6 +45,8 @@ export class TestSurroundings {
       stdio: ['pipe', 'pipe', 'ignore', 'pipe'],
     })
     child.on('error', (error) => console.error(error))
+    // Some programs never look at what they are given.
+    child.stdin!.on('error', () => {})
     child.stdin!.end(input)
     this.#children.push(child)
     return child
@@ -77,7 +79,9 @@ export class TestSurroundings {
       server.close()
     }
     const ends = this.#children.map((child) =>
-      child.exitCode === null ? new Promise((resolve) => child.once('exit', resolve)) : undefined,
+      (child.exitCode ?? child.signalCode) === null
+        ? new Promise((resolve) => child.once('exit', resolve))
+        : undefined,
     )
     for (const child of this.#children) child.kill()
     await Promise.all(ends)

@@ -11,25 +11,25 @@ after(() => rmSync(root, { recursive: true, force: true }))
 
 test('every set-up leaves a whole image, however the folder looked before', async () => {
   const files = imageFiles(process.arch as 'x64')
-  const place = (folder: string) => placeGuestImage(join(root, folder), () => {})
-  const path = (folder: string, file: keyof ImageFiles) => join(root, folder, files[file])
-  const isWhole = async (folder: string) => {
-    const { archiveSha256 } = JSON.parse(readFileSync(path(folder, 'release'), 'utf8'))
-    return (await fileSha256(path(folder, 'archive'))) === archiveSha256
+  const place = () => placeGuestImage(root, () => {})
+  const path = (file: keyof ImageFiles) => join(root, files[file])
+  const isWhole = async () => {
+    const { archiveSha256 } = JSON.parse(readFileSync(path('release'), 'utf8'))
+    return (await fileSha256(path('archive'))) === archiveSha256
   }
 
-  await Promise.all([place('one'), place('one'), place('other')])
-  assert.deepEqual([await isWhole('one'), await isWhole('other')], [true, true])
+  await Promise.all([place(), place()])
+  assert.equal(await isWhole(), true)
 
   // Half-way killed, or meddled with.
-  truncateSync(path('one', 'archive'), 1000)
-  writeFileSync(path('one', 'release'), '{}')
-  rmSync(path('one', 'publicKey'))
-  await place('one')
-  assert.equal(await isWhole('one'), true)
-  assert.match(readFileSync(path('one', 'publicKey'), 'utf8'), /BEGIN PUBLIC KEY/)
+  truncateSync(path('archive'), 1000)
+  writeFileSync(path('release'), '{}')
+  rmSync(path('publicKey'))
+  await place()
+  assert.equal(await isWhole(), true)
+  assert.match(readFileSync(path('publicKey'), 'utf8'), /BEGIN PUBLIC KEY/)
 
-  const { ctimeMs } = statSync(path('one', 'archive'))
-  await place('one')
-  assert.equal(statSync(path('one', 'archive')).ctimeMs, ctimeMs, 'nothing is written when nothing changed')
+  const { ctimeMs } = statSync(path('archive'))
+  await place()
+  assert.equal(statSync(path('archive')).ctimeMs, ctimeMs, 'nothing is written when nothing changed')
 })

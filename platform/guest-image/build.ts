@@ -14,7 +14,7 @@ import {
   writeFile,
 } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import tls from 'node:tls'
 import { promisify } from 'node:util'
 import { buildLayer } from './debian-root.ts'
@@ -22,6 +22,8 @@ import type { GuestArch } from './recipe.ts'
 import { fileSha256, imageFiles, packAndSign } from './signed-archive.ts'
 
 const run = promisify(execFile)
+/** Large, on disk, and open to the ids that an ordinary user borrows. */
+const WORKPLACE = '/var/tmp'
 const UNUSED_AFTER_MS = 30 * 24 * 60 * 60 * 1000
 
 /** Puts the signed guest image into `target`; builds it only when this computer has no such image yet. */
@@ -39,6 +41,8 @@ export async function placeGuestImage(target: string, say: (line: string) => voi
   await using _lock = await holdLock(join(cache, 'lock'), () =>
     say('Another set-up is building the guest image …'),
   )
+  // The one that was waited for may have had the same folder.
+  if (await isPlaced(image, target, arch)) return
   if (!(await isSound(image, arch))) {
     await build(image, arch, authorities, say)
     await removeUnused(cache)
@@ -100,12 +104,12 @@ async function build(
 ): Promise<void> {
   const started = performance.now()
   say('Building the Linux image that apps run in, once on this computer (a minute or two) …')
-  const unfinished = join(dirname(image), 'unfinished')
-  const leftover = await readFile(unfinished, 'utf8').catch(() => null)
-  if (leftover) await discard(leftover)
+  const notes = join(dirname(image), 'unfinished')
+  await mkdir(notes, { recursive: true })
+  for (const killed of await readdir(notes)) await discard(killed, notes)
 
-  const folder = await mkdtemp('/var/tmp/quorlin-guest-image-')
-  await writeFile(unfinished, folder)
+  const folder = await mkdtemp(join(WORKPLACE, 'quorlin-guest-image-'))
+  await writeFile(join(notes, basename(folder)), '')
   try {
     const layer = await buildLayer(folder, arch, authorities)
     say('Packing and signing the image …')
@@ -115,20 +119,25 @@ async function build(
     await rm(image, { recursive: true, force: true })
     await rename(staged, image)
   } finally {
-    await discard(folder)
-    await rm(unfinished, { force: true })
+    await discard(basename(folder), notes)
   }
   say(`The image is ready after ${Math.round((performance.now() - started) / 1000)} s.`)
 }
 
-async function discard(folder: string): Promise<void> {
+/** Removes what a build worked in, and then the note of it. */
+async function discard(name: string, notes: string): Promise<void> {
+  const folder = join(WORKPLACE, name)
+  const remove = () => rm(folder, { recursive: true, force: true })
   try {
-    await rm(folder, { recursive: true, force: true })
+    await remove().catch(async () => {
+      // An ordinary user's installation leaves files of borrowed ids, which can remove all but the roots.
+      const roots = (await readdir(join(folder, 'root'))).map((root) => join(folder, 'root', root))
+      await run('mmdebstrap', ['--unshare-helper', 'rm', '-rf', ...roots], { cwd: '/' }).catch(() => {})
+      await remove()
+    })
+    await rm(join(notes, name), { force: true })
   } catch {
-    // A killed installation of an ordinary user leaves files of the ids that it borrowed.
-    const roots = (await readdir(join(folder, 'root'))).map((name) => join(folder, 'root', name))
-    await run('mmdebstrap', ['--unshare-helper', 'rm', '-rf', ...roots]).catch(() => {})
-    await rm(folder, { recursive: true, force: true })
+    // Something of a killed build still writes there; with its note in place the next set-up tries again.
   }
 }
 

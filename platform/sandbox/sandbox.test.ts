@@ -185,7 +185,9 @@ test('a snapshot brings back what changed in the system, and stands alone', asyn
     assert.equal((await shell(sandbox, 'find /opt | sort; stat -c "%u %g" /opt/own/*')).stdout, expected)
     assert.equal((await shell(sandbox, 'echo $GREETING')).stdout, 'hello\n')
     await sandbox.stopWithTimeout(5000)
+    await library.Snapshot.remove(path(name))
   }
+  assert.deepEqual(await library.Snapshot.list(), [])
 })
 
 test('failures carry the code that callers tell them apart by', async () => {

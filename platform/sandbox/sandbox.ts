@@ -260,6 +260,8 @@ export interface Snapshots {
   open(path: string): Promise<SnapshotRecord>
   /** The folders of all snapshots in the library's home, sound or not. */
   list(): Promise<{ path: string }[]>
+  /** A snapshot's files belong in part to guest users, so that an ordinary user can't remove the folder alone. */
+  remove(path: string): Promise<void>
 }
 
 export interface CreateSnapshot {

@@ -6,23 +6,18 @@ function drawnByProcessor(context: WebGL2RenderingContext): boolean {
 }
 
 /**
- * Shows the solid on the canvas, or says that it cannot. The 3D renderer is half of the page's code and is
- * evaluated here, once the page has nothing better to do.
+ * Shows the solid on the canvas where the computer can draw it with ease. The 3D renderer is half of the page's
+ * code and is evaluated here, once the page has nothing better to do.
  */
-export function openSolid(canvas: HTMLCanvasElement, unavailable: () => void): () => void {
-  const context = canvas.getContext('webgl2', { antialias: true })
-  if (!context || drawnByProcessor(context)) {
-    unavailable()
-    return () => {}
-  }
+export function openSolid(canvas: HTMLCanvasElement, shown: () => void): () => void {
   let stop: (() => void) | undefined
   const idle = requestIdleCallback(async () => {
-    try {
-      const { showSolid } = await import('./solid.ts')
-      if (canvas.isConnected) stop = showSolid(canvas, context)
-    } catch {
-      unavailable()
-    }
+    const context = canvas.getContext('webgl2', { antialias: true })
+    if (!context || drawnByProcessor(context)) return
+    const { showSolid } = await import('./solid.ts')
+    if (!canvas.isConnected) return
+    stop = showSolid(canvas, context)
+    shown()
   })
   return () => {
     cancelIdleCallback(idle)

@@ -61,7 +61,7 @@ function AppFormBody(props: {
         void form.submit(form.designId)
       }}
     >
-      <div className="flex min-h-0 flex-col gap-5 overflow-y-auto px-6 pt-6 pb-4">
+      <div className="flex min-h-0 flex-col gap-5 overflow-y-auto px-6 pt-6 pb-4 short:gap-3 short:pt-4 short:pb-3">
         {props.heading}
         <AppNameField name={form.name} disabled={form.busy} onChange={form.setName} />
         <div className="flex flex-col gap-3">
@@ -78,7 +78,7 @@ function AppFormBody(props: {
           </div>
         </div>
       </div>
-      <footer className="flex flex-wrap items-center justify-end gap-2 border-t border-line px-6 py-4">
+      <footer className="flex flex-wrap items-center justify-end gap-2 border-t border-line px-6 py-4 short:py-3">
         <div className="mr-auto">
           <Alert text={form.error || error} />
         </div>
@@ -132,7 +132,9 @@ function Onboarding() {
         heading={
           <header className="flex flex-col gap-1">
             <p className="text-[13px] text-soft">{onboardingTexts.heading}</p>
-            <DialogTitle className="text-2xl tracking-tight">{onboardingTexts.title}</DialogTitle>
+            <DialogTitle className="text-2xl tracking-tight short:text-xl">
+              {onboardingTexts.title}
+            </DialogTitle>
           </header>
         }
       />

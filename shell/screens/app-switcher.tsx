@@ -105,7 +105,7 @@ export function AppSwitcherMenu() {
         </Menu.Content>
       </Menu.Root>
       {error && (
-        <p title={error} className="min-w-0 truncate text-[13px] text-danger">
+        <p title={error} className="min-w-2/5 flex-1 basis-0 truncate text-[13px] text-danger">
           {error}
         </p>
       )}

@@ -87,7 +87,7 @@ export function DesignCarousel({ packs, selectedId, onSelect }: CarouselProps) {
           ))}
         </div>
       </div>
-      <div className="mt-3 flex items-center gap-3">
+      <div className="mt-3 flex items-center gap-3 short:mt-2">
         <Button
           variant="outline"
           size="icon-sm"

@@ -17,19 +17,16 @@ export function BrandMark({ className }: { className?: string }) {
   )
 }
 
+/** The flat mark, until the solid that it was taken from is there to move. */
 export function MorphLoader({ className }: { className?: string }) {
   const canvas = useRef<HTMLCanvasElement>(null)
-  const [flat, setFlat] = useState(false)
-
-  useEffect(() => (canvas.current ? openSolid(canvas.current, () => setFlat(true)) : undefined), [])
+  const [solid, setSolid] = useState(false)
+  useEffect(() => openSolid(canvas.current!, () => setSolid(true)), [])
 
   return (
-    <div aria-hidden className={classes('grid place-items-center overflow-hidden', className)}>
-      {flat ? (
-        <BrandMark className="size-20" />
-      ) : (
-        <canvas ref={canvas} className="size-full animate-appear" />
-      )}
+    <div aria-hidden className={classes('grid place-items-center *:[grid-area:1/1]', className)}>
+      {!solid && <BrandMark className="size-20" />}
+      <canvas ref={canvas} className={classes('size-full', solid ? 'animate-appear' : 'invisible')} />
     </div>
   )
 }

@@ -28,11 +28,12 @@ export function PreviewFrame({ frame, timeoutMs, ...target }: PreviewFrameProps)
   const loaded = phase === 'loaded'
   return (
     <>
+      {/* biome-ignore lint/a11y/useIframeTitle: it would hang over the app as a tooltip. */}
       <iframe
         key={attempt}
         ref={frame}
         src={target.url}
-        title={previewTexts.frame}
+        aria-label={previewTexts.frame}
         sandbox="allow-scripts allow-same-origin allow-forms"
         inert={!loaded}
         tabIndex={loaded ? 0 : -1}

@@ -97,7 +97,7 @@ export function ShellRoot() {
           <OnboardingDialog />
         </>
       )}
-      <Toaster position="bottom-right" theme={theme} />
+      <Toaster position="bottom-right" theme={theme} className="toaster" />
     </TooltipProvider>
   )
 }

@@ -6,6 +6,7 @@ import { request } from 'node:http'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { allocateLoopbackPort } from '../../runtime/loopback-port.ts'
+import { loadAppRuntimeConfig } from '../../workspaces/app-runtime-config.ts'
 
 const ROOT = join(import.meta.dirname, '../../..')
 let folder: string
@@ -26,6 +27,10 @@ before(async () => {
       'GET /api/health': () => ({ status: 'ready' }),
       'PUT /api/notes/:id': async (request, { id }) => ({ id, ...(await request.json()) }),
       'GET /api/file': () => new Response('text', { headers: [['set-cookie', 'a=1'], ['set-cookie', 'b=2']] }),
+      'GET /api/slow': () => new Response(ReadableStream.from((async function* () {
+        yield 'begun, '
+        yield new Promise((resolve) => setTimeout(resolve, 20, 'done'))
+      })()).pipeThrough(new TextEncoderStream())),
       'GET /api/missing': () => { throw Object.assign(new Error('No such note'), { status: 404 }) },
     }`,
   )
@@ -47,13 +52,22 @@ before(async () => {
     },
     stdio: ['ignore', 'pipe', 'ignore'],
   })
-  for await (const text of server.stdout ?? []) if (String(text).includes('App ready')) return
-  throw new Error('The app did not start')
+  // Its output is read to the end: a closed pipe would end the server at its next line.
+  await new Promise<void>((resolve, reject) => {
+    server.stdout?.on('data', (text) => String(text).includes('App ready') && resolve())
+    server.once('exit', () => reject(new Error('The app did not start')))
+  })
 })
 
 after(async () => {
   if (server?.exitCode === null && server.kill()) await once(server, 'exit')
   rmSync(folder, { recursive: true, force: true })
+})
+
+test('its configuration is one that the host accepts', async () => {
+  const { app, sync } = await loadAppRuntimeConfig(folder)
+  assert.deepEqual(app.command, ['npm', 'run', 'dev'])
+  assert.equal(sync?.protocol, 1)
 })
 
 test('a route answers with data, a response or its error', async () => {
@@ -95,4 +109,12 @@ test('live reload uses the port of the app', async () => {
   const [message] = await once(socket, 'message')
   socket.close()
   assert.equal(JSON.parse(message.data).type, 'connected')
+})
+
+test('the answer in hand goes out before the app stops', async () => {
+  const answer = await fetch(`${url}/api/slow`)
+  server.kill('SIGTERM')
+  assert.equal(await answer.text(), 'begun, done')
+  const [code] = await once(server, 'exit')
+  assert.equal(code, 0)
 })

@@ -22,12 +22,14 @@ class Quotas:
     def are_outgrown(self):
         """Whether a volume is too large and still grows: what is too large may be made smaller."""
         started = time.monotonic()
-        sizes = {folder: size_of(f'/proc/self/fd/{folder}/') for folder in self.limits}
-        grown = any(size > limit and size > self.sizes.get(folder, limit)
-                    for (folder, size), limit in zip(sizes.items(), self.limits.values()))  # fmt: skip
-        self.sizes = sizes
-        self.next = time.monotonic() + max(SECONDS_BETWEEN, (time.monotonic() - started) / BUSY_SHARE)
-        return grown
+        outgrown = False
+        for folder, limit in self.limits.items():
+            size = size_of(f'/proc/self/fd/{folder}/')
+            outgrown = outgrown or size > max(limit, self.sizes.get(folder, 0))
+            self.sizes[folder] = size
+        taken = time.monotonic() - started
+        self.next = time.monotonic() + max(SECONDS_BETWEEN, taken / BUSY_SHARE)
+        return outgrown
 
 
 def size_of(folder):

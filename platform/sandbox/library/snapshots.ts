@@ -75,6 +75,11 @@ export const Snapshot: Snapshots = {
     await search(homeFolder('snapshots'))
     return found
   },
+
+  async remove(path) {
+    await openSnapshot(path)
+    await runHelper('layer', 'remove', path)
+  },
 }
 
 function describe(path: string, stored: StoredSnapshot): SnapshotRecord {
