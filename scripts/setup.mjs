@@ -30,6 +30,7 @@ const systemPackages = [
   ['fuse2fs', ['fuse2fs']],
   ['e2fsprogs', ['mkfs.ext4']],
   ['mmdebstrap', ['mmdebstrap']],
+  ['zstd', ['zstd']],
 ]
 
 /** What only the tests start: a display, a keyring and a bus of their own. */

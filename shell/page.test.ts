@@ -74,11 +74,16 @@ test('apps come, go and come back without a mouse', async () => {
   }
   page.on('dialog', agree)
   await tab.play({ app: '/' })
-  async function choose(open: string, item: string) {
+  const highlighted = (hasText?: string) => page.locator('[data-highlighted]', { hasText })
+  async function find(open: string, item: string) {
     await page.getByRole('button', { name: open }).press('Enter')
-    await page.getByRole('menu').waitFor()
+    await highlighted().waitFor()
     await page.keyboard.type(item)
-    await page.locator('[data-highlighted]', { hasText: item }).press('Enter')
+    await highlighted(item).waitFor()
+  }
+  async function choose(open: string, item: string) {
+    await find(open, item)
+    await page.keyboard.press('Enter')
   }
   await choose('Recipe box', 'New')
   await page.getByRole('dialog').waitFor()
@@ -97,9 +102,8 @@ test('apps come, go and come back without a mouse', async () => {
   await choose('Orchard', 'Reading')
   await choose('Reading list', 'Recipe')
   await choose('Recipe box', 'Move')
-  await page.getByRole('button', { name: 'Reading list' }).press('Enter')
-  await page.keyboard.type('Restore')
-  await page.locator('[data-highlighted]', { hasText: 'Restore' }).press('ArrowDown')
+  await find('Reading list', 'Restore')
+  await page.keyboard.press('ArrowDown')
   await page.locator('[data-highlighted][aria-label^="Delete"]').press('Enter')
   await page.getByRole('button', { name: 'Reading list' }).press('Enter')
   assert.deepEqual(await page.getByRole('menuitem').allInnerTexts(), [

@@ -285,10 +285,7 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
   }
 
   #watch(run: Run, handle: ExecutionHandle): void {
-    handle.on('log', ({ stream, text, at }) => {
-      const entry = this.#logs.append(stream, text, { at, source: 'app' })
-      if (entry) this.emit('log', entry)
-    })
+    handle.on('log', (entry) => this.emit('log', this.#logs.adopt(entry, 'app')))
     handle.result.then(
       (result) => this.#exited(run, handle, result),
       (error) => {

@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ExecEvent, ExecOutput, ExecStream, RunningSandbox } from '../../platform/sandbox/sandbox.ts'
-import { errorMessage, hasErrorCode } from '../core/coded-error.ts'
+import { CodedError, errorMessage, hasErrorCode } from '../core/coded-error.ts'
 import { withDeadline } from '../core/deadline.ts'
 import { redactText } from '../core/redaction.ts'
+import type { BackendLimits } from './backend-options.ts'
 import {
   type BackendState,
   ExecutionContractError,
@@ -38,15 +40,10 @@ export interface HandleBackend {
   readonly publishedEndpoint: PublishedEndpoint | null
   readonly guestLayout: GuestLayout
   readonly sourceMeter: SourceMeter
-  readonly maxProcesses: number
-  readonly maxCommandOutputBytes: number
-  readonly maxLogBytes: number
-  readonly maxLogEntries: number
-  readonly operationTimeoutMs: number
-  readonly stopTimeoutMs: number
-  sandboxFor(handle: ExecutionHandle): Promise<RunningSandbox>
+  readonly limits: BackendLimits
+  sandboxFor(handle: MicrosandboxExecutionHandle): Promise<RunningSandbox>
   forceStop(reason: string): Promise<void>
-  handleFinished(handle: ExecutionHandle): void
+  handleFinished(handle: MicrosandboxExecutionHandle): void
 }
 
 export type HandleWork = { argv: readonly string[] } & (
@@ -62,7 +59,7 @@ const HINTS: [pattern: RegExp, message: (backend: HandleBackend) => string][] = 
   ],
   [
     /resource temporarily unavailable|cannot fork|fork failed/i,
-    ({ maxProcesses }) =>
+    ({ limits: { maxProcesses } }) =>
       `Guest process quota reached (${maxProcesses}). Stop background work or raise the bounded process limit in Runtime settings and restart this instance.`,
   ],
 ]
@@ -118,7 +115,10 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
     this.options = work.options
     this.id = `microsandbox-${work.kind}-${randomUUID()}`
     this.publishedEndpoint = work.kind === 'app' ? backend.publishedEndpoint : null
-    this.logs = new ExecutionLogBuffer({ maxBytes: backend.maxLogBytes, maxEntries: backend.maxLogEntries })
+    this.logs = new ExecutionLogBuffer({
+      maxBytes: backend.limits.maxLogBytes,
+      maxEntries: backend.limits.maxLogEntries,
+    })
     this.started = this.#started.promise
     this.result = this.#result.promise
     this.started.catch(() => {
@@ -201,7 +201,11 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
       stdin: 'null',
     })
     try {
-      this.#exec = await withDeadline(starting, this.#backend.operationTimeoutMs, `${this.kind} exec startup`)
+      this.#exec = await withDeadline(
+        starting,
+        this.#backend.limits.operationTimeoutMs,
+        `${this.kind} exec startup`,
+      )
     } catch (error) {
       starting.then(killQuietly, () => {})
       throw error
@@ -211,7 +215,7 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
   }
 
   #environment(): Record<string, string> {
-    const { guestLayout, maxProcesses } = this.#backend
+    const { guestLayout, limits } = this.#backend
     const app =
       this.#work.kind === 'app'
         ? { HOST: GUEST_BIND_HOST, PORT: String(this.#work.options.guestPort) }
@@ -221,13 +225,17 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
       ...guestLayout.environment,
       ...this.options.env,
       QUORLIN_EXEC_SCOPE: this.#scopeToken,
-      QUORLIN_MAX_PROCESSES: String(maxProcesses),
+      QUORLIN_MAX_PROCESSES: String(limits.maxProcesses),
       ...app,
     }
   }
 
   async #follow(exec: ExecStream): Promise<void> {
-    for await (const event of exec) this.#receive(event)
+    for await (const event of exec) {
+      this.#receive(event)
+      // Output that has already arrived would hold the main loop until all of it is redacted and kept.
+      await nextTurn()
+    }
     this.#append('stdout', this.#decoders.stdout.decode())
     this.#append('stderr', this.#decoders.stderr.decode())
   }
@@ -265,7 +273,7 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
     this.#outputBytes += Buffer.byteLength(text)
     this.#log(stream, text)
     this.error ??= HINTS.find(([pattern]) => pattern.test(text))?.[1](this.#backend) ?? null
-    const limit = this.#backend.maxCommandOutputBytes
+    const limit = this.#backend.limits.maxCommandOutputBytes
     if (this.kind === 'app' || this.#outputLimitHit || this.#outputBytes <= limit) return
     this.#outputLimitHit = true
     const message = quotaExceededMessage('Command output', this.#outputBytes, limit)
@@ -284,8 +292,6 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
     void this.cancel({ reason: 'failed' })
   }
 
-  // ---- the end
-
   override cancel({ reason }: { reason?: string } = {}): Promise<ExecutionResult> {
     if (isFinalHandleState(this.state)) return this.result
     this.#cancelling ??= this.#cancel(finalReason(reason))
@@ -295,14 +301,14 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
   async #cancel(reason: FinalHandleState): Promise<ExecutionResult> {
     this.#cancelReason = reason
     this.#move('canceling')
-    const { operationTimeoutMs, stopTimeoutMs, backendState } = this.#backend
+    const { backendState, limits } = this.#backend
     try {
       if (this.#exec && (await this.#endsGracefully(this.#exec))) return await this.result
       if (this.#exec) await this.#kill(this.#exec)
       else if (backendState !== 'ready') this.#finish(reason)
       return await withDeadline(
         this.result,
-        operationTimeoutMs + stopTimeoutMs,
+        limits.operationTimeoutMs + limits.stopTimeoutMs,
         `${this.kind} cancellation cleanup`,
       )
     } catch (error) {
@@ -317,7 +323,7 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
     if (this.#work.kind !== 'app') return false
     this.exitSignal = 'SIGTERM'
     try {
-      const { operationTimeoutMs } = this.#backend
+      const { operationTimeoutMs } = this.#backend.limits
       await withDeadline(exec.signal(SIGTERM), operationTimeoutMs, `${this.kind} stop signal`)
       await withDeadline(this.result, this.#work.options.stopTimeoutMs, `${this.kind} graceful stop`)
       return true
@@ -329,7 +335,7 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
 
   async #kill(exec: ExecStream): Promise<void> {
     this.exitSignal = 'SIGKILL'
-    const { operationTimeoutMs } = this.#backend
+    const { operationTimeoutMs } = this.#backend.limits
     const ending = (step: () => Promise<void>, label: string) =>
       withDeadline(step(), operationTimeoutMs, label).catch((error) => {
         const gone = hasErrorCode(error, 'sandboxNotRunning', 'sandboxNotFound')
@@ -342,7 +348,7 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
     await ending(() => exec.kill(), `${this.kind} cancellation`)
     // This time the miss counts: the whole guest is stopped for it.
     const stuck = `${this.kind} exec stream stayed open ${EXIT_AFTER_KILL_MS}ms after its process tree was killed`
-    if (!(await this.#hasEnded())) throw new ExecutionContractError(stuck)
+    if (!(await this.#hasEnded())) throw new CodedError('TIMEOUT', stuck)
   }
 
   async #hasEnded(): Promise<boolean> {
@@ -355,14 +361,14 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
   }
 
   async #cleanScope(): Promise<void> {
-    const { sandbox, operationTimeoutMs } = this.#backend
+    const { sandbox, limits } = this.#backend
     if (!sandbox) return
     const cleaned: ExecOutput = await sandbox.execWith('/usr/bin/python3', {
       args: ['-I', '-S', '-c', SCOPE_KILLER_SCRIPT, this.#scopeToken, String(this.processId ?? 0)],
       cwd: '/',
       user: 'root',
       env: { PATH: ROOT_PATH },
-      timeoutMs: operationTimeoutMs,
+      timeoutMs: limits.operationTimeoutMs,
     })
     if (!cleaned.success) {
       throw new ExecutionContractError(cleaned.stderr.trim() || `scope cleanup exited ${cleaned.exitCode}`)

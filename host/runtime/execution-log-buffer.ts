@@ -50,13 +50,17 @@ export class ExecutionLogBuffer {
     const given = String(text ?? '')
     if (given === '') return null
     const shown = redactText(given, { maxLength: Math.max(2 * this.maxBytes, 8000), redactHostPaths: false })
-    const record = makeExecutionLogEntry({
-      sequence: this.nextSequence++,
-      at,
-      source,
-      stream,
-      text: tail(shown, this.maxBytes),
-    })
+    return this.#keep({ stream, text: shown, at, source })
+  }
+
+  /** Takes over what another buffer has kept, and so redacted: doing that again would cost as much again. */
+  adopt({ stream, text, at }: ExecutionLogEntry, source: string): ExecutionLogEntry {
+    return this.#keep({ stream, text, at, source })
+  }
+
+  #keep(given: { stream: string; text: string; at: string; source: string }): ExecutionLogEntry {
+    const text = tail(given.text, this.maxBytes)
+    const record = makeExecutionLogEntry({ ...given, text, sequence: this.nextSequence++ })
     this.#records.push(record)
     this.byteLength += Buffer.byteLength(record.text)
     this.#trim()

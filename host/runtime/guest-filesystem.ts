@@ -2,6 +2,7 @@ import { posix } from 'node:path'
 import type { GuestStat, RunningSandbox } from '../../platform/sandbox/sandbox.ts'
 import { CodedError, errorMessage, hasErrorCode } from '../core/coded-error.ts'
 import { withDeadline } from '../core/deadline.ts'
+import type { BackendLimits } from './backend-options.ts'
 import {
   type BackendState,
   ExecutionContractError,
@@ -30,8 +31,7 @@ export interface GuestFilesystemBackend {
   readonly sandbox: RunningSandbox | null
   readonly folderGrants: readonly FolderGrant[]
   readonly sourceMeter: SourceMeter
-  readonly operationTimeoutMs: number
-  readonly bootTimeoutMs: number
+  readonly limits: BackendLimits
   ensureSandbox(): Promise<RunningSandbox>
 }
 
@@ -171,7 +171,7 @@ export class SecureGuestFilesystem implements GuestFilesystem {
 
   /** Waits for the operations that are under way now. */
   async drain(label = 'filesystem operations'): Promise<void> {
-    const { operationTimeoutMs, bootTimeoutMs } = this.#backend
+    const { operationTimeoutMs, bootTimeoutMs } = this.#backend.limits
     await withDeadline(Promise.all(this.#leases), operationTimeoutMs + bootTimeoutMs, `Microsandbox ${label}`)
   }
 
@@ -237,7 +237,7 @@ export class SecureGuestFilesystem implements GuestFilesystem {
     args: string[],
     input?: Uint8Array,
   ): Promise<void> {
-    const { operationTimeoutMs: timeoutMs } = this.#backend
+    const { operationTimeoutMs: timeoutMs } = this.#backend.limits
     const exec = await sandbox.execStreamWith(program, {
       args,
       cwd: '/',

@@ -1,4 +1,4 @@
-import { CodedError, errorCode, errorMessage } from '../core/coded-error.ts'
+import { CodedError, errorCode } from '../core/coded-error.ts'
 import { redactText } from '../core/redaction.ts'
 import type {
   AppProcessStatus,
@@ -6,20 +6,11 @@ import type {
   AppRuntimeStatus,
   RuntimeSetupStatus,
 } from '../core/shell-records.ts'
-import { loadAppRuntimeConfig } from '../workspaces/app-runtime-config.ts'
 import type { DiagnosticJournal } from '../workspaces/diagnostic-journal.ts'
 import type { DiagnosticsRecorder } from '../workspaces/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../workspaces/paths.ts'
-import {
-  DependencyNote,
-  dependencyFingerprint,
-  type GuestImageIdentity,
-  hasPackageFile,
-  installCommand,
-  type PackageManager,
-  verifyCommand,
-} from './app-dependencies.ts'
 import { AppRuntime, type IntegrationEnvironment } from './app-runtime.ts'
+import { DependencyInstaller } from './dependency-installer.ts'
 import {
   type ExecutionBackend,
   type GuestFilesystem,
@@ -28,21 +19,14 @@ import {
 } from './execution-contract.ts'
 import { abortError, isAbortError } from './http-health.ts'
 import type { ReadinessGate } from './readiness-gate.ts'
+import { describeFailure, rootCauseText, wrapFailure } from './runtime-failure.ts'
 import type { RuntimeSetup } from './runtime-setup.ts'
 import type { SourceWork } from './source-work.ts'
 import type { CommandOptions, ProjectCommand, WorkspaceCommandResult } from './workspace-command.ts'
 import { createWorkspaceCommands, type WorkspaceCommands } from './workspace-commands.ts'
 
-const VERIFY_TIMEOUT_MS = 60_000
-const INSTALL_TIMEOUT_MS = 20 * 60_000
 const MAX_ERROR = 2000
-const MAX_STACK = 4000
 const MAX_TAIL = 8000
-
-const FAILURES = {
-  DEPENDENCIES_FAILED: "Your app's dependencies could not be installed.",
-  APP_START_FAILED: 'Your app could not start.',
-}
 
 export type BackendKind = 'microsandbox' | 'unavailable'
 
@@ -72,26 +56,6 @@ interface StartOptions {
   forceInstall?: boolean
 }
 
-function rootCause(error: unknown): unknown {
-  let cause = error
-  while (cause instanceof Error && cause.cause !== undefined && cause.cause !== null) cause = cause.cause
-  return cause
-}
-
-function describeFailure(error: unknown) {
-  const cause = rootCause(error)
-  return {
-    error: redactText(errorMessage(cause), { maxLength: MAX_ERROR }),
-    stack: cause instanceof Error ? cause.stack?.slice(0, MAX_STACK) : undefined,
-  }
-}
-
-/** Gives an uncoded failure the code and the sentence that a person can do something with. */
-function wrapFailure(code: keyof typeof FAILURES, error: unknown): unknown {
-  if (isAbortError(error) || errorCode(error) !== null) return error
-  return new CodedError(code, FAILURES[code], { userMessage: FAILURES[code], cause: error })
-}
-
 /**
  * The runtime of one open app. Operations run one after another; each action of a person takes a new intent
  * number, and whatever an older intent still has in hand ends at its next step.
@@ -106,11 +70,10 @@ export class RuntimeService {
   intent = 0
   readonly #options: RuntimeServiceOptions
   readonly #sourceDir: string
+  readonly #dependencies: DependencyInstaller
   #operation: RuntimeOperation | null = null
   #chain: Promise<unknown> = Promise.resolve()
   #bootstrapError: string | null = null
-  #dependenciesInvalidated = false
-  #dependencyCommand: AbortController | null = null
   #setupPreparation: AbortController | null = null
   #disposed = false
   #transition: { intent: number; name: string } | null = null
@@ -135,10 +98,14 @@ export class RuntimeService {
       sourceSignature: () => this.#backendSignature(),
     })
     this.workspaceCommands = createWorkspaceCommands({ backend: this.backend, readiness: this.readiness })
+    this.#dependencies = new DependencyInstaller({
+      sourceDir: this.#sourceDir,
+      backend: this.backend,
+      commands: this.workspaceCommands,
+      journal: options.journal,
+    })
     this.appRuntime.on('status', (status) => this.#appChanged(status))
   }
-
-  // ---- status and setup
 
   status(app: AppProcessStatus | undefined = this.appRuntime.status()): AppRuntimeStatus {
     const error = app.error ?? this.#bootstrapError
@@ -194,8 +161,6 @@ export class RuntimeService {
   rawState(): AppProcessStatus['state'] {
     return this.appRuntime.status().state
   }
-
-  // ---- operations
 
   async start({ install = true, forceInstall = false }: StartOptions = {}): Promise<AppRuntimeStatus> {
     const intent = this.nextIntent()
@@ -299,11 +264,9 @@ export class RuntimeService {
     return result
   }
 
-  // ---- intents and transitions
-
   nextIntent(): number {
     this.#bootstrapError = null
-    this.#dependencyCommand?.abort()
+    this.#dependencies.abort()
     return ++this.intent
   }
 
@@ -338,7 +301,7 @@ export class RuntimeService {
       return this.status(await this.#startApp({ install, forceInstall, intent }))
     } catch (error) {
       if (intent !== this.intent || isAbortError(error)) return this.status()
-      this.#bootstrapError = redactText(errorMessage(rootCause(error)), { maxLength: MAX_ERROR })
+      this.#bootstrapError = rootCauseText(error)
       throw error
     }
   }
@@ -355,11 +318,11 @@ export class RuntimeService {
   }
 
   invalidateDependencies(): void {
-    this.#dependenciesInvalidated = true
+    this.#dependencies.invalidate()
   }
 
   async requestStop(): Promise<AppProcessStatus> {
-    this.#dependencyCommand?.abort()
+    this.#dependencies.abort()
     return this.appRuntime.stop()
   }
 
@@ -378,119 +341,13 @@ export class RuntimeService {
     await this.backend.stopProject()
   }
 
-  // ---- dependencies
-
-  async ensureDependencies({
-    force = false,
-    intent = this.intent,
-  } = {}): Promise<WorkspaceCommandResult | null> {
-    this.assertIntent(intent)
-    if (!hasPackageFile(this.#sourceDir)) return null
-    const { packageManager } = await loadAppRuntimeConfig(this.#sourceDir)
-    this.updateOperation(intent, { phase: 'checking dependencies' })
-    const fingerprint = this.#fingerprint(packageManager)
-    if (!force && !this.#dependenciesInvalidated) {
-      const note = this.#dependencyNote()
-      const marker = (await note?.read()) ?? 'malformed'
+  ensureDependencies({ force = false, intent = this.intent } = {}): Promise<WorkspaceCommandResult | null> {
+    const progress = (phase?: AppRuntimePhase) => {
       this.assertIntent(intent)
-      if (typeof marker === 'object' && marker.state === 'ready' && marker.fingerprint === fingerprint) {
-        return null
-      }
-      if (marker === 'missing' && (await note?.hasUnnotedPackages())) {
-        const verified = await this.#verifyDependencies(packageManager, intent)
-        if (verified) return verified
-      }
+      if (phase) this.updateOperation(intent, { phase })
     }
-    this.assertIntent(intent)
-    return this.#installDependencies(packageManager, fingerprint, intent)
+    return this.#dependencies.ensure(progress, { force })
   }
-
-  async #verifyDependencies(packageManager: PackageManager, intent: number) {
-    this.assertIntent(intent)
-    this.updateOperation(intent, { phase: 'verifying existing dependencies' })
-    const result = await this.#runDependencyCommand(verifyCommand(packageManager), VERIFY_TIMEOUT_MS)
-    this.assertIntent(intent)
-    if (result.status !== 'succeeded' || result.exitCode !== 0) return null
-    await this.#dependencyNote()?.write('ready', this.#fingerprint(packageManager), packageManager)
-    this.#dependenciesInvalidated = false
-    return result
-  }
-
-  async #installDependencies(packageManager: PackageManager, fingerprint: string, intent: number) {
-    this.updateOperation(intent, { phase: 'installing dependencies' })
-    const argv = installCommand(packageManager)
-    const { manager, install: mode } = packageManager
-    const entry = this.#options.journal?.startOperation({
-      subsystem: 'runtime',
-      operation: 'dependency-install',
-      message: `Install app dependencies with ${argv[0]}`,
-      detail: { manager, mode },
-    })
-    const note = this.#dependencyNote()
-    let result: WorkspaceCommandResult | null = null
-    try {
-      await note?.write('installing', fingerprint, packageManager)
-      this.assertIntent(intent)
-      result = await this.#runDependencyCommand(argv, INSTALL_TIMEOUT_MS)
-      this.assertIntent(intent)
-      assertInstalled(result)
-      await note?.write('ready', this.#fingerprint(packageManager), packageManager)
-      this.#dependenciesInvalidated = false
-      entry?.succeed({
-        message: 'App dependencies installed',
-        detail: { manager, exitCode: result.exitCode },
-      })
-      return result
-    } catch (error) {
-      await note?.write('failed', fingerprint, packageManager).catch(() => {
-        // Without the note the next start installs again, which is what a failed install needs.
-      })
-      entry?.fail({
-        message: 'App dependency installation failed',
-        detail: {
-          manager,
-          exitCode: result?.exitCode ?? null,
-          cancelled: result?.cancelled ?? false,
-          timedOut: result?.timedOut ?? false,
-          ...describeFailure(error),
-          outputTail: (result?.stderr || result?.stdout || '').slice(-MAX_TAIL),
-        },
-      })
-      throw wrapFailure('DEPENDENCIES_FAILED', error)
-    }
-  }
-
-  async #runDependencyCommand(command: string[], timeoutMs: number): Promise<WorkspaceCommandResult> {
-    const controller = new AbortController()
-    this.#dependencyCommand = controller
-    try {
-      const { signal } = controller
-      return await this.workspaceCommands.startWorkspaceCommand({ command, cwd: '.', timeoutMs, signal })
-        .result
-    } finally {
-      if (this.#dependencyCommand === controller) this.#dependencyCommand = null
-    }
-  }
-
-  #fingerprint(packageManager: PackageManager): string {
-    const image = this.backendKind === 'microsandbox' ? this.#guestImage() : null
-    return dependencyFingerprint(this.#sourceDir, packageManager, image)
-  }
-
-  #guestImage(): GuestImageIdentity {
-    const { imageReference, imageManifestDigest } = this.backend as {
-      imageReference?: string
-      imageManifestDigest?: string
-    }
-    return { reference: imageReference ?? 'unknown', manifestDigest: imageManifestDigest ?? 'unknown' }
-  }
-
-  #dependencyNote(): DependencyNote | null {
-    if (this.backendKind !== 'microsandbox') return null
-    return new DependencyNote(requireGuestFilesystem(this.backend), this.#guestImage())
-  }
-
-  // ---- the assistant's commands and files
 
   startForegroundBash(options: CommandOptions): ProjectCommand {
     this.#options.assertStartAllowed?.()
@@ -539,8 +396,6 @@ export class RuntimeService {
     this.readiness.assertReady(label)
   }
 
-  // ---- opening and closing the app
-
   async prepareProject({ projectId }: { projectId: string }): Promise<void> {
     if (this.backendKind === 'unavailable') return
     await this.backend.prepareProject({ projectId, workspaceHostPath: this.#sourceDir })
@@ -566,8 +421,6 @@ export class RuntimeService {
     await this.backend.dispose()
     this.#disposed = true
   }
-
-  // ---- inner
 
   #appState({ state }: AppProcessStatus): AppRuntimeStatus['state'] {
     if (state === 'running') return 'live'
@@ -603,13 +456,4 @@ export class RuntimeService {
       .join('')
       .slice(-MAX_TAIL)
   }
-}
-
-function assertInstalled(result: WorkspaceCommandResult): void {
-  if (result.status === 'succeeded' && result.exitCode === 0) return
-  if (result.cancelled) throw new CodedError('CANCELLED', 'Dependency install was canceled')
-  if (result.timedOut) throw new CodedError('TIMEOUT', 'Dependency install timed out')
-  throw new Error(
-    result.stderr || result.stdout || result.error || `Dependency install exited with ${result.exitCode}`,
-  )
 }

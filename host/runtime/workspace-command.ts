@@ -173,10 +173,7 @@ export class ProjectCommand extends EventEmitter<{ status: [CommandStatus]; log:
   }
 
   #follow(handle: ExecutionHandle): void {
-    handle.on('log', ({ stream, text, at }) => {
-      const entry = this.logs.append(stream, text, { at, source: this.source })
-      if (entry) this.emit('log', entry)
-    })
+    handle.on('log', (entry) => this.emit('log', this.logs.adopt(entry, this.source)))
     const running = (pid: number | null) => {
       this.pid = pid ?? this.pid
       if (this.state === 'starting') this.#move('running')

@@ -4,6 +4,7 @@ import { errorMessage } from '../core/coded-error.ts'
 import { redactText } from '../core/redaction.ts'
 import type { DiagnosticRecord } from '../core/shell-records.ts'
 import { createSandboxDataRemoval } from '../runtime/sandbox-data.ts'
+import { setWatchdogPauseHook } from '../runtime/sandbox-library.ts'
 import { registerWorkspaceIpc } from './app-channels.ts'
 import { AppKernel } from './app-kernel.ts'
 import { WorkspaceIpcRouter } from './ipc-router.ts'
@@ -62,13 +63,14 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
 }
 
 export function readRegistry(host: Host): void {
-  const { packaged, projectRoot, resources, workspaceTemplate } = host.locations
+  const { packaged, projectRoot, compiledRoot, resources, workspaceTemplate } = host.locations
   host.registry = new WorkspaceRegistry({
     globalRoot: host.dataRoot,
     templateDir: workspaceTemplate,
     removeRuntimeData: createSandboxDataRemoval({
       packaged,
       projectRoot,
+      compiledRoot,
       resourcesPath: resources,
       paths: globalPaths(host.dataRoot),
     }),
@@ -81,6 +83,7 @@ export function joinApps(host: Host): { openLastApp: () => Promise<void> } {
   const router = new WorkspaceIpcRouter(host.pausableIpc)
   let appKernel: Kernel | null = null
   registerWorkspaceIpc(host.pausableIpc, () => appKernel)
+  setWatchdogPauseHook((load) => (host.watchdog ? host.watchdog.whilePaused(load) : load()))
 
   return {
     async openLastApp() {

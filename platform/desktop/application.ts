@@ -85,6 +85,8 @@ export class DesktopProcess implements DesktopApplication {
   browserSwitches(): string[] {
     const given = [...this.#switches].filter(([name]) => name !== 'password-store')
     if (this.accessibilityEnabled) given.push(['force-renderer-accessibility', ''])
+    // The browser looks for an X server unless the session names its kind.
+    if (!this.#tools.environment.DISPLAY) given.push(['ozone-platform', 'wayland'])
     return given.map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
   }
 

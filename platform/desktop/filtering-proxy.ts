@@ -1,20 +1,17 @@
 import { randomBytes, timingSafeEqual } from 'node:crypto'
-import { lookup } from 'node:dns/promises'
 import http, { type IncomingMessage, type ServerResponse } from 'node:http'
-import net, { type AddressInfo, isIP, type Socket } from 'node:net'
+import net, { type AddressInfo, type Socket } from 'node:net'
 import { pipeline } from 'node:stream'
+import { HeldAddresses, type ResolveName } from './held-addresses.ts'
 import { PAGE_RULES, type PageHost } from './page-host.ts'
 
 type RequestGuard = (url: string) => boolean | Promise<boolean>
 
-interface Resolution {
-  addresses: Promise<string[]>
-  requests: number
-}
-
 const HOP_HEADERS = ['proxy-authorization', 'proxy-connection', 'connection', 'keep-alive', 'te', 'upgrade']
 const CONNECT_TIMEOUT_MS = 30_000
 const TLS_HANDSHAKE = 0x16
+const TLS_ACCESS_DENIED = Buffer.from([0x15, 3, 3, 0, 2, 2, 49])
+const FORBIDDEN = 'HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n'
 
 /**
  * The one way of a browser profile to any network. It asks the guard about each request and connects to an
@@ -25,13 +22,12 @@ export class FilteringProxy {
   #server: http.Server
   #sockets = new Set<Socket>()
   #guard: RequestGuard = () => false
-  #resolutions = new Map<string, Resolution>()
-  #resolve: (name: string) => Promise<string[]>
+  #addresses: HeldAddresses
   #pageHost: PageHost
   #authorization: Buffer
 
-  constructor(pageHost: PageHost, resolve = systemAddresses) {
-    this.#resolve = resolve
+  constructor(pageHost: PageHost, resolve?: ResolveName) {
+    this.#addresses = new HeldAddresses(resolve)
     this.#pageHost = pageHost
     const { username, password } = this.credentials
     this.#authorization = Buffer.from(`Basic ${Buffer.from(`${username}:${password}`).toString('base64')}`)
@@ -58,9 +54,8 @@ export class FilteringProxy {
     this.#guard = guard
   }
 
-  async resolveHost(name: string): Promise<string[]> {
-    const plain = plainName(name)
-    return (this.#resolutions.get(plain)?.addresses ?? this.#resolve(plain)).catch(() => [])
+  resolveHost(name: string): Promise<string[]> {
+    return this.#addresses.of(name)
   }
 
   #own(socket: Socket): void {
@@ -119,23 +114,21 @@ export class FilteringProxy {
 
   /** What travels inside shows in its first byte: an encrypted connection, or a plain web socket. */
   async #tunnel(request: IncomingMessage, client: Socket, head: Buffer): Promise<void> {
-    const target = URL.parse(`http://${request.url}`)
-    if (!target || !this.#isAuthorized(request)) {
-      client.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n')
+    if (!this.#isAuthorized(request)) {
+      client.end(FORBIDDEN)
       return
     }
     client.write('HTTP/1.1 200 Connection established\r\n\r\n')
     const first = head.length > 0 ? head : await firstChunk(client)
-    if (!first) {
-      client.destroy()
+    const isEncrypted = first?.[0] === TLS_HANDSHAKE
+    const url = URL.parse(`${isEncrypted ? 'https' : 'ws'}://${request.url}/`)
+    const connection = first && url ? await this.#connect(url) : undefined
+    if (connection === 'refused') {
+      // A plain end would make the browser try again.
+      client.end(isEncrypted ? TLS_ACCESS_DENIED : FORBIDDEN)
       return
     }
-    const scheme = first[0] === TLS_HANDSHAKE ? 'https:' : 'ws:'
-    // `request.url` always names the port, and the URL's own default must not hide it from the other scheme.
-    const port = /:(\d+)$/.exec(request.url ?? '')?.[1]
-    const url = new URL(`${scheme}//${target.hostname}:${port}/`)
-    const connection = await this.#connect(url)
-    if (connection === 'refused' || !connection) {
+    if (!first || !connection) {
       client.destroy()
       return
     }
@@ -149,24 +142,18 @@ export class FilteringProxy {
   }
 
   /** Judges the URL and opens a connection to an address that was judged; undefined when none answers. */
-  async #connect(url: URL): Promise<Socket | 'refused' | undefined> {
-    const name = plainName(url.hostname)
-    const resolution = this.#hold(name)
-    try {
-      const allowed = await this.#judge(url.href)
-      if (!allowed) return 'refused'
-      const addresses = await resolution.addresses.catch(() => [])
-      for (const address of addresses) {
+  #connect(url: URL): Promise<Socket | 'refused' | undefined> {
+    return this.#addresses.during(url.hostname, async () => {
+      if (!(await this.#judge(url.href))) return 'refused'
+      for (const address of await this.#addresses.of(url.hostname)) {
         const socket = await openSocket(address, portOf(url)).catch(() => undefined)
         if (socket) {
           this.#own(socket)
           return socket
         }
       }
-    } finally {
-      if (--resolution.requests === 0) this.#resolutions.delete(name)
-    }
-    return undefined
+      return undefined
+    })
   }
 
   async #judge(url: string): Promise<boolean> {
@@ -177,28 +164,6 @@ export class FilteringProxy {
       return false
     }
   }
-
-  #hold(name: string): Resolution {
-    let resolution = this.#resolutions.get(name)
-    if (!resolution) {
-      resolution = { addresses: isIP(name) ? Promise.resolve([name]) : this.#resolve(name), requests: 0 }
-      resolution.addresses.catch(() => {})
-      this.#resolutions.set(name, resolution)
-    }
-    resolution.requests++
-    return resolution
-  }
-}
-
-/** Guards may ask for the same host in any of its spellings. */
-function plainName(hostname: string): string {
-  return hostname.toLowerCase().replace(/^\[|\]$|\.$/g, '')
-}
-
-async function systemAddresses(name: string): Promise<string[]> {
-  // Not every system's resolver knows what browsers promise of these names.
-  if (name === 'localhost' || name.endsWith('.localhost')) return ['127.0.0.1', '::1']
-  return (await lookup(name, { all: true })).map((entry) => entry.address)
 }
 
 function portOf(url: URL): number {

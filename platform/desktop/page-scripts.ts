@@ -175,6 +175,7 @@ function bridgeGate(handshake: string, binding: string, title: string): void {
   // Once the head is complete, the rest of a busy page need not be watched.
   document.addEventListener('DOMContentLoaded', () => {
     observer.disconnect()
+    holdTitle()
     observer.observe(document.head, changes)
   })
 }

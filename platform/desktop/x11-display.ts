@@ -4,6 +4,7 @@ import os from 'node:os'
 import path from 'node:path'
 
 const ANSWER_TIMEOUT_MS = 1000
+const OWNER_POLL_MS = 5
 const PACKET = 32
 
 const REQUEST = {
@@ -90,6 +91,7 @@ export class X11Display {
         const [owner] = await this.#property(window, '_NET_WM_PID')
         if (owner === pid) await this.#setOpacity(window, 0)
         if (owner !== undefined) return
+        await new Promise((resolve) => setTimeout(resolve, OWNER_POLL_MS))
       }
     }
   }

@@ -3,7 +3,7 @@ import type { WorkspaceAccessState } from '../../host/core/shell-records.ts'
 import { createLocalCopy } from '../stores/app-removal.ts'
 import { useWorkspaceStore } from '../stores/workspace-store.ts'
 import { accessTexts } from '../texts/apps.ts'
-import { Alert } from './app-form-dialogs.tsx'
+import { Alert } from './controls/alert.tsx'
 import { Button } from './controls/button.tsx'
 import { useOwnStore } from './controls/use-own-store.ts'
 

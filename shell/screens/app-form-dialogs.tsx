@@ -12,6 +12,7 @@ import { useDesignPackStore } from '../stores/design-pack-store.ts'
 import { useWorkspaceStore } from '../stores/workspace-store.ts'
 import { appFormTexts, createTexts, onboardingTexts, renameTexts } from '../texts/apps.ts'
 import { designTexts } from '../texts/designs.ts'
+import { Alert } from './controls/alert.tsx'
 import { Button } from './controls/button.tsx'
 import { Dialog, DialogDescription, DialogTitle } from './controls/dialog.tsx'
 import { TextField } from './controls/text-field.tsx'
@@ -33,14 +34,6 @@ function AppNameField(props: { name: string; disabled: boolean; onChange(name: s
       onChange={(event) => props.onChange(event.target.value)}
     />
   )
-}
-
-export function Alert({ text }: { text: string | null }) {
-  return text ? (
-    <p role="alert" className="text-danger">
-      {text}
-    </p>
-  ) : null
 }
 
 /** A name, a design, and the two ways on: what "New app" and the onboarding have in common. */

@@ -24,7 +24,6 @@ function DesignPackGrid(props: {
             key={pack.id}
             type="button"
             aria-pressed={selected}
-            aria-label={pack.label}
             onClick={() => props.onSelect(pack.id)}
             className="flex min-w-0 flex-col gap-2 rounded-xl text-left"
           >

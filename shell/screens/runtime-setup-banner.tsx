@@ -29,7 +29,7 @@ export function RuntimeSetupBanner() {
       ) : (
         <CircleCheck size={18} aria-hidden className="shrink-0 text-good" />
       )}
-      <div className="min-w-0 flex-1">
+      <div className="min-w-0 flex-1 cursor-text select-text">
         <p className="font-medium">{title}</p>
         <p className="text-soft">{detail}</p>
       </div>

@@ -41,7 +41,10 @@ function Panes({ zen }: { zen: boolean }) {
           <Panel id="chat" defaultSize="34%" minSize="22%" maxSize="60%">
             <ChatPane />
           </Panel>
-          <Separator className="w-2 rounded-full transition-colors hover:bg-line data-[separator=active]:bg-line" />
+          <Separator
+            aria-label={frameTexts.divider}
+            className="w-2 rounded-full transition-colors hover:bg-line data-[separator=active]:bg-line"
+          />
         </>
       )}
       <Panel id="app" minSize="30%" className={zen ? undefined : 'pr-2 pb-2'}>
@@ -51,19 +54,25 @@ function Panes({ zen }: { zen: boolean }) {
   )
 }
 
-function ZenHint({ zen }: { zen: boolean }) {
-  if (!zen) return null
-  return (
+function ZenHint() {
+  const [shown, setShown] = useState(true)
+  useEffect(() => {
+    const end = setTimeout(() => setShown(false), 1800)
+    return () => clearTimeout(end)
+  }, [])
+  return shown ? (
     <p className="pointer-events-none fixed top-3 left-1/2 z-60 -translate-x-1/2 animate-zen-hint rounded-full bg-ink px-3.5 py-1.5 text-[13px] text-reverse shadow-lift">
       {frameTexts.zen}
     </p>
-  )
+  ) : null
 }
 
 export function ShellRoot() {
   usePageLife()
-  const { theme, zen } = useShellUiStore()
-  const { loading, activeId } = useWorkspaceStore()
+  const theme = useShellUiStore((ui) => ui.theme)
+  const zen = useShellUiStore((ui) => ui.zen)
+  const loading = useWorkspaceStore((apps) => apps.loading)
+  const activeId = useWorkspaceStore((apps) => apps.activeId)
   const access = useWorkspaceAccess()
   if (loading) return <main aria-label={frameTexts.loading} className="h-full" />
 
@@ -82,7 +91,7 @@ export function ShellRoot() {
           ) : access.access.runtimeAllowed ? (
             <>
               <Panes zen={zen} />
-              <ZenHint zen={zen} />
+              {zen && <ZenHint />}
             </>
           ) : (
             <AccessBlockedScreen access={access.access} />

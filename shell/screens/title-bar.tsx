@@ -24,7 +24,7 @@ export function TitleBar({ restricted = false }: { restricted?: boolean }) {
             <Tooltip text={frameTexts.palette}>
               <Button variant="ghost" size="sm" className="px-2 text-soft" onClick={toggleCommand}>
                 <Command size={16} aria-hidden />
-                <span className="sr-only">{frameTexts.palette}</span>
+                <span className="sr-only">{frameTexts.palette} </span>
                 <span className="hidden text-xs lg:inline">{isMacPlatform() ? '⌘K' : 'Ctrl+K'}</span>
               </Button>
             </Tooltip>

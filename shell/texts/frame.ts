@@ -5,6 +5,7 @@ export const frameTexts = {
   loading: 'Loading app identity',
   palette: 'Command palette',
   settings: 'Settings',
+  divider: 'Width of the chat',
   zen: 'ctrl+` to bring the controls back',
 }
 

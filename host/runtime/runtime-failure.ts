@@ -1,0 +1,35 @@
+import { CodedError, errorCode, errorMessage } from '../core/coded-error.ts'
+import { redactText } from '../core/redaction.ts'
+import { isAbortError } from './http-health.ts'
+
+const MAX_ERROR = 2000
+const MAX_STACK = 4000
+
+const SENTENCES = {
+  DEPENDENCIES_FAILED: "Your app's dependencies could not be installed.",
+  APP_START_FAILED: 'Your app could not start.',
+}
+
+function rootCause(error: unknown): unknown {
+  let cause = error
+  while (cause instanceof Error && cause.cause !== undefined && cause.cause !== null) cause = cause.cause
+  return cause
+}
+
+/** What went wrong first, fit to be shown. */
+export function rootCauseText(error: unknown): string {
+  return redactText(errorMessage(rootCause(error)), { maxLength: MAX_ERROR })
+}
+
+/** What the journal keeps of a failure. */
+export function describeFailure(error: unknown) {
+  const cause = rootCause(error)
+  const stack = cause instanceof Error ? cause.stack?.slice(0, MAX_STACK) : undefined
+  return { error: rootCauseText(error), stack }
+}
+
+/** Gives an uncoded failure the code and the sentence that a person can do something with. */
+export function wrapFailure(code: keyof typeof SENTENCES, error: unknown): unknown {
+  if (isAbortError(error) || errorCode(error) !== null) return error
+  return new CodedError(code, SENTENCES[code], { userMessage: SENTENCES[code], cause: error })
+}
