@@ -33,12 +33,13 @@ const systemPackages = [
   ['zstd', ['zstd']],
 ]
 
-/** What only the tests start: a display, a keyring and a bus of their own. */
+/** What only tests and measurements start: a display, a keyring and a bus of their own. */
 const testPackages = [
   ['xvfb', ['Xvfb']],
   ['xdotool', ['xdotool']],
   ['gnome-keyring', ['gnome-keyring-daemon']],
   ['dbus', ['dbus-daemon']],
+  ['imagemagick', ['import']],
 ]
 
 function fail(message) {
@@ -84,7 +85,7 @@ function linkNode() {
 }
 
 function installSystemPackages() {
-  const wanted = goal === 'test' ? [...systemPackages, ...testPackages] : systemPackages
+  const wanted = goal === 'test' || goal === 'bench' ? [...systemPackages, ...testPackages] : systemPackages
   const missing = wanted.filter(([, commands]) => !commands.some(onPath)).map(([name]) => name)
   if (missing.length === 0) return
   if (!onPath('apt-get')) fail(`Quorlin needs these programs, which this system lacks: ${missing.join(', ')}`)

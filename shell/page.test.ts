@@ -94,25 +94,23 @@ test('apps come, go and come back without a mouse', async () => {
   await page.getByRole('dialog').waitFor()
   await page.keyboard.type('Orchard')
   await page.keyboard.press('Enter')
-  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.locator('button:focus', { hasText: 'Orchard' }).waitFor()
 
-  await choose('Orchard', 'Recipe')
-  await choose('Recipe box', 'Move')
-  await choose('Orchard', 'Restore')
-  await choose('Orchard', 'Reading')
-  await choose('Reading list', 'Recipe')
-  await choose('Recipe box', 'Move')
-  await find('Reading list', 'Restore')
+  await choose('Orchard', 'Move')
+  await choose('Recipe box', 'Restore')
+  await choose('Recipe box', 'Orchard')
+  await choose('Orchard', 'Move')
+  await find('Recipe box', 'Restore')
   await page.keyboard.press('ArrowDown')
   await page.locator('[data-highlighted][aria-label^="Delete"]').press('Enter')
-  await page.getByRole('button', { name: 'Reading list' }).press('Enter')
+  await page.getByRole('button', { name: 'Recipe box' }).press('Enter')
   assert.deepEqual(await page.getByRole('menuitem').allInnerTexts(), [
-    ...['Reading list\nOpen', 'Orchard', 'New app', 'Rename current app…', 'Move current app to Trash'],
+    ...['Recipe box\nOpen', 'Reading list', 'New app', 'Rename current app…', 'Move current app to Trash'],
   ])
   assert.deepEqual(questions, [
-    'Move “Recipe box” to Trash?',
-    'Move “Recipe box” to Trash?',
-    'Permanently delete “Recipe box”? This cannot be undone.',
+    'Move “Orchard” to Trash?',
+    'Move “Orchard” to Trash?',
+    'Permanently delete “Orchard”? This cannot be undone.',
   ])
   page.off('dialog', agree)
 })

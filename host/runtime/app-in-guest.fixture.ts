@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { SendShellEvent } from '../core/channels.ts'
+import { acquireFileLock } from '../core/file-lock.ts'
 import type { AppRuntimeStatus } from '../core/shell-records.ts'
 import { ensureWorkspaceDirectories, globalPaths, workspacePaths } from '../workspaces/paths.ts'
 import { MicrosandboxExecutionBackend } from './execution-backend.ts'
@@ -59,12 +60,14 @@ export async function openAppInGuest({
   const sourceWork = new SourceWork()
   await sourceWork.run('recoverInterruptedRestore', sourceDir)
   const locations = { packaged: false, paths, projectRoot: root, compiledRoot, resourcesPath: compiledRoot }
+  // Two processes must not unpack the image at once: one application has a home to itself, tests share theirs.
+  const unpacking = acquireFileLock(process.env.QUORLIN_MSB_HOME!, { timeoutMs: 120_000 })
   const secure = await createSecureRuntime({
     ...locations,
     instanceId: localWorkspaceId,
     quotas: resolveRuntimeQuotas({ overrides: quotas }),
     sourceWork,
-  })
+  }).finally(unpacking.release)
   const backend = secure.backend
   if (!(backend instanceof MicrosandboxExecutionBackend)) {
     throw new Error(`This computer runs no apps: ${secure.runtimeSetup.status().error?.message}`)

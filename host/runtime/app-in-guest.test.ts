@@ -96,6 +96,8 @@ test('a live app restarts for its server, not for its page, and Bash waits meanw
   assert.equal(await answer((await restarting)?.url), 'changed')
   const { stdout } = await runtime.runForegroundBash({ command: 'curl -s localhost:3000' })
   assert.equal(stdout, 'changed')
+  const late = await runtime.runForegroundBash({ command: 'sleep 74', timeoutMs: 200 })
+  assert.deepEqual([late.status, late.timedOut, late.signal], ['timed_out', true, 'SIGKILL'])
 })
 
 test('a restore brings back source that runs, or leaves the source that ran', async () => {

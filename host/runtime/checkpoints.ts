@@ -16,6 +16,7 @@ import { z } from 'zod'
 import { CodedError } from '../core/coded-error.ts'
 import type { CheckpointEntry, CheckpointMeta } from '../core/shell-records.ts'
 import { isEnvFileName, isExcludedName, isPortableSourcePath } from './portable-source.ts'
+import { removeTree } from './remove-tree.ts'
 import { SourceFolder } from './source-folder.ts'
 
 export const CHECKPOINT_DIR_PATTERN = /^checkpoint-(\d{6})$/
@@ -133,7 +134,7 @@ export function createCheckpoint(
     renameSync(staging, join(checkpointsDir, id))
     return meta
   } finally {
-    rmSync(staging, { recursive: true, force: true })
+    removeTree(staging)
   }
 }
 
@@ -173,14 +174,18 @@ export function restoreCheckpoint(
     }
     swapSource(sourceDir, restored, previous)
   } finally {
-    rmSync(restored, { recursive: true, force: true })
+    removeTree(restored)
   }
-  try {
-    rmSync(previous, { recursive: true, force: true })
-  } catch {
-    // The restore is done; the next opening of the app removes what is left.
-  }
+  removeQuietly(previous)
   return { restored: id }
+}
+
+function removeQuietly(leftover: string): void {
+  try {
+    removeTree(leftover)
+  } catch {
+    // The source is whole; the next opening of the app tries again.
+  }
 }
 
 function swapSource(sourceDir: string, restored: string, previous: string): void {
@@ -209,7 +214,7 @@ export function recoverInterruptedRestore(sourceDir: string): void {
   }
   for (const name of names) {
     if (name.startsWith(RESTORE_PREFIX) || name.startsWith(PREVIOUS_PREFIX)) {
-      rmSync(join(workspaceRoot, name), { recursive: true, force: true })
+      removeQuietly(join(workspaceRoot, name))
     }
   }
 }

@@ -104,6 +104,16 @@ test('two cancellations share the first reason', async () => {
   assert.deepEqual([one.status, two.status], ['stopped', 'stopped'])
 })
 
+test('a guest that ended by itself is replaced, and its data is there again', async () => {
+  const handle = app.backend.startShell('echo data > /state/kept; exec sleep 85')
+  while (!(await app.backend.sandbox!.fs.exists('/state/kept'))) await handle.started
+  await app.backend.sandbox!.stopWithTimeout(5000)
+  assert.equal((await handle.result).status, 'failed')
+  await app.backend.ensureSandbox()
+  await app.backend.sandbox!.killWithTimeout(1000)
+  assert.equal((await run('cat /state/kept')).stdout, 'data\n')
+})
+
 test('files: limits, links, missing parents, and a mode that stays', async () => {
   const { backend: files, paths } = app
   const MIB = 1024 ** 2

@@ -35,6 +35,7 @@ async function openBackend(start: (attempt: number) => unknown = () => {}) {
         starts.push(options)
         await start(starts.length)
         const sandbox = {
+          fs: { exists: async () => true },
           execWith: async () => done,
           stopWithTimeout: async () => void stopped.push(sandbox),
           detach: async () => {},

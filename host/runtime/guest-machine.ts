@@ -83,7 +83,12 @@ export class GuestMachine {
   /** The running guest, booted when there is none; all who ask at once share one boot. */
   async ensure(source: GuestSource): Promise<RunningSandbox> {
     requireThat(!this.isClosed, `Microsandbox backend cannot prepare while ${this.state}`)
-    if (this.sandbox && this.state === 'ready') return this.sandbox
+    const { sandbox } = this
+    if (sandbox && this.state === 'ready') {
+      if (await this.#isAlive(sandbox)) return sandbox
+      if (this.sandbox === sandbox) await this.forceStop('the guest ended by itself')
+      return this.ensure(source)
+    }
     const running = this.#boot
     if (running?.generation === this.generation) return running.sandbox
     if (running) {
@@ -101,6 +106,17 @@ export class GuestMachine {
     }
     this.#boot = boot
     return boot.sandbox
+  }
+
+  /** A guest can end without being asked to, as when its memory runs out. */
+  async #isAlive({ fs }: RunningSandbox): Promise<boolean> {
+    try {
+      await withDeadline(fs.exists('/'), this.#settings.limits.operationTimeoutMs, 'Microsandbox answer')
+      return true
+    } catch (error) {
+      // One that is only slow has the deadline of each operation.
+      return !hasErrorCode(error, 'sandboxNotRunning', 'sandboxNotFound')
+    }
   }
 
   async #start(source: GuestSource, generation: number): Promise<RunningSandbox> {

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { type RuntimeLocations, runtimePlaces } from './runtime-places.ts'
 import { resolveMicrosandboxAssets } from './sandbox-assets.ts'
 import { systemSnapshotRootOf } from './sandbox-identity.ts'
@@ -10,7 +11,8 @@ import { SandboxResources } from './sandbox-resources.ts'
 export function createSandboxDataRemoval(locations: RuntimeLocations) {
   return async function removeSandboxData(localWorkspaceId: string): Promise<void> {
     const { msbHome, runtimeRoot: controlledRoot, trustedRoots } = runtimePlaces(locations)
-    if (!existsSync(msbHome)) return
+    // Where no app ever ran, the library may be missing too.
+    if (!existsSync(join(msbHome, 'volumes'))) return
     configureMicrosandbox({ assets: resolveMicrosandboxAssets({ trustedRoots }), msbHome, controlledRoot })
     const resources = new SandboxResources({
       library: await importMicrosandboxSdk(),

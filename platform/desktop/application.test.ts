@@ -66,7 +66,8 @@ test('quitting asks first, closes the window, waits for the last work and ends w
 test('the browser never outlives the application, however early or late that is killed', async (t) => {
   const around = surroundings(t)
   await around.openDisplay()
-  for (const moment of ['started', 'open']) {
+  // Each start follows at once on a death, with a browser of the one before that may still be ending.
+  for (const moment of ['started', 'open', 'open']) {
     const { child, said } = run(
       around,
       `desktop.createOffscreenWindow({ width: 8, height: 8, backgroundColor: '#ffffff', muted: true }).catch(() => {})
@@ -78,8 +79,8 @@ test('the browser never outlives the application, however early or late that is 
     await until(moment, () => said().includes(moment))
     assert.ok(browsers(around) > 0)
     child.kill('SIGKILL')
-    await until('no browser is left', () => browsers(around) === 0)
   }
+  await until('no browser is left', () => browsers(around) === 0)
 })
 
 test('a relaunch starts the application again once it has ended', async (t) => {

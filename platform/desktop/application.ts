@@ -21,7 +21,7 @@ const WILL_QUIT_LIMIT_MS = 2000
 export interface ApplicationWindows {
   focus(): Promise<void>
   closeAll(): Promise<void>
-  versions(): { framework: string; engine: string }
+  versions(): { browser: string; engine: string }
 }
 
 export class DesktopProcess implements DesktopApplication {
@@ -63,7 +63,7 @@ export class DesktopProcess implements DesktopApplication {
   }
 
   get frameworkVersion(): string {
-    return this.#windows.versions().framework
+    return this.#windows.versions().browser
   }
   get engineVersion(): string {
     return this.#windows.versions().engine

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { BrowserConnection } from './browser-connection.ts'
 import { DesktopError } from './desktop-error.ts'
@@ -16,6 +16,8 @@ export interface BrowserLaunchOptions {
 export interface RunningBrowser {
   connection: BrowserConnection
   process: ChildProcess
+  /** Settles when it has started, or has failed to. */
+  versions: Promise<{ browser: string; engine: string }>
 }
 
 /** The browser never opens a connection to this port, so its own services find nobody and tell nobody. */
@@ -56,6 +58,9 @@ const SWITCHES = [
   '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
 ]
 
+const COMPLAINTS_LENGTH = 1000
+const PREVIOUS_END_MS = 3000
+
 const BLOCK = 2
 const PREFERENCES = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
@@ -79,6 +84,7 @@ export function findBrowser(tools: ExternalTools): string {
 }
 
 export async function launchBrowser(options: BrowserLaunchOptions): Promise<RunningBrowser> {
+  await endPreviousBrowser(options.profileDirectory)
   await writePreferences(options.profileDirectory)
   const { tools } = options
   const [program, parameters] = tools.tethered(findBrowser(tools), [
@@ -92,10 +98,56 @@ export async function launchBrowser(options: BrowserLaunchOptions): Promise<Runn
     env: tools.environment,
     // A group of its own: Control+C in a terminal reaches the application, which then ends in order.
     detached: true,
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
   const connection = new BrowserConnection(child)
-  return { connection, process: child }
+  const versions = readVersions(connection, child)
+  // Whoever waits for them hears of a failure.
+  versions.catch(() => {})
+  return { connection, process: child, versions }
+}
+
+async function readVersions(connection: BrowserConnection, child: ChildProcess) {
+  let complaints = ''
+  child.stderr!.setEncoding('utf8').on('data', (text: string) => {
+    complaints = (complaints + text).slice(-COMPLAINTS_LENGTH)
+  })
+  try {
+    const { product, jsVersion } = await connection.browser.send('Browser.getVersion')
+    return { browser: product as string, engine: jsVersion as string }
+  } catch (cause) {
+    throw new DesktopError('BROWSER_FAILED', `Chromium ended while it started. ${complaints}`.trim(), {
+      cause,
+    })
+  }
+}
+
+/**
+ * After a crash of the application its browser needs a moment to follow. A new one would hand its page to the old
+ * one and end; it would also refuse a profile whose last user had another host name.
+ */
+async function endPreviousBrowser(profileDirectory: string): Promise<void> {
+  const lock = path.join(profileDirectory, 'SingletonLock')
+  const pid = Number(/-(\d+)$/.exec(await readlink(lock).catch(() => ''))?.[1])
+  const deadline = performance.now() + PREVIOUS_END_MS
+  while (pid && (await isBrowserOf(profileDirectory, pid))) {
+    if (performance.now() > deadline) killIfThere(pid)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  }
+  await rm(lock, { force: true })
+}
+
+function killIfThere(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL')
+  } catch {
+    // It has just ended.
+  }
+}
+
+async function isBrowserOf(profileDirectory: string, pid: number): Promise<boolean> {
+  const command = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')
+  return command.includes(`--user-data-dir=${profileDirectory}`)
 }
 
 /** Root has no sandbox to start, and would be told so in a bar across the window. */

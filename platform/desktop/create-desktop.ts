@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { DesktopProcess } from './application.ts'
 import { DesktopMenu } from './application-menu.ts'
+import { colorNumber } from './background-color.ts'
 import { BridgeRouter } from './bridge-router.ts'
 import { launchBrowser } from './browser-launch.ts'
 import type {
@@ -36,10 +37,10 @@ class ChromiumDesktop implements Desktop {
   readonly menu: DesktopMenu
   readonly secureStorage: KeyringStorage
   readonly power: SystemPowerMonitor
-  readonly clipboard = { writeText: (text: string) => this.#openWindow().writeClipboard(text) }
+  readonly clipboard = { writeText: (text: string) => this.#openWindow().copyText(text) }
   #tools: ExternalTools
   #mainWindow: ChromiumMainWindow | undefined
-  #versions = { framework: '', engine: '' }
+  #versions = { browser: '', engine: '' }
   #display: Promise<X11Display | undefined> | undefined
 
   constructor(options: DesktopOptions) {
@@ -64,17 +65,17 @@ class ChromiumDesktop implements Desktop {
 
   async createMainWindow(options: MainWindowOptions): Promise<MainWindow> {
     if (this.#mainWindow && !this.#mainWindow.destroyed) throw new Error('The main window is open already')
-    const parts = await this.#startBrowser('browser', [
+    const pageHost = new PageHost()
+    const parts = await this.#startBrowser('browser', pageHost, [
       ...this.application.browserSwitches(),
-      `--app=${blankPage(options.backgroundColor, options.title)}`,
+      `--app=${pageHost.showBlank(blankPage(options))}`,
       `--window-size=${options.width},${options.height}`,
       `--class=${this.application.name}`,
     ])
     const display = await this.#openDisplay()
-    display?.veilWindowsOf(parts.browser.process.pid!)
+    display?.veilWindowOf(parts.browser.process.pid!, colorNumber(options.backgroundColor))
     const { calls, dialogs, menu, application } = this
-    const { product, jsVersion } = await parts.browser.connection.browser.send('Browser.getVersion')
-    this.#versions = { framework: product, engine: jsVersion }
+    this.#versions = await parts.browser.versions
     this.#mainWindow = await ChromiumMainWindow.open(
       { ...parts, display, calls, dialogs, menu, packaged: application.packaged },
       options,
@@ -83,15 +84,15 @@ class ChromiumDesktop implements Desktop {
   }
 
   async createOffscreenWindow(options: OffscreenWindowOptions): Promise<OffscreenWindow> {
-    const parts = await this.#startBrowser('offscreen-browser', [
+    const parts = await this.#startBrowser('offscreen-browser', new PageHost(), [
       '--headless=new',
       ...(options.muted ? ['--mute-audio'] : []),
     ])
+    await parts.browser.versions
     return ChromiumOffscreenWindow.open(parts, options)
   }
 
-  async #startBrowser(profile: string, switches: string[]) {
-    const pageHost = new PageHost()
+  async #startBrowser(profile: string, pageHost: PageHost, switches: string[]) {
     const proxy = new FilteringProxy(pageHost)
     const browser = await launchBrowser({
       tools: this.#tools,
@@ -132,9 +133,8 @@ class ChromiumDesktop implements Desktop {
   }
 }
 
-function blankPage(color: string, title: string): string {
-  const html = `<!doctype html><title>${title.replace(/[<&]/g, '')}</title><html style="background:${color}">`
-  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
+function blankPage({ title, backgroundColor }: MainWindowOptions): string {
+  return `<!doctype html><title>${title.replace(/[<&]/g, '')}</title><html style="background:${backgroundColor}">`
 }
 
 function report(action: Promise<unknown>): void {

@@ -92,7 +92,10 @@ export interface QuitEvent {
   preventDefault(): void
 }
 
-/** `code` is one of `NO_DISPLAY`, `NO_BROWSER`, `BROWSER_FAILED`, `WINDOW_CLOSED`, `TOOL_MISSING`, `SEALED_DATA`, `NO_KEYRING`. */
+/**
+ * Its `code` is one of `NO_DISPLAY`, `NO_BROWSER`, `BROWSER_FAILED`, `WINDOW_CLOSED`, `LOAD_FAILED`, `LOAD_REPLACED`,
+ * `PAGE_CRASHED`, `NO_KEYRING`, `SEALED_DATA`, `CLIPBOARD`, `TOOL_MISSING` and `TOOL_FAILED`.
+ */
 export interface DesktopFailure extends Error {
   readonly code: string
 }
@@ -287,6 +290,7 @@ export interface FileFilter {
 export interface OpenDialogOptions {
   choose: 'file' | 'directory'
   title: string
+  /** Shown where the desktop's chooser lets its button be named. */
   buttonLabel?: string
   defaultPath?: string
   filters?: readonly FileFilter[]
@@ -294,7 +298,6 @@ export interface OpenDialogOptions {
 
 export interface SaveDialogOptions {
   title: string
-  buttonLabel?: string
   /** A path, or a bare file name. */
   defaultPath?: string
   filters?: readonly FileFilter[]
@@ -312,8 +315,9 @@ export interface MessageBoxOptions {
   cancelButton?: number
 }
 
+/** Opens as a panel over the page with F10, or with a second click that the page has no use for. */
 export interface ApplicationMenu {
-  /** Replaces the whole menu. */
+  /** Replaces the whole menu. Its keys are those of the menu that was set when the window opened. */
   set(menus: readonly MenuTemplate[]): void
   readonly menus: readonly Menu[]
   /** Runs the item as a click would. Throws when the menu has no such item. */

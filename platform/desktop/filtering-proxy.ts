@@ -72,14 +72,14 @@ export class FilteringProxy {
   async #forward(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const url = URL.parse(request.url ?? '')
     if (url?.protocol !== 'http:') return refuse(response)
-    const isPage = this.#pageHost.owns(url)
+    if (this.#pageHost.isOpenToAll(url)) return this.#pageHost.answer(url, request, response)
     if (!this.#isAuthorized(request)) {
       // Only a page is asked for the password, because its load is answered by us and never by a login box.
       if (!isDocument(request)) return refuse(response)
       response.writeHead(407, { 'Proxy-Authenticate': 'Basic realm="quorlin"' }).end()
       return
     }
-    if (isPage) return this.#pageHost.answer(url, request, response)
+    if (this.#pageHost.owns(url)) return this.#pageHost.answer(url, request, response)
 
     const connection = await this.#connect(url)
     if (connection === 'refused') return refuse(response)

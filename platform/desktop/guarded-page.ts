@@ -10,7 +10,7 @@ export interface GuardedPageOptions {
   proxy: FilteringProxy
   pageHost: PageHost
   /** Gives the target to show; all others that appear are closed. */
-  openTarget(browser: ProtocolSession): Promise<string>
+  openTarget(browser: ProtocolSession): Promise<{ targetId: string; browserContextId?: string }>
   /** Runs for the page and for each frame that has a process of its own, before any script there. */
   prepare(session: ProtocolSession, frameId: string, isMainFrame: boolean): Promise<unknown>
 }
@@ -28,20 +28,13 @@ export interface LoadFailure {
   url: string
 }
 
-/** Network errors whose number callers tell apart; every other one is -2, "failed". */
+/** The network errors that a load behind our proxy can end with; any other is -2, "failed". */
 const ERROR_NUMBERS: Record<string, number> = {
   ERR_ABORTED: -3,
-  ERR_TIMED_OUT: -7,
-  ERR_BLOCKED_BY_CLIENT: -20,
-  ERR_CONNECTION_CLOSED: -100,
-  ERR_CONNECTION_RESET: -101,
-  ERR_CONNECTION_REFUSED: -102,
-  ERR_CONNECTION_FAILED: -104,
-  ERR_NAME_NOT_RESOLVED: -105,
-  ERR_ADDRESS_UNREACHABLE: -109,
   ERR_TUNNEL_CONNECTION_FAILED: -111,
   ERR_INVALID_URL: -300,
   ERR_EMPTY_RESPONSE: -324,
+  ERR_HTTP_RESPONSE_CODE_FAILURE: -379,
 }
 
 /** One page of a browser of our own, with everything that keeps it and its frames in their place. */
@@ -64,7 +57,7 @@ export class GuardedPage {
 
   static async open(options: GuardedPageOptions): Promise<GuardedPage> {
     const { browser } = options.connection
-    const targetId = await options.openTarget(browser)
+    const { targetId, browserContextId } = await options.openTarget(browser)
     const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true })
     const page = new GuardedPage(options, targetId, browser.child(sessionId))
     await Promise.all([
@@ -72,8 +65,12 @@ export class GuardedPage {
         handleAuthRequests: true,
         patterns: [{ urlPattern: '*', resourceType: 'Document' }],
       }),
-      browser.send('Browser.setDownloadBehavior', { behavior: 'deny', eventsEnabled: true }),
-      browser.send('Browser.grantPermissions', { permissions: [] }),
+      browser.send('Browser.setDownloadBehavior', {
+        behavior: 'deny',
+        eventsEnabled: true,
+        browserContextId,
+      }),
+      browser.send('Browser.grantPermissions', { permissions: [], browserContextId }),
       browser.send('Target.setDiscoverTargets', { discover: true }),
       page.#prepareFrame(page.protocol, targetId),
     ])
@@ -162,8 +159,7 @@ export class GuardedPage {
       const opener = { url: isMainFrame ? this.url : (this.#frameUrls.get(frameId) ?? ''), isMainFrame }
       this.newWindowRefused.tell({ url, opener })
     })
-    if (!isMainFrame)
-      session.on('Page.frameRequestedNavigation', ({ url }) => this.#tellUnseenNavigation(url))
+    session.on('Page.frameRequestedNavigation', ({ url }) => !isMainFrame && this.#tellUnseenNavigation(url))
     // Whatever still asks, nobody could answer, and its page would stand still for good.
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       session.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
@@ -182,10 +178,9 @@ export class GuardedPage {
     ])
   }
 
-  /** Frames leave for these only in vain: the page's own policy stops them before any request. */
+  /** Frames leave for other schemes in vain: the rules of the page stop them before any request. The guard hears of it. */
   #tellUnseenNavigation(url: string): void {
-    if (/^(https?|about):/.test(url)) return
-    this.#navigationGuard({ url, isMainFrame: false })
+    if (!/^(https?|about|javascript):/.test(url)) this.#mayNavigate(url, false)
   }
 
   #authorize({ requestId, authChallenge }: ProtocolValue): void {

@@ -81,6 +81,10 @@ describe('the main window', () => {
       refused.push({ url, isMainFrame })
       return false
     })
+    const startPage = 'data:text/html,<title>start</title><script>quorlin.say({ id: "start" })</script>'
+    await window.loadUrl(startPage)
+    await until('the first page speaks', () => answers.has('start'))
+    assert.deepEqual(lastEvent.frame, { url: startPage, isMainFrame: true })
     await window.loadFile(around.write('page/index.html', PAGE))
     await until('the page speaks', () => answers.has('ready'))
   })

@@ -1,4 +1,5 @@
 import { acceleratorPattern, type DesktopMenu, type EditCommand } from './application-menu.ts'
+import { setBackgroundColor } from './background-color.ts'
 import type { BridgeRouter } from './bridge-router.ts'
 import type { ProtocolSession, ProtocolValue } from './browser-connection.ts'
 import { browserKeys } from './browser-keys.ts'
@@ -11,12 +12,12 @@ import type {
   PageFrame,
   Unsubscribe,
 } from './desktop.ts'
-import { DesktopError } from './desktop-error.ts'
 import type { FilteringProxy } from './filtering-proxy.ts'
 import { watchFrames } from './frame-watch.ts'
 import { GuardedPage } from './guarded-page.ts'
 import { Listeners } from './listeners.ts'
-import type { PageHost, PageQuestion } from './page-host.ts'
+import { OWN_WORLD, PageGate, type PageQuestion } from './page-gate.ts'
+import type { PageHost } from './page-host.ts'
 import { type FrameNotice, type KeyPattern, pageScripts } from './page-scripts.ts'
 import type { X11Display } from './x11-display.ts'
 
@@ -36,11 +37,6 @@ interface WindowKey {
   pressed(event: { repeat: boolean }): void
 }
 
-/** Our own world in every frame, and the one function that it can call in the main frame. No page sees either. */
-const WORLD = 'quorlin'
-const BINDING = 'quorlinTell'
-const HANDSHAKE = 'quorlin-bridge'
-
 const FIRST_PAINT_LIMIT_MS = 1000
 const CLOSE_LIMIT_MS = 3000
 const CRASH_PAUSE_MS = 10_000
@@ -50,17 +46,14 @@ export class ChromiumMainWindow implements MainWindow {
   readonly #options: MainWindowOptions
   readonly #keys: readonly WindowKey[]
   #page!: GuardedPage
-  #title: string
+  #gate!: PageGate
   #destroyed = false
   #focused = false
   #visible = true
   #minimised = false
   #hidden = false
   #screenWindow: number | undefined
-  /** Execution context of our own world in the main frame's present page. */
-  #gate: number | undefined
-  #gateScript: string | undefined
-  #trustedUrl = ''
+  #ownUrl = ''
   #lastCrash = -Infinity
   #closed = new Listeners()
 
@@ -73,7 +66,6 @@ export class ChromiumMainWindow implements MainWindow {
   private constructor(parts: MainWindowParts, options: MainWindowOptions) {
     this.#parts = parts
     this.#options = options
-    this.#title = options.title
     this.#keys = [
       ...(options.keys ?? []).map(
         ({ code, control = false, shift = false, alt = false, meta = false, pressed }) => ({
@@ -110,17 +102,15 @@ export class ChromiumMainWindow implements MainWindow {
   }
 
   setTitle(title: string): void {
-    this.#title = title
-    this.#callGate('holdTitle', title)
-    this.#addGateScript(this.#page.protocol).catch(() => {})
+    this.#gate.setTitle(title)
   }
 
   loadFile(path: string): Promise<void> {
     return this.#load(this.#parts.pageHost.showFile(path))
   }
 
-  loadUrl(url: string): Promise<void> {
-    return this.#load(url)
+  async loadUrl(url: string): Promise<void> {
+    return this.#load(url.startsWith('data:text/html') ? await this.#parts.pageHost.showData(url) : url)
   }
 
   reload(): Promise<void> {
@@ -128,20 +118,15 @@ export class ChromiumMainWindow implements MainWindow {
   }
 
   sendEvent(event: string, payload?: unknown): void {
-    this.#callGate('deliver', { event, payload })
+    if (!this.#destroyed) this.#gate.sendEvent(event, payload)
   }
 
   async edit(command: EditCommand): Promise<void> {
     await this.#page.protocol.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
   }
 
-  async writeClipboard(text: string): Promise<void> {
-    const { result } = await this.#page.protocol.send('Runtime.evaluate', {
-      expression: pageScripts.copyText(text),
-      contextId: this.#gate,
-      userGesture: true,
-    })
-    if (result.value !== true) throw new DesktopError('CLIPBOARD', 'The text could not be copied')
+  copyText(text: string): Promise<void> {
+    return this.#gate.copyText(text)
   }
 
   async toggleFullScreen(): Promise<void> {
@@ -214,7 +199,6 @@ export class ChromiumMainWindow implements MainWindow {
 
   async #open(): Promise<void> {
     const { browser, proxy, pageHost } = this.#parts
-    pageHost.askPerson = (question) => this.#askPerson(question)
     browser.connection.closed.then(() => {
       this.#destroyed = true
       this.#closed.tell()
@@ -233,71 +217,41 @@ export class ChromiumMainWindow implements MainWindow {
 
   /** Before its page the browser paints its own colour; where possible the window appears only after that. */
   async #firstPaint(): Promise<void> {
-    const { display, browser } = this.#parts
+    const { display } = this.#parts
     const painted = this.#page.protocol.send('Runtime.evaluate', {
       expression: 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))',
       awaitPromise: true,
     })
     // A window that opens behind others is not painted until someone looks at it.
     await Promise.race([painted, new Promise((resolve) => setTimeout(resolve, FIRST_PAINT_LIMIT_MS))])
-    await display?.unveil(browser.process.pid!)
+    display?.unveil()
   }
 
   async #prepare(session: ProtocolSession, frameId: string, isMainFrame: boolean): Promise<void> {
-    watchFrames(session, frameId, WORLD, (notice) => this.#notice(notice))
+    watchFrames(session, frameId, OWN_WORLD, (notice) => this.#notice(notice))
     if (isMainFrame) {
-      session.on('Runtime.bindingCalled', (params) => this.#hear(params))
-      session.on('Runtime.executionContextCreated', ({ context }) => {
-        if (context.name === WORLD && context.auxData.frameId === frameId) this.#gate = context.id
+      const { bridge, title, backgroundColor } = this.#options
+      await setBackgroundColor(session, backgroundColor)
+      const { calls, pageHost } = this.#parts
+      this.#gate = await PageGate.open({
+        ...{ session, frameId, bridge, title, calls, pageHost },
+        askPerson: (question) => this.#askPerson(question),
+        trustedUrl: () => (this.#showsOwnPage() ? this.url : undefined),
       })
-      session.on('Runtime.executionContextsCleared', () => {
-        this.#gate = undefined
-      })
-      const { name, calls, events } = this.#options.bridge
-      // First of all scripts: it must already listen when the gate hands over its port.
-      await session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: pageScripts.bridge(name, calls, events, HANDSHAKE),
-      })
-      await session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: pageScripts.questions(this.#parts.pageHost.questionAddress),
-      })
-      await session.send('Runtime.enable')
-      await session.send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD })
+    } else if (this.#options.frameScript) {
+      await session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#options.frameScript })
     }
-    const patterns = this.#keys.map((key) => key.pattern)
-    await Promise.all([
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        worldName: WORLD,
-        source: pageScripts.watcher(patterns),
-      }),
-      isMainFrame && this.#addGateScript(session),
-      isMainFrame &&
-        session.send('Page.addScriptToEvaluateOnNewDocument', { worldName: WORLD, source: pageScripts.menu }),
-      !isMainFrame &&
-        this.#options.frameScript &&
-        session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#options.frameScript }),
-    ])
-  }
-
-  /** Each new page starts with the title of that moment, so the script is replaced with every title. */
-  async #addGateScript(session: ProtocolSession): Promise<void> {
-    const previous = this.#gateScript
-    this.#gateScript = undefined
-    const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', {
-      worldName: WORLD,
-      source: pageScripts.gate(HANDSHAKE, BINDING, this.#title),
+    await session.send('Page.addScriptToEvaluateOnNewDocument', {
+      worldName: OWN_WORLD,
+      source: pageScripts.watcher(this.#keys.map((key) => key.pattern)),
     })
-    if (previous) session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier: previous })
-    this.#gateScript = identifier
   }
 
   async #load(url: string): Promise<void> {
-    this.#trustedUrl = url
+    this.#ownUrl = url
     const { origin } = new URL(url)
-    if (origin !== 'null') {
-      const permissions = ['clipboardSanitizedWrite']
-      await this.#parts.browser.connection.browser.send('Browser.grantPermissions', { origin, permissions })
-    }
+    const permissions = ['clipboardSanitizedWrite']
+    await this.#parts.browser.connection.browser.send('Browser.grantPermissions', { origin, permissions })
     await this.#page.load(url)
     // Going back would lead from the application to the page that was shown while it started.
     this.#page.protocol.tell('Page.resetNavigationHistory')
@@ -310,39 +264,14 @@ export class ChromiumMainWindow implements MainWindow {
     else this.#keys[notice.key]?.pressed({ repeat: notice.repeat })
   }
 
-  #hear({ payload, executionContextId }: ProtocolValue): void {
-    if (executionContextId !== this.#gate || !this.#showsTrustedPage()) return
-    this.#answerCall(JSON.parse(payload), executionContextId)
-  }
-
-  async #answerCall(message: ProtocolValue, gate: number): Promise<void> {
-    const event = { frame: { url: this.url, isMainFrame: true } }
-    const answer = await this.#parts.calls.answer(event, message.channel, message.argument)
-    // The page that asked may be gone; its successor must not get the answer.
-    if (gate === this.#gate) this.#callGate('deliver', { id: message.id, ...answer })
-  }
-
-  #showsTrustedPage(): boolean {
-    const shown = URL.parse(this.#page.browserUrl)
-    const trusted = URL.parse(this.#trustedUrl)
-    if (!shown || !trusted) return false
-    return trusted.origin === 'null' ? shown.href === trusted.href : shown.origin === trusted.origin
+  #showsOwnPage(): boolean {
+    const origin = URL.parse(this.#ownUrl)?.origin
+    return origin !== undefined && origin !== 'null' && origin === URL.parse(this.#page.browserUrl)?.origin
   }
 
   #showMenu(at?: { x: number; y: number }): void {
-    const menus = this.#parts.menu.menus
-    // With the focus in another frame the panel would not get the keys.
-    if (menus.length > 0) this.#callGate('showMenu', { menus, at })
-  }
-
-  #callGate(name: 'deliver' | 'holdTitle' | 'showMenu', value: unknown): void {
-    if (this.#gate === undefined || this.#destroyed) return
-    this.#page.protocol.tell('Runtime.callFunctionOn', {
-      functionDeclaration: `function (value) { ${name}(value) }`,
-      executionContextId: this.#gate,
-      arguments: [{ value }],
-      silent: true,
-    })
+    const { menus } = this.#parts.menu
+    if (menus.length > 0) this.#gate.showMenu({ menus, at })
   }
 
   async #readState(): Promise<void> {
@@ -368,7 +297,10 @@ export class ChromiumMainWindow implements MainWindow {
     const { browser } = this.#parts.browser.connection
     const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: this.#page.targetId })
     await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
-    await this.#readState()
+    this.#minimised = windowState === 'minimized'
+    this.#visible = !this.#minimised
+    // The page tells more when it can; one that waits for an answer cannot.
+    this.#readState().catch(() => {})
   }
 
   /** A box that cannot be shown counts as one that was closed: the page waits for the answer. */
@@ -376,7 +308,7 @@ export class ChromiumMainWindow implements MainWindow {
     const [type, buttons] =
       kind === 'alert' ? (['info', ['OK']] as const) : (['question', ['OK', 'Cancel']] as const)
     try {
-      return (await this.#parts.dialogs.messageBox({ type, title: this.#title, message, buttons })) === 0
+      return (await this.#parts.dialogs.messageBox({ type, title: this.#gate.title, message, buttons })) === 0
     } catch (error) {
       console.error(error)
       return false
@@ -393,10 +325,10 @@ export class ChromiumMainWindow implements MainWindow {
   }
 }
 
-async function firstPage(browser: ProtocolSession): Promise<string> {
-  const { promise, resolve } = Promise.withResolvers<string>()
+async function firstPage(browser: ProtocolSession): Promise<{ targetId: string }> {
+  const { promise, resolve } = Promise.withResolvers<{ targetId: string }>()
   const stop = browser.on('Target.targetCreated', ({ targetInfo }) => {
-    if (targetInfo.type === 'page') resolve(targetInfo.targetId)
+    if (targetInfo.type === 'page') resolve(targetInfo)
   })
   await browser.send('Target.setDiscoverTargets', { discover: true })
   return promise.finally(stop)

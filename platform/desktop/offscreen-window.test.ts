@@ -38,9 +38,11 @@ describe('the offscreen window', () => {
     })
     window.session.setRequestGuard((asked) => asked.startsWith(url))
     window.setNavigationGuard((navigation) => {
-      told.push(navigation)
-      return false
+      const mayGo = navigation.url.startsWith(url)
+      if (!mayGo) told.push(navigation)
+      return mayGo
     })
+    window.session.onDownloadCancelled((cancelled) => told.push(cancelled))
     window.onNewWindowRefused((request) => told.push(request))
     window.onLoadFailed(({ code }) => told.push(code))
     window.onRendererGone(({ reason }) => told.push(reason))
@@ -88,10 +90,14 @@ describe('the offscreen window', () => {
     told.length = 0
     await window.runScript('void open("https://example.com/new")')
     await window.runScript('void (location.href = "https://example.com/away")')
-    await until('both are told', () => told.length === 2)
+    await window.runScript(
+      'Object.assign(document.createElement("a"), { href: "/x", download: "x" }).click()',
+    )
+    await until('all are told', () => told.length === 3)
     assert.deepEqual(told, [
       { url: 'https://example.com/new', opener: { url, isMainFrame: true } },
       { url: 'https://example.com/away', isMainFrame: true },
+      `${url}x`,
     ])
     assert.equal(window.url, url)
   })

@@ -1,3 +1,4 @@
+import { setBackgroundColor } from './background-color.ts'
 import type { ProtocolSession } from './browser-connection.ts'
 import type { RunningBrowser } from './browser-launch.ts'
 import type {
@@ -38,7 +39,8 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
         // A context of its own keeps nothing on the disk.
         const { browserContextId } = await browser.send('Target.createBrowserContext')
         const target = { url: 'about:blank', browserContextId, width, height }
-        return (await browser.send('Target.createTarget', target)).targetId
+        const { targetId } = await browser.send('Target.createTarget', target)
+        return { targetId, browserContextId }
       },
       prepare: async (session, _frameId, isMainFrame) => {
         if (isMainFrame) await setLook(session, options)
@@ -133,7 +135,6 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
 
 async function setLook(session: ProtocolSession, options: OffscreenWindowOptions): Promise<void> {
   const { width, height, backgroundColor } = options
-  const channel = (at: number) => Number.parseInt(backgroundColor.slice(at, at + 2), 16)
   await Promise.all([
     session.send('Emulation.setDeviceMetricsOverride', {
       width,
@@ -141,8 +142,6 @@ async function setLook(session: ProtocolSession, options: OffscreenWindowOptions
       deviceScaleFactor: 1,
       mobile: false,
     }),
-    session.send('Emulation.setDefaultBackgroundColorOverride', {
-      color: { r: channel(1), g: channel(3), b: channel(5) },
-    }),
+    setBackgroundColor(session, backgroundColor),
   ])
 }

@@ -13,6 +13,9 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
  */
 const PAGE_ORIGIN = 'http://127.0.0.1:2'
 
+const BLANK_ADDRESS = `${PAGE_ORIGIN}/`
+const START_ADDRESS = `${PAGE_ORIGIN}/start-page`
+
 /** Files here carry a hash of their content in their name. Kept ones keep their compiled scripts, too. */
 const NAMED_BY_CONTENT = '/assets/'
 const FOR_EVER = 'public, max-age=31536000, immutable'
@@ -45,21 +48,31 @@ export const PAGE_RULES = [
   'sandbox allow-scripts allow-same-origin allow-forms allow-downloads; frame-src http: https:',
 ]
 
-const QUESTION_LIMIT = 64 * 1024
-
-/** What the page asks with `alert` or `confirm`, while it waits. */
-export interface PageQuestion {
-  kind: 'alert' | 'confirm'
-  message: string
-}
+type Offer = (text: string) => string | Promise<string>
 
 /** Serves the folder of the page that the window shows, and translates between its files and their addresses. */
 export class PageHost {
-  /** Only the page's own script knows it; anyone else finds nothing there. */
-  readonly questionAddress = `${PAGE_ORIGIN}/question/${randomBytes(24).toString('base64url')}`
-  /** Gives the person's answer. */
-  askPerson: (question: PageQuestion) => Promise<boolean> = async () => false
+  #offers = new Map<string, Offer>()
+  #blankPage = ''
+  #startPage = { html: '', dataUrl: '' }
   #root: string | undefined
+
+  /** What the window shows until it is given a page. */
+  showBlank(html: string): string {
+    this.#blankPage = html
+    return BLANK_ADDRESS
+  }
+
+  /** A page given as a data URL also belongs here: the browser changes to the next one without a white moment. */
+  async showData(dataUrl: string): Promise<string> {
+    this.#startPage = { html: await (await fetch(dataUrl)).text(), dataUrl }
+    return START_ADDRESS
+  }
+
+  /** The browser asks for the blank page before it can know the password, and nobody learns anything from it. */
+  isOpenToAll(url: URL): boolean {
+    return url.href === BLANK_ADDRESS
+  }
 
   /** The address under which the browser loads this file; its whole folder becomes readable to the page. */
   showFile(file: string): string {
@@ -71,14 +84,31 @@ export class PageHost {
     return url.origin === PAGE_ORIGIN
   }
 
+  /** An address that only those find who are told it. It answers whatever text is sent there. */
+  offer(answer: Offer): string {
+    const address = `${PAGE_ORIGIN}/${randomBytes(24).toString('base64url')}`
+    this.#offers.set(address, answer)
+    return address
+  }
+
+  /** A text that can be fetched once, for what is too long to be told. */
+  offerText(text: string): string {
+    const address = this.offer(() => {
+      this.#offers.delete(address)
+      return text
+    })
+    return address
+  }
+
   toBrowserUrl(url: string): string {
     if (!this.#root || !url.startsWith('file:')) return url
     const relative = path.relative(this.#root, fileURLToPath(url))
     return new URL(relative.split(path.sep).map(encodeURIComponent).join('/'), `${PAGE_ORIGIN}/`).href
   }
 
-  /** What callers know the page by: its file. Any other URL stays as it is. */
+  /** What callers know the page by: its file or its data. Any other URL stays as it is. */
   toCallerUrl(url: string): string {
+    if (url === START_ADDRESS) return this.#startPage.dataUrl
     const parsed = URL.parse(url)
     if (!this.#root || !parsed || !this.owns(parsed)) return url
     const file = this.#fileOf(parsed)
@@ -87,10 +117,15 @@ export class PageHost {
   }
 
   async answer(url: URL, request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (request.method === 'POST' && url.href === this.questionAddress) {
-      const question = await readQuestion(request).catch(() => undefined)
-      const agreed = question !== undefined && (await this.askPerson(question))
-      response.writeHead(200, { 'Access-Control-Allow-Origin': '*' }).end(agreed ? 'yes' : 'no')
+    const offer = this.#offers.get(url.href)
+    if (offer) {
+      const text = await offer(Buffer.concat(await request.toArray()).toString())
+      response.writeHead(200, { 'Access-Control-Allow-Origin': '*' }).end(text)
+      return
+    }
+    const ownPage = { [BLANK_ADDRESS]: this.#blankPage, [START_ADDRESS]: this.#startPage.html }[url.href]
+    if (ownPage !== undefined) {
+      response.writeHead(200, [...headersOf('.html'), 'Cache-Control', 'no-store']).end(ownPage)
       return
     }
     const file = this.#fileOf(url)
@@ -105,13 +140,9 @@ export class PageHost {
       return
     }
     response.writeHead(200, [
-      ...['Content-Type', CONTENT_TYPES[path.extname(file).toLowerCase()] ?? 'application/octet-stream'],
+      ...headersOf(path.extname(file)),
       ...['Content-Length', String(size)],
       ...['Cache-Control', url.pathname.startsWith(NAMED_BY_CONTENT) ? FOR_EVER : 'no-cache'],
-      ...['X-Content-Type-Options', 'nosniff'],
-      ...['Cross-Origin-Resource-Policy', 'same-origin'],
-      ...['X-Frame-Options', 'DENY'],
-      ...PAGE_RULES,
     ])
     pipeline(createReadStream(file), response, () => {})
   }
@@ -130,12 +161,12 @@ export class PageHost {
   }
 }
 
-async function readQuestion(request: IncomingMessage): Promise<PageQuestion> {
-  let text = ''
-  for await (const chunk of request.setEncoding('utf8')) {
-    text += chunk
-    if (text.length > QUESTION_LIMIT) throw new Error('The question is too long')
-  }
-  const { kind, message } = JSON.parse(text)
-  return { kind: kind === 'alert' ? 'alert' : 'confirm', message: String(message) }
+function headersOf(extension: string): string[] {
+  return [
+    ...['Content-Type', CONTENT_TYPES[extension.toLowerCase()] ?? 'application/octet-stream'],
+    ...['X-Content-Type-Options', 'nosniff'],
+    ...['Cross-Origin-Resource-Policy', 'same-origin'],
+    ...['X-Frame-Options', 'DENY'],
+    ...PAGE_RULES,
+  ]
 }

@@ -43,7 +43,8 @@ interface PageEvent {
   readonly isTrusted: boolean
   readonly ports: PagePort[]
   readonly code: string
-  readonly key: string
+  /** Absent when the browser fills in a field. */
+  readonly key?: string
   readonly ctrlKey: boolean
   readonly shiftKey: boolean
   readonly altKey: boolean
@@ -152,17 +153,33 @@ function pageQuestions(address: string): void {
 }
 
 /** In our own world of the main frame: passes the bridge's messages on and holds the window's title. */
-function bridgeGate(handshake: string, binding: string, title: string): void {
+function bridgeGate(
+  handshake: string,
+  binding: string,
+  title: string,
+  longCalls: string,
+  longText: number,
+): void {
   if (window !== window.top) return
   const send = window[binding] as (text: string) => void
   const { port1, port2 } = new MessageChannel()
-  port1.onmessage = ({ data }) => send(JSON.stringify(data))
+  port1.onmessage = ({ data }) => {
+    const text = JSON.stringify(data)
+    if (text.length < longText) send(text)
+    else fetch(longCalls, { method: 'POST', body: text, mode: 'no-cors' })
+  }
+  // A long message must not be overtaken by the next one.
+  let lastDelivery = Promise.resolve()
+  const deliver = async ({ text, address }: { text?: string; address?: string }) =>
+    port1.postMessage(JSON.parse(text ?? (await (await fetch(address!)).text())))
   let wanted = title
   const holdTitle = () => {
     if (document.title !== wanted) document.title = wanted
   }
   Object.assign(globalThis, {
-    deliver: (message: Json) => port1.postMessage(message),
+    deliver: (message: { text?: string; address?: string }) => {
+      lastDelivery = lastDelivery.then(() => deliver(message)).catch(console.error)
+    },
     holdTitle: (next: string) => {
       wanted = next
       holdTitle()
@@ -213,7 +230,7 @@ function frameWatcher(keys: KeyPattern[]): void {
       const index = keys.findIndex(
         (key) =>
           (key.code === undefined || key.code === event.code) &&
-          (key.key === undefined || key.key === event.key.toLowerCase()) &&
+          (key.key === undefined || key.key === event.key?.toLowerCase()) &&
           key.control === event.ctrlKey &&
           key.shift === event.shiftKey &&
           key.alt === event.altKey &&

@@ -8,18 +8,20 @@ const OWNER_POLL_MS = 5
 const PACKET = 32
 
 const REQUEST = {
+  createWindow: 1,
   changeWindowAttributes: 2,
+  reparentWindow: 7,
   mapWindow: 8,
   unmapWindow: 10,
   queryTree: 15,
   internAtom: 16,
-  changeProperty: 18,
   getProperty: 20,
   queryExtension: 98,
 } as const
 const ERROR = 0
 const REPLY = 1
 const CREATE_NOTIFY = 16
+const BACKGROUND_PIXEL = 0x2
 const EVENT_MASK = 0x800
 const SUBSTRUCTURE_NOTIFY = 0x80000
 
@@ -32,7 +34,10 @@ export class X11Display {
   #root = 0
   #sequence = 0
   #waiting = new Map<number, (reply: Buffer | undefined) => void>()
-  #created: ((window: number) => void) | undefined
+  #created: ((window: number, position: number) => void) | undefined
+  #veiled: { window: number; position: number } | undefined
+  /** The one number for a thing of ours on the server. */
+  #ownId = 0
   #atoms = new Map<string, Promise<number>>()
 
   /** Undefined when there is no server, or none that lets us in. */
@@ -74,33 +79,38 @@ export class X11Display {
     const listed = await this.#property(this.#root, '_NET_CLIENT_LIST')
     const windows = listed.length > 0 ? listed : await this.#children(this.#root)
     for (const window of windows) {
-      const [owner] = await this.#property(window, '_NET_WM_PID')
-      // It has others for its own purposes, which are of no type.
-      if (owner === pid && (await this.#property(window, '_NET_WM_WINDOW_TYPE')).length > 0) return window
+      if (await this.#isShownBy(pid, window)) return window
     }
     return undefined
   }
 
-  /** Keeps the windows that a process opens from now on out of sight, where the desktop can do that. */
-  veilWindowsOf(pid: number): void {
+  /**
+   * Keeps the window that a process is about to open out of sight: it is put into one of ours that is never shown.
+   * When it comes out, it has this colour until it is painted.
+   */
+  veilWindowOf(pid: number, color: number): void {
     this.#send(REQUEST.changeWindowAttributes, 0, words(this.#root, EVENT_MASK, SUBSTRUCTURE_NOTIFY))
-    this.#created = async (window) => {
+    this.#created = async (window, position) => {
       const deadline = performance.now() + ANSWER_TIMEOUT_MS
-      // The owner's number comes a moment after the window.
-      while (performance.now() < deadline) {
-        const [owner] = await this.#property(window, '_NET_WM_PID')
-        if (owner === pid) await this.#setOpacity(window, 0)
-        if (owner !== undefined) return
+      // A window gets its owner and type a moment after it was made, and well before it is shown.
+      while (performance.now() < deadline && this.#created) {
+        if (await this.#isShownBy(pid, window)) {
+          this.#send(REQUEST.changeWindowAttributes, 0, words(window, BACKGROUND_PIXEL, color))
+          this.#send(REQUEST.reparentWindow, 0, words(window, this.#openVeil(), 0))
+          this.#veiled = { window, position }
+          return
+        }
         await new Promise((resolve) => setTimeout(resolve, OWNER_POLL_MS))
       }
     }
   }
 
   /** Ends the veil. */
-  async unveil(pid: number): Promise<void> {
+  unveil(): void {
     this.#created = undefined
-    const window = await this.findWindow(pid)
-    if (window) await this.#setOpacity(window, 0xffffffff)
+    const veiled = this.#veiled
+    this.#veiled = undefined
+    if (veiled) this.#send(REQUEST.reparentWindow, 0, words(veiled.window, this.#root, veiled.position))
   }
 
   show(window: number): void {
@@ -126,10 +136,17 @@ export class X11Display {
     return reply?.[1] === 32 ? readWords(reply, reply.readUInt32LE(16)) : []
   }
 
-  async #setOpacity(window: number, opacity: number): Promise<void> {
-    const [REPLACE, CARDINAL, BITS] = [0, 6, 32]
-    const property = await this.#atom('_NET_WM_WINDOW_OPACITY')
-    this.#send(REQUEST.changeProperty, REPLACE, words(window, property, CARDINAL, BITS, 1, opacity))
+  /** A browser has other windows for its own purposes, which are of no type. */
+  async #isShownBy(pid: number, window: number): Promise<boolean> {
+    const [owner] = await this.#property(window, '_NET_WM_PID')
+    return owner === pid && (await this.#property(window, '_NET_WM_WINDOW_TYPE')).length > 0
+  }
+
+  #openVeil(): number {
+    const veil = this.#ownId
+    const [ONE_PIXEL, INPUT_OUTPUT] = [0x10001, 1]
+    this.#send(REQUEST.createWindow, 0, words(veil, this.#root, 0, ONE_PIXEL, INPUT_OUTPUT << 16, 0, 0))
+    return veil
   }
 
   #atom(name: string): Promise<number> {
@@ -175,6 +192,7 @@ export class X11Display {
       if (this.#root === 0) {
         if (rest.length < 8 || rest.length < 8 + rest.readUInt16LE(6) * 4) return
         if (rest[0] !== 1) return reject(new Error('The X server refused the connection'))
+        this.#ownId = rest.readUInt32LE(12)
         const vendorLength = rest.readUInt16LE(24)
         const formats = rest[29]!
         this.#root = rest.readUInt32LE(40 + Math.ceil(vendorLength / 4) * 4 + formats * 8)
@@ -198,7 +216,9 @@ export class X11Display {
         const sequence = packet.readUInt16LE(2)
         this.#waiting.get(sequence)?.(type === REPLY ? packet : undefined)
         this.#waiting.delete(sequence)
-      } else if (type === CREATE_NOTIFY) this.#created?.(packet.readUInt32LE(8))
+      } else if (type === CREATE_NOTIFY) {
+        this.#created?.(packet.readUInt32LE(8), packet.readUInt32LE(12))
+      }
     }
     return Buffer.from(rest)
   }

@@ -81,22 +81,18 @@ def map_descriptor(mapping):
         os.waitpid(pid, 0)
 
 
-def enter_namespaces(child, flags):
-    """Runs `child` in a new process, in a user namespace of the guest's ids, as its root.
-
-    Returns the process id. The process dies with this one.
-    """
-    return _start_in_user_namespace(child, flags, *guest_maps())
+def enter_namespaces(child, flags, dies_with_parent=True):
+    """Runs `child` in a new process, in a user namespace of the guest's ids, as its root; returns the process id."""
+    return _start_in_user_namespace(child, flags, *guest_maps(), dies_with_parent)
 
 
-def _start_in_user_namespace(child, flags, users, groups):
+def _start_in_user_namespace(child, flags, users, groups, dies_with_parent=True):
     ready_read, ready_write = os.pipe()
     mapped_read, mapped_write = os.pipe()
     pid = os.fork()
     if pid == 0:
         status = 1
         try:
-            kernel.prctl(kernel.PR_SET_PDEATHSIG, signal.SIGKILL)
             os.close(ready_read)
             os.close(mapped_write)
             kernel.unshare(kernel.CLONE_NEWUSER | flags)
@@ -108,8 +104,9 @@ def _start_in_user_namespace(child, flags, users, groups):
                 os.setgroups([])
                 os.setresgid(0, 0, 0)
                 os.setresuid(0, 0, 0)
-                # The change of ids undid the one, and closed the namespaces to pasta.
-                kernel.prctl(kernel.PR_SET_PDEATHSIG, signal.SIGKILL)
+                if dies_with_parent:
+                    kernel.prctl(kernel.PR_SET_PDEATHSIG, signal.SIGKILL)
+                # The change of ids closed the namespaces to pasta.
                 kernel.prctl(kernel.PR_SET_DUMPABLE, 1)
                 status = child() or 0
         except BaseException as error:

@@ -40,19 +40,32 @@ def run(plan, volumes, host_addresses, agent, link):
         quotas = Quotas(plan)
         system, folders = mounts.assemble(plan, trees or mounts.gather(plan, volumes))
         guest, information = start_guest(agent, json.loads(limits), system, folders)
-        link.send(information)
     except (Problem, OSError) as error:
-        link.send(str(error).encode())
+        tell(link, str(error).encode())
         return
+    tell(link, information)
     init = json.loads(information)['child-pid']
     ended = os.pidfd_open(guest.pid)
-    while ended not in (ready := select.select([link, ended], [], [], quotas.seconds_to_next())[0]):
-        if ready:
-            network.apply_rules(link.recv(65536).decode())
+    watched = [link, ended]
+    while ended not in (ready := select.select(watched, [], [], quotas.seconds_to_next())[0]):
+        if ready and (rules := link.recv(65536)):
+            network.apply_rules(rules.decode())
+        elif ready:
+            # The supervisor gave up, or was killed. Killing this process instead could leave half a bubblewrap.
+            watched.remove(link)
+            os.kill(init, signal.SIGKILL)
         elif quotas.are_outgrown():
             os.kill(init, signal.SIGUSR1)
     guest.wait()
     mounts.release(volumes)
+
+
+def tell(link, message):
+    try:
+        link.send(message)
+    except OSError:
+        # The supervisor is gone, as the next look at the link shows.
+        pass
 
 
 def start_guest(agent, limits, system, folders):

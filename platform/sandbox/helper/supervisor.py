@@ -27,6 +27,7 @@ class Supervisor:
         self.running_file = f'{plan["folder"]}/running.json'
         # By name, those that must not outlive the guest, for whoever cleans up after this process.
         self.processes = {}
+        self.link = None
         self.pasta = None
         self.groups = []
         self.made_folders = []
@@ -57,6 +58,7 @@ class Supervisor:
         self.processes['inner'] = guest_ids.enter_namespaces(
             lambda: inside.run(self.plan, self.volumes, self.addresses, self.agent, inner_link),
             kernel.CLONE_NEWNS | kernel.CLONE_NEWNET,
+            dies_with_parent=False,
         )
         inner_link.close()
         # The host must see their end when the guest's side closes.
@@ -131,10 +133,11 @@ class Supervisor:
 
     def end_guest(self, how):
         self.note('draining')
-        # While it starts there is no guest to ask yet.
-        name, how = ('init', how) if 'init' in self.processes else ('inner', signal.SIGKILL)
-        if name in self.processes:
-            send_signal(self.processes[name], how)
+        if 'init' in self.processes:
+            send_signal(self.processes['init'], how)
+        elif self.link:
+            # What is half started ends by itself when it sees this.
+            self.link.shutdown(socket.SHUT_RDWR)
 
     def take_down(self):
         if 'inner' in self.processes:

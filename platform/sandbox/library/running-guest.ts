@@ -22,6 +22,7 @@ interface RunningNote {
 }
 
 const NOTE = 'running.json'
+const ORDERLY_END_MS = 2000
 
 function isAlive({ pid, started }: ProcessIdentity): boolean {
   try {
@@ -99,6 +100,10 @@ export class RunningGuest {
 
   async #endLeftovers(note: RunningNote): Promise<void> {
     const left = Object.values(note.processes)
+    // Without its supervisor the guest ends by itself, in order.
+    const patience = performance.now() + ORDERLY_END_MS
+    if (note.processes.pasta) send('SIGKILL', note.processes.pasta)
+    while (left.some(isAlive) && performance.now() < patience) await delay(5)
     for (const one of left) send('SIGKILL', one)
     // The kernel lets go of a disk's image when its last data is written.
     const busy = () => note.loopDevices.some((device) => existsSync(`/sys/block/${device}/loop`))

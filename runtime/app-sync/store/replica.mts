@@ -378,10 +378,12 @@ export class Replica {
     const { author, history, receipts } = memory
     const previous = author.replicaIncarnationId
     if (incarnation === previous) return
-    const used = receipts.get(incarnation)?.applied ?? 0
+    const { applied = 0, sparse = [] } = receipts.get(incarnation) ?? {}
+    const used = sparse.at(-1) ?? applied
     if (history.seq > 0) receipts.set(previous, { applied: history.seq, sparse: [] })
     receipts.delete(incarnation)
-    history.continueAfter(used)
+    // One number stands for all that is no longer kept: who may lack some of it finds that number missing.
+    history.continueAfter(history.floor > 0 ? used + 1 : used)
     author.replicaIncarnationId = incarnation
     this.saveReceipts(memory, [previous, incarnation])
     this.remember(memory)
