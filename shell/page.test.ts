@@ -28,24 +28,37 @@ const appIsShown = () => page.locator('iframe:not([inert])').waitFor()
 const calls = (method: string) =>
   page.evaluate((method) => scriptedHost.callsOf(method as 'prompt') as unknown[], method)
 
-test('every screen can be used by everyone, in light and dark', async (t) => {
-  async function faults(colorScheme: 'light' | 'dark', rules?: string[]) {
-    await page.emulateMedia({ colorScheme, reducedMotion: 'reduce' })
-    const { violations } = await page.evaluate(
+/** What a checker finds wrong with the screen, with the contrast seen in light and dark. */
+async function faultsOf(screen: Page): Promise<string[]> {
+  await screen.evaluate(axeSource)
+  const check = async (colorScheme: 'light' | 'dark', runOnly?: string[]) => {
+    await screen.emulateMedia({ colorScheme, reducedMotion: 'reduce' })
+    const { violations } = await screen.evaluate(
       (runOnly) => axe.run(document, { iframes: false, resultTypes: ['violations'], runOnly }),
-      rules,
+      runOnly,
     )
     return violations.flatMap(({ id, nodes }) =>
       nodes.map((node) => `${id}: ${node.html} ${node.failureSummary}`),
     )
   }
-  for (const [name, scene] of Object.entries(scenes))
-    await t.test(name, async () => {
-      await tab.play(scene)
-      await page.evaluate(axeSource)
-      assert.deepEqual([...(await faults('light')), ...(await faults('dark', ['color-contrast']))], [])
-    })
-  await page.emulateMedia({ colorScheme: null, reducedMotion: null })
+  return [...(await check('light')), ...(await check('dark', ['color-contrast']))]
+}
+
+test('every screen can be used by everyone, in light and dark', async () => {
+  const waiting = Object.entries(scenes)
+  const found: Record<string, string[]> = {}
+  const work = async () => {
+    const { page: screen, play, close } = await stage.openTab({ viewport: { width: 1320, height: 860 } })
+    for (let next = waiting.pop(); next; next = waiting.pop()) {
+      const [name, scene] = next
+      await play(scene)
+      const faults = await faultsOf(screen)
+      if (faults.length > 0) found[name] = faults
+    }
+    await close()
+  }
+  await Promise.all([work(), work(), work(), work()])
+  assert.deepEqual(found, {})
 })
 
 test('the first app is named before anything else', async () => {

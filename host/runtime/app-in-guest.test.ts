@@ -80,6 +80,17 @@ test('a stop cuts an install short, and two starts at once are one', async () =>
   assert.deepEqual(told(), ['preparing app', 'starting app process', 'live'])
 })
 
+test('a server that ends by itself is a crash, and starts again', async () => {
+  await app.startOver(SMALL_APP)
+  const { runtime } = app
+  await runtime.start()
+  await runtime.runForegroundBash({ command: 'pkill -9 -x node' })
+  while (runtime.status().state === 'live') await nextTurn()
+  const { state, error } = runtime.status()
+  assert.deepEqual([state, error], ['crashed', 'App process exited unexpectedly (exit code 137)'])
+  assert.equal(await answer((await runtime.start()).url), 'hello')
+})
+
 test('a live app restarts for its server, not for its page, and Bash waits meanwhile', async () => {
   await app.startOver({ ...SMALL_APP, 'src/view.tsx': '1' })
   const { runtime, write } = app

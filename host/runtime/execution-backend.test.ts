@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { linkSync, symlinkSync, writeFileSync } from 'node:fs'
+import { linkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { openAppInGuest } from './app-in-guest.fixture.ts'
@@ -8,7 +8,7 @@ import { WRITE_FILE_SCRIPT } from './guest-programs.ts'
 
 let app: Awaited<ReturnType<typeof openAppInGuest>>
 before(async () => {
-  app = await openAppInGuest({ quotas: { maxProcesses: 64 } })
+  app = await openAppInGuest({ quotas: { maxProcesses: 64, volumesMib: { workspace: 256 } } })
 })
 after(() => app[Symbol.asyncDispose]())
 
@@ -95,6 +95,21 @@ test('too much output, and too many processes, end with a sentence that says so'
   const full = await run('echo "write: No space left on device" >&2')
   assert.match(full.error ?? '', /^Guest disk quota reached/)
   assert.deepEqual(await processes(), [])
+})
+
+test('a source that outgrows its quota ends what writes there, until there is room again', async () => {
+  const { backend, paths } = app
+  const excess = /Workspace write quota exceeded \(\d+ of 268435456 bytes\)/
+  const growing = await run('truncate -s 300M large; sleep 86')
+  assert.equal(growing.status, 'failed')
+  assert.match(growing.error ?? '', excess)
+  const refused = await run('true')
+  assert.deepEqual([refused.status, refused.exitCode], ['failed', null])
+  assert.match(refused.error ?? '', excess)
+  await assert.rejects(backend.writeGuestFile('small', 'x'), excess)
+  await backend.writeGuestFile('large', 'small again')
+  assert.equal((await run('true')).status, 'succeeded')
+  rmSync(join(paths.sourceDir, 'large'))
 })
 
 test('two cancellations share the first reason', async () => {

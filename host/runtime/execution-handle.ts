@@ -26,7 +26,7 @@ import { EXEC_SUPERVISOR_SCRIPT, FIRST_UNSURE_EXIT_CODE, SCOPE_KILLER_SCRIPT } f
 import { quotaExceededMessage } from './runtime-quotas.ts'
 import type { SourceMeter } from './source-meter.ts'
 
-export const ROOT_PATH = '/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin'
+const ROOT_PATH = '/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin'
 const SIGTERM = 15
 const EXIT_AFTER_KILL_MS = 2000
 const MAX_ERROR = 2000

@@ -1,57 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import {
-  type CommandOptions,
-  ExecutionBackend,
-  ExecutionHandle,
-  type ExecutionResult,
-  type ExecutionStatus,
-  type FinalHandleState,
-  makeExecutionResult,
-} from './execution-contract.ts'
-import { ExecutionLogBuffer } from './execution-log-buffer.ts'
+import { ScriptedBackend } from './scripted-backend.fixture.ts'
 import { createWorkspaceCommands } from './workspace-commands.ts'
-
-/** Work that ends only when it is told to. */
-class OpenHandle extends ExecutionHandle {
-  readonly id = 'handle'
-  readonly kind = 'command'
-  readonly state = 'running'
-  readonly logs = new ExecutionLogBuffer()
-  readonly publishedEndpoint = null
-  readonly started = new Promise<ExecutionStatus>(() => {})
-  readonly reasons: (string | undefined)[] = []
-  readonly #result = Promise.withResolvers<ExecutionResult>()
-  readonly result = this.#result.promise
-
-  override getStatus(): ExecutionStatus {
-    return { processId: 7 } as ExecutionStatus
-  }
-
-  override async cancel({ reason }: { reason?: string } = {}): Promise<ExecutionResult> {
-    this.reasons.push(reason)
-    this.end('succeeded')
-    return this.result
-  }
-
-  end(status: FinalHandleState, exitCode = 0): void {
-    const at = new Date().toISOString()
-    this.#result.resolve(
-      makeExecutionResult({ id: this.id, kind: this.kind, status, exitCode, startedAt: at }),
-    )
-  }
-}
-
-class ScriptedBackend extends ExecutionBackend {
-  override readonly kind = 'microsandbox'
-  readonly handles: OpenHandle[] = []
-  override startShell(script: string, _options?: CommandOptions): OpenHandle {
-    if (script === 'refused') throw new Error('no room')
-    const handle = new OpenHandle()
-    this.handles.push(handle)
-    return handle
-  }
-}
 
 test('a command ends once, as whoever ended it first wanted', async () => {
   const backend = new ScriptedBackend()

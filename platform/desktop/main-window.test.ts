@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { after, before, describe, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
-import { createDesktop } from './create-desktop.ts'
 import type { BridgeCallEvent, Desktop, MainWindow } from './desktop.ts'
 import { TestSurroundings, until } from './test-surroundings.ts'
 
@@ -42,14 +41,7 @@ describe('the main window', () => {
 
   before(async () => {
     await around.openDisplay()
-    desktop = createDesktop({
-      name: 'quorlin',
-      version: '1.2.3',
-      packaged: true,
-      resourcesDirectory: around.folder,
-      environment: around.environment,
-    })
-    desktop.application.paths.data = around.path('data')
+    desktop = around.desktop()
     await desktop.application.whenReady()
     desktop.menu.set([
       { role: 'editMenu' },
@@ -107,7 +99,8 @@ describe('the main window', () => {
     assert.match(desktop.application.engineVersion, /^\d+\.\d+/)
   })
 
-  test('has one bridge, whose calls carry one argument and keep absent what is absent', async () => {
+  test('has one bridge, whose calls carry one argument and keep absent what is absent', async (t) => {
+    const complaints = t.mock.method(console, 'error', () => {})
     const cases: [string, unknown][] = [
       ['Object.keys(quorlin)', ['say', 'echo', 'fail', 'nobody', 'onRun', 'onPing']],
       [
@@ -124,6 +117,7 @@ describe('the main window', () => {
       ['try { quorlin = 1 } catch {}; delete globalThis.quorlin; typeof quorlin.echo', 'function'],
     ]
     for (const [code, expected] of cases) assert.deepEqual(await inPage(code), expected, code)
+    assert.equal(complaints.mock.callCount(), 1)
   })
 
   test('sends events to each subscriber until it leaves', async () => {

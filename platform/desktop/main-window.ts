@@ -37,7 +37,7 @@ interface WindowKey {
   pressed(event: { repeat: boolean }): void
 }
 
-const FIRST_PAINT_LIMIT_MS = 1000
+const FIRST_PAINT_LIMIT_MS = 3000
 const CLOSE_LIMIT_MS = 3000
 const CRASH_PAUSE_MS = 10_000
 
@@ -212,19 +212,29 @@ export class ChromiumMainWindow implements MainWindow {
     })
     this.#page.crashed.add(() => this.#recover())
     await this.#firstPaint()
-    await this.#readState()
+    await this.#readState().catch(() => {})
   }
 
   /** Before its page the browser paints its own colour; where possible the window appears only after that. */
   async #firstPaint(): Promise<void> {
-    const { display } = this.#parts
-    const painted = this.#page.protocol.send('Runtime.evaluate', {
-      expression: 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))',
-      awaitPromise: true,
-    })
+    const deadline = performance.now() + FIRST_PAINT_LIMIT_MS
     // A window that opens behind others is not painted until someone looks at it.
-    await Promise.race([painted, new Promise((resolve) => setTimeout(resolve, FIRST_PAINT_LIMIT_MS))])
-    display?.unveil()
+    const limit = new Promise<boolean>((resolve) => setTimeout(resolve, FIRST_PAINT_LIMIT_MS, true))
+    // The page may still be on its way, which ends the question.
+    while (!(await Promise.race([this.#isPainted(), limit])) && performance.now() < deadline) {
+      await new Promise((resolve) => setTimeout(resolve, 10))
+    }
+    this.#parts.display?.unveil()
+  }
+
+  async #isPainted(): Promise<boolean> {
+    const expression = `new Promise((done) =>
+      requestAnimationFrame(() => requestAnimationFrame(() => done(location.protocol === 'http:'))))`
+    const question = this.#page.protocol.send('Runtime.evaluate', { expression, awaitPromise: true })
+    return question.then(
+      ({ result }) => result.value === true,
+      () => false,
+    )
   }
 
   async #prepare(session: ProtocolSession, frameId: string, isMainFrame: boolean): Promise<void> {

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { execFileSync, spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { after, before, describe, test } from 'node:test'
-import { createDesktop } from './create-desktop.ts'
 import type { OffscreenWindow } from './desktop.ts'
 import { TestSurroundings, until } from './test-surroundings.ts'
 
@@ -22,14 +21,7 @@ describe('the offscreen window', () => {
       response.setHeader('content-type', 'text/html').end(PAGE)
     })
     url = server.url
-    const desktop = createDesktop({
-      name: 'quorlin',
-      version: '1',
-      packaged: true,
-      resourcesDirectory: around.folder,
-      environment: around.environment,
-    })
-    desktop.application.paths.data = around.path('data')
+    const desktop = around.desktop()
     window = await desktop.createOffscreenWindow({
       width: 1024,
       height: 768,

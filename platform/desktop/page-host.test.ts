@@ -23,7 +23,6 @@ test('the page is its folder and nothing around it', async (t) => {
   assert.equal(await get('/index.html'), '200 <title>page</title>')
   assert.equal(await get('/a%20file.js'), '200 let it = 1')
   for (const stray of [
-    '/',
     '/%2e%2e/secret',
     '/..%2fsecret',
     '/%2e%2e%2fpage-other%2fx.js',

@@ -3,7 +3,6 @@ import dgram from 'node:dgram'
 import { readdirSync } from 'node:fs'
 import net, { type AddressInfo } from 'node:net'
 import { after, before, describe, test } from 'node:test'
-import { createDesktop } from './create-desktop.ts'
 import type { Desktop, MainWindow, PageFrame } from './desktop.ts'
 import { TestSurroundings, until } from './test-surroundings.ts'
 
@@ -133,14 +132,7 @@ for (const shownFrom of ['a file', 'a page server']) {
         }
       })
       appUrl = app.url
-      desktop = createDesktop({
-        name: 'quorlin',
-        version: '1',
-        packaged: true,
-        resourcesDirectory: around.folder,
-        environment: around.environment,
-      })
-      desktop.application.paths.data = around.path('data')
+      desktop = around.desktop()
       await desktop.application.whenReady()
       desktop.calls.handle('call', (event) => calls.push(event))
       window = await desktop.createMainWindow({

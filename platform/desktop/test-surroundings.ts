@@ -5,6 +5,8 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { TestContext } from 'node:test'
+import { createDesktop } from './create-desktop.ts'
+import type { Desktop } from './desktop.ts'
 
 /** A folder of the test's own, and an environment whose programs a test can replace. */
 export class TestSurroundings {
@@ -50,6 +52,19 @@ export class TestSurroundings {
     child.stdin!.end(input)
     this.#children.push(child)
     return child
+  }
+
+  /** An application that keeps all it has in this folder. */
+  desktop(): Desktop {
+    const desktop = createDesktop({
+      name: 'quorlin',
+      version: '1',
+      packaged: true,
+      resourcesDirectory: this.folder,
+      environment: this.environment,
+    })
+    desktop.application.paths.data = this.path('data')
+    return desktop
   }
 
   /** A screen that nobody sees. */

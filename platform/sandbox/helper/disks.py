@@ -42,20 +42,23 @@ def repair_after_crash(path):
 
 
 def mount_with_kernel(path, target):
-    """Returns the name of the loop device behind it."""
+    """Returns the name of the loop device behind it, and what the kernel calls the image."""
     descriptor, device = kernel.open_loop_device(path)
     try:
         flags = kernel.MOUNT_NO_SETUID | kernel.MOUNT_NO_DEVICES | kernel.MS_NO_ACCESS_TIMES
         kernel.mount(device, target, 'ext4', flags)
     finally:
         os.close(descriptor)
-    return device.removeprefix('/dev/')
+    name = device.removeprefix('/dev/')
+    return name, image_behind(name)
 
 
-def wait_until_released(device):
-    """The last data is in the image's file when the kernel has let go of the loop device."""
-    while os.path.exists(f'/sys/block/{device}/loop'):
-        time.sleep(0.002)
+def image_behind(loop_device):
+    try:
+        with open(f'/sys/block/{loop_device}/loop/backing_file') as file:
+            return file.read()
+    except FileNotFoundError:
+        return None
 
 
 def mount_with_fuse(path, target):

@@ -6,6 +6,7 @@ it may change how owners appear; an ordinary user's files belong to the guest al
 
 import errno
 import os
+import time
 
 import disks
 import guest_ids
@@ -21,22 +22,26 @@ class Volumes:
 
     def __init__(self, with_kernel):
         self.with_kernel = with_kernel
-        self.loop_devices = []
+        # By name, the image that the kernel writes to.
+        self.loop_devices = {}
         self.fuse_servers = []
 
     def mount(self, image, target):
         os.mkdir(target)
         disks.repair_after_crash(image)
         if self.with_kernel:
-            self.loop_devices.append(disks.mount_with_kernel(image, target))
+            device, kernel_name = disks.mount_with_kernel(image, target)
+            self.loop_devices[device] = kernel_name
         else:
             self.fuse_servers.append(disks.mount_with_fuse(image, target))
 
     def wait_until_written(self):
         for server in self.fuse_servers:
             server.wait()
-        for device in self.loop_devices:
-            disks.wait_until_released(device)
+        for device, image in self.loop_devices.items():
+            # The last data is in the image when the kernel lets go of it; the device may be another's by then.
+            while disks.image_behind(device) == image:
+                time.sleep(0.002)
 
 
 def gather(plan, volumes, guest_namespace=None):

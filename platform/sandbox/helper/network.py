@@ -184,7 +184,7 @@ class Pasta:
             *_template_interface(), '--address', GUEST_IPV4, '--netmask', '30', '--gateway', GATEWAY_IPV4,
             '--no-dhcp', '--no-dhcpv6', '--no-ndp', '--no-ra', '--no-map-gw',
             '--tcp-ports', f'{port["hostAddress"]}/{port["hostPort"]}:{port["guestPort"]}',
-            '--udp-ports', 'none', '--tcp-ns', 'none', '--udp-ns', 'none',
+            '--no-netns-quit', '--udp-ports', 'none', '--tcp-ns', 'none', '--udp-ns', 'none',
             *(['--runas', '0'] if os.geteuid() == 0 else []),
             str(guest_pid),
         ]  # fmt: skip

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { rm, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -18,7 +18,8 @@ interface RunningNote {
   supervisor: ProcessIdentity
   processes: Record<string, ProcessIdentity>
   madeFolders: string[]
-  loopDevices: string[]
+  /** By name, what the kernel calls the image behind it. */
+  loopDevices: Record<string, string>
 }
 
 const NOTE = 'running.json'
@@ -30,6 +31,14 @@ function isAlive({ pid, started }: ProcessIdentity): boolean {
     return fields[0] !== 'Z' && Number(fields[19]) === started
   } catch {
     return false
+  }
+}
+
+function imageBehind(loopDevice: string): string | null {
+  try {
+    return readFileSync(`/sys/block/${loopDevice}/loop/backing_file`, 'utf8')
+  } catch {
+    return null
   }
 }
 
@@ -64,10 +73,8 @@ export class RunningGuest {
   /** Rejects after the time; the guest then goes on ending and can still be killed. */
   async stop(timeoutMs: number): Promise<void> {
     const note = await this.#note()
-    if (!note) return
-    if (!isAlive(note.supervisor)) return this.#endLeftovers(note)
-    send('SIGTERM', note.supervisor)
-    await this.#gone(timeoutMs, 'stop')
+    if (note) send('SIGTERM', note.supervisor)
+    await this.#ended(performance.now() + timeoutMs)
   }
 
   async kill(timeoutMs: number): Promise<void> {
@@ -75,40 +82,47 @@ export class RunningGuest {
     if (!note) return
     send('SIGUSR1', note.supervisor)
     try {
-      await this.#gone(timeoutMs / 2, 'kill')
-    } catch {
-      send('SIGKILL', note.supervisor)
-      await this.#endLeftovers(note)
+      await this.#ended(performance.now() + timeoutMs)
+    } catch (error) {
+      // One that hangs must not stand in the way of the next attempt.
+      for (const one of [note.supervisor, ...Object.values(note.processes)]) send('SIGKILL', one)
+      throw error
     }
   }
 
-  async waitUntilStopped(): Promise<void> {
-    await this.#gone(Number.POSITIVE_INFINITY, 'wait')
+  waitUntilStopped(): Promise<void> {
+    return this.#ended(Number.POSITIVE_INFINITY)
   }
 
-  async #gone(timeoutMs: number, what: string): Promise<void> {
-    const deadline = performance.now() + timeoutMs
-    for (let pause = 2; ; pause = Math.min(pause * 2, 50)) {
-      const note = await this.#note()
-      if (!note) return
-      if (!isAlive(note.supervisor)) return this.#endLeftovers(note)
-      if (performance.now() > deadline)
-        throw new SandboxError(`Sandbox ${what} timed out after ${timeoutMs}ms`)
-      await delay(pause)
+  async #ended(deadline: number): Promise<void> {
+    let note = await this.#note()
+    while (note && isAlive(note.supervisor)) {
+      await pause(deadline)
+      note = await this.#note()
     }
+    // The supervisor removes its note when nothing is left.
+    if (note) await this.#endLeftovers(note, deadline)
   }
 
-  async #endLeftovers(note: RunningNote): Promise<void> {
-    const left = Object.values(note.processes)
-    // Without its supervisor the guest ends by itself, in order.
+  async #endLeftovers(note: RunningNote, deadline: number): Promise<void> {
+    const { pasta, ...guest } = note.processes
+    if (pasta) send('SIGKILL', pasta)
+    // Without its supervisor the guest ends by itself, in order; it gets a moment for that.
     const patience = performance.now() + ORDERLY_END_MS
-    if (note.processes.pasta) send('SIGKILL', note.processes.pasta)
-    while (left.some(isAlive) && performance.now() < patience) await delay(5)
+    const left = Object.values(guest)
+    while (left.some(isAlive) && performance.now() < patience) await pause(deadline)
     for (const one of left) send('SIGKILL', one)
     // The kernel lets go of a disk's image when its last data is written.
-    const busy = () => note.loopDevices.some((device) => existsSync(`/sys/block/${device}/loop`))
-    while (left.some(isAlive) || busy()) await delay(5)
+    const disks = Object.entries(note.loopDevices)
+    while (left.some(isAlive) || disks.some(([device, image]) => imageBehind(device) === image)) {
+      await pause(deadline)
+    }
     for (const folder of note.madeFolders) await rmdir(folder).catch(() => {})
     await rm(join(this.#folder, NOTE), { force: true })
   }
+}
+
+async function pause(deadline: number): Promise<void> {
+  if (performance.now() > deadline) throw new SandboxError('The sandbox did not end in time')
+  await delay(5)
 }
