@@ -23,6 +23,7 @@ const systemPackages = [
   ['libsecret-tools', ['secret-tool']],
   ['zenity', ['zenity']],
   ['xdg-utils', ['xdg-open']],
+  ['libglib2.0-bin', ['gdbus']],
   ['bubblewrap', ['bwrap']],
   ['passt', ['pasta']],
   ['uidmap', ['newuidmap']],
@@ -39,6 +40,7 @@ const testPackages = [
   ['xdotool', ['xdotool']],
   ['gnome-keyring', ['gnome-keyring-daemon']],
   ['dbus', ['dbus-daemon']],
+  ['procps', ['ps']],
   ['imagemagick', ['import']],
 ]
 

@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs'
 import { after, before, test } from 'node:test'
 import type { AxeResults } from 'axe-core'
 import type { Dialog, Page } from 'playwright-core'
+import { transformWithOxc } from 'vite'
 import { openStage, type Stage, type Tab } from './scripted-bridge/browser.ts'
 import { scenes } from './scripted-bridge/scenes.ts'
 import { runtimeStatus } from './scripted-bridge/small-host.ts'
@@ -199,22 +200,32 @@ test('a person points at a part of the app, and only the app’s own page is hea
   await page.getByText('Selected:').waitFor({ state: 'detached' })
 })
 
-test('what fails in the app is reported with its place', async () => {
+test('what fails in the app is reported with its place in the source', async () => {
   await tab.play({ app: '/' })
   await appIsShown()
   const app = page.frames().find((frame) => frame.url().startsWith(stage.appOrigin))!
-  const source = `${stage.appOrigin}/broken.js`
-  await page.route(source, (route) =>
-    route.fulfill({ body: '\nconsole.error("Lost %s", "recipe")\nthrow new Error("Oops")' }),
+  const written = `interface Recipe {
+    name: string
+  }
+  console.error('Lost %s', 'recipe')
+  throw new Error('Oops' as string)`
+  const served = await transformWithOxc(written, 'broken.ts', { sourcemap: true })
+  const map = Buffer.from(JSON.stringify(served.map)).toString('base64')
+  const source = `${stage.appOrigin}/broken.ts`
+  await page.route(`${source}?t=1`, (route) =>
+    route.fulfill({
+      contentType: 'text/javascript',
+      body: `${served.code}\n//# sourceMappingURL=data:application/json;base64,${map}`,
+    }),
   )
-  await app.addScriptTag({ url: source })
+  await app.addScriptTag({ url: `${source}?t=1` })
   await page.waitForFunction(() => scriptedHost.callsOf('reportDiag').length === 2)
   const reports = (await calls('reportDiag')) as { message: string; stack: string }[]
   assert.deepEqual(
     reports.map(({ stack, ...report }) => report),
     [
-      { kind: 'runtime', level: 'console.error', message: 'Lost recipe', source, line: 2, column: 9 },
-      { kind: 'runtime', level: 'error', message: 'Uncaught Error: Oops', source, line: 3, column: 7 },
+      { kind: 'runtime', level: 'console.error', message: 'Lost recipe', source, line: 4, column: 11 },
+      { kind: 'runtime', level: 'error', message: 'Uncaught Error: Oops', source, line: 5, column: 9 },
     ],
   )
   assert.match(reports[1]!.stack, /^Error: Oops/)

@@ -3,7 +3,7 @@ import { DesktopProcess } from './application.ts'
 import { DesktopMenu } from './application-menu.ts'
 import { colorNumber } from './background-color.ts'
 import { BridgeRouter } from './bridge-router.ts'
-import { launchBrowser } from './browser-launch.ts'
+import { launchBrowser, type RunningBrowser } from './browser-launch.ts'
 import type {
   Desktop,
   DesktopOptions,
@@ -75,11 +75,11 @@ class ChromiumDesktop implements Desktop {
     const display = await this.#openDisplay()
     display?.veilWindowOf(parts.browser.process.pid!, colorNumber(options.backgroundColor))
     const { calls, dialogs, menu, application } = this
-    this.#versions = await parts.browser.versions
-    this.#mainWindow = await ChromiumMainWindow.open(
-      { ...parts, display, calls, dialogs, menu, packaged: application.packaged },
-      options,
-    )
+    this.#mainWindow = await openOrEnd(parts.browser, async () => {
+      this.#versions = await parts.browser.versions
+      const { packaged } = application
+      return ChromiumMainWindow.open({ ...parts, display, calls, dialogs, menu, packaged }, options)
+    })
     return this.#mainWindow
   }
 
@@ -88,8 +88,10 @@ class ChromiumDesktop implements Desktop {
       '--headless=new',
       ...(options.muted ? ['--mute-audio'] : []),
     ])
-    await parts.browser.versions
-    return ChromiumOffscreenWindow.open(parts, options)
+    return openOrEnd(parts.browser, async () => {
+      await parts.browser.versions
+      return ChromiumOffscreenWindow.open(parts, options)
+    })
   }
 
   async #startBrowser(profile: string, pageHost: PageHost, switches: string[]) {
@@ -130,6 +132,16 @@ class ChromiumDesktop implements Desktop {
     if (!this.#mainWindow || this.#mainWindow.destroyed)
       throw new DesktopError('WINDOW_CLOSED', 'No window is open')
     return this.#mainWindow
+  }
+}
+
+/** A browser whose window nobody got would stay, unseen, for as long as the application. */
+async function openOrEnd<Window>(browser: RunningBrowser, open: () => Promise<Window>): Promise<Window> {
+  try {
+    return await open()
+  } catch (error) {
+    browser.process.kill('SIGKILL')
+    throw error
   }
 }
 

@@ -17,7 +17,8 @@ export interface GuardedPageOptions {
 
 interface PendingLoad {
   url: string
-  loaderId?: string
+  /** The browser shows the new page; what ends now is its own loading, or that of a page it gave way to. */
+  arrived?: true
   resolve(): void
   reject(error: Error): void
 }
@@ -135,7 +136,7 @@ export class GuardedPage {
     if (this.#pendingLoad !== load) return promise
     if (answer instanceof Error) this.#endLoad(answer)
     else if (answer.errorText) this.#fail(url, answer.errorText)
-    else if (answer.loaderId && answer.loaderId !== this.#lastLoaderId) load.loaderId = answer.loaderId
+    else if (answer.loaderId && answer.loaderId !== this.#lastLoaderId) load.arrived = true
     else this.#endLoad()
     return promise
   }
@@ -216,9 +217,9 @@ export class GuardedPage {
 
   #advance({ frameId, loaderId, name }: ProtocolValue): void {
     if (name !== 'load' || frameId !== this.targetId) return
-    // This can come before the answer that tells which loader to wait for.
+    // This can come before the answer that tells of the page's arrival.
     this.#lastLoaderId = loaderId
-    if (this.#pendingLoad?.loaderId === loaderId) this.#endLoad()
+    if (this.#pendingLoad?.arrived) this.#endLoad()
     this.finishedLoading.tell(this.url)
   }
 

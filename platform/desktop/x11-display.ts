@@ -89,7 +89,7 @@ export class X11Display {
    * When it comes out, it has this colour until it is painted.
    */
   veilWindowOf(pid: number, color: number): void {
-    this.#send(REQUEST.changeWindowAttributes, 0, words(this.#root, EVENT_MASK, SUBSTRUCTURE_NOTIFY))
+    this.#hearOfWindows(SUBSTRUCTURE_NOTIFY)
     this.#created = async (window, position) => {
       const deadline = performance.now() + ANSWER_TIMEOUT_MS
       // A window gets its owner and type a moment after it was made, and well before it is shown.
@@ -108,6 +108,7 @@ export class X11Display {
   /** Ends the veil. */
   unveil(): void {
     this.#created = undefined
+    this.#hearOfWindows(0)
     const veiled = this.#veiled
     this.#veiled = undefined
     if (veiled) this.#send(REQUEST.reparentWindow, 0, words(veiled.window, this.#root, veiled.position))
@@ -119,6 +120,10 @@ export class X11Display {
 
   hide(window: number): void {
     this.#send(REQUEST.unmapWindow, 0, words(window))
+  }
+
+  #hearOfWindows(events: number): void {
+    this.#send(REQUEST.changeWindowAttributes, 0, words(this.#root, EVENT_MASK, events))
   }
 
   async #children(window: number): Promise<number[]> {
@@ -142,6 +147,7 @@ export class X11Display {
     return owner === pid && (await this.#property(window, '_NET_WM_WINDOW_TYPE')).length > 0
   }
 
+  /** Made once; the server refuses a second one of the same number, and the first serves again. */
   #openVeil(): number {
     const veil = this.#ownId
     const [ONE_PIXEL, INPUT_OUTPUT] = [0x10001, 1]

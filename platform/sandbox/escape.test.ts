@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdir, readdir, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, symlink, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
@@ -33,7 +33,7 @@ def call(*words):
 
 /** Each prints something only when it gets further than a guest may. */
 const ATTEMPTS: { name: string; shell?: string; python?: string; only?: 'quorlin' }[] = [
-  { name: 'read a file of the host', shell: 'cat OUTSIDE /oldroot/OUTSIDE /newroot/OUTSIDE' },
+  { name: 'read a file of the host', shell: 'cat /OUTSIDE /oldroot/OUTSIDE /newroot/OUTSIDE' },
   { name: 'read it through the processes', shell: 'cat /proc/[0-9]*/root/OUTSIDE /proc/[0-9]*/cwd/OUTSIDE' },
   {
     name: 'change a setting of the kernel',
@@ -76,7 +76,7 @@ except OSError: pass`,
   },
   {
     name: 'change the network rules',
-    shell: 'nft flush ruleset && echo done; ip link set eth0 down && echo done',
+    shell: '/usr/sbin/nft flush ruleset && echo done; ip link set eth0 down && echo done',
   },
   { name: 'read the log of the kernel', python: `call(103, 3, ctypes.create_string_buffer(99), 99)` },
   {
@@ -118,7 +118,9 @@ test('no service of the host answers, on none of its addresses', async () => {
   const server = createServer((socket) => socket.end('of the host'))
   await new Promise<void>((resolve) => server.listen(0, '::', resolve))
   const { port } = server.address() as { port: number }
-  const own = Object.values(networkInterfaces()).flatMap((one) => one!.map(({ address }) => address))
+  const own = Object.values(networkInterfaces()).flatMap((one) =>
+    one!.map(({ address, scopeid }) => (scopeid ? `${address}%eth0` : address)),
+  )
   const targets = [...own, '0.0.0.0', '169.254.169.254', '10.254.77.1', '::ffff:127.0.0.1']
   const script = `
 import socket, sys
@@ -161,4 +163,7 @@ test('a link that was left where a folder is mounted leads nowhere', async () =>
     assert.deepEqual(await readdir(victim), [])
     await (await library.Sandbox.get('linked')).killWithTimeout(5000)
   }
+  const described = await describeSandbox(library, home, 'linked')
+  await symlink(victim, join(home, 'source/linked/node_modules'))
+  await assert.rejects(library.Sandbox.create(described), /node_modules is not a folder/)
 })

@@ -3,7 +3,7 @@ import { chmod, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/
 import { stripTypeScriptTypes } from 'node:module'
 import { basename, dirname, join } from 'node:path'
 
-export const SANDBOX_VERSION = '0.7.8'
+const SANDBOX_VERSION = '0.7.8'
 
 const SOURCES = import.meta.dirname
 const STAMP = '.sources'

@@ -65,7 +65,11 @@ test('commands get what they were given, and tell how they ended', async () => {
   }
   // What the app left in its home must not run with the rights of the guest's root.
   assert.equal((await shell(sandbox, 'echo $HOME$GREETING; pwd', 'root')).stdout, '/root\n/\n')
-  await assert.rejects(sandbox.execWith('sleep', { args: ['60'], timeoutMs: 100 }), { code: 'execTimeout' })
+  await assert.rejects(sandbox.execWith('yes', { timeoutMs: 100 }), { code: 'execTimeout' })
+  assert.equal((await shell(sandbox, 'pgrep yes')).stdout, '')
+
+  const greedy = await sandbox.execWith('/usr/bin/python3', { args: ['-c', 'bytearray(700_000_000)'] })
+  assert.notEqual(greedy.exitCode, 0, 'more memory than the guest may use')
 
   const copy = await sandbox.execStreamWith('/bin/cat', { stdin: 'pipe' })
   const input = copy.takeStdin()!

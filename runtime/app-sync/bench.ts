@@ -50,7 +50,7 @@ class Bench {
     openSnapshotFolder(folder, replica.database)
     return {
       exports: new SnapshotExports(folder, replica),
-      imports: new SnapshotImports(folder, replica, false),
+      imports: new SnapshotImports(folder, replica),
     }
   }
 

@@ -30,14 +30,14 @@ export function createSyncBridge(
   store: SyncStore,
   { token = process.env.QUORLIN_SYNC_BRIDGE_TOKEN } = {},
 ): (request: IncomingMessage, response: ServerResponse, next?: () => void) => void {
-  const { replica, directory, awaitsSnapshot } = insideOf(store)
+  const { replica, directory } = insideOf(store)
   const folder = join(directory, SNAPSHOTS_FOLDER)
   openSnapshotFolder(folder, replica.database)
   const services: HostServices = {
     replica,
     files: store.files,
     exports: new SnapshotExports(folder, replica),
-    imports: new SnapshotImports(folder, replica, awaitsSnapshot),
+    imports: new SnapshotImports(folder, replica),
   }
 
   removeUnusedFilesDaily(store.files.content, replica)

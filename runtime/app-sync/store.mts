@@ -27,7 +27,7 @@ export type { RecordChange } from './store/record-changes.mts'
 export { SyncStoreError } from './store/store-error.mts'
 
 /** What the bridge needs of a store and an app doesn't. */
-export type StoreInside = { replica: Replica; directory: string; awaitsSnapshot: boolean }
+export type StoreInside = { replica: Replica; directory: string }
 
 const insides = new WeakMap<SyncStore, StoreInside>()
 
@@ -38,10 +38,10 @@ export function insideOf(store: SyncStore): StoreInside {
 /** Opens the app's store, or makes it. Call it once in a server. */
 export function openSyncStore({ directory = storeDirectory(), environment = process.env } = {}): SyncStore {
   mkdirSync(directory, { recursive: true, mode: 0o700 })
-  const given = identityFromEnvironment(environment)
-  const replica = new Replica(new StoreDatabase(join(directory, STORE_FILE)), given)
+  const database = new StoreDatabase(join(directory, STORE_FILE))
+  const replica = new Replica(database, identityFromEnvironment(environment))
   const store = new SyncStore(replica, new FileStore(join(directory, FILES_FOLDER), replica))
-  insides.set(store, { replica, directory, awaitsSnapshot: given.awaitsSnapshot })
+  insides.set(store, { replica, directory })
   return store
 }
 

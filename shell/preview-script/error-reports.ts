@@ -1,18 +1,8 @@
+import { type Place, placeInApp, placeInSource } from './source-place.ts'
+
 type Send = (message: { __quorlin: 'diag'; [member: string]: unknown }) => void
 
 const REPORTS_A_SECOND = 10
-
-/** The first place in the app's own code that a stack names. */
-function placeIn(stack: string | undefined): { source?: string; line?: number; column?: number } {
-  for (const [, source, line, column] of (stack ?? '').matchAll(/(https?:\/\/[^\s()]+?):(\d+):(\d+)/g))
-    if (
-      URL.canParse(source!) &&
-      new URL(source!).origin === location.origin &&
-      !source!.includes('/node_modules/')
-    )
-      return { source, line: Number(line), column: Number(column) }
-  return {}
-}
 
 function textOf(value: unknown): string {
   if (value instanceof Error) return `${value.name}: ${value.message}`
@@ -25,7 +15,7 @@ function textOf(value: unknown): string {
 }
 
 /** What the console would print: its format string takes the values that follow it. */
-export function consoleText(values: unknown[]): string {
+function consoleText(values: unknown[]): string {
   const rest = [...values]
   const first = rest.shift()
   if (typeof first !== 'string') return values.map(textOf).join(' ')
@@ -38,23 +28,27 @@ export function consoleText(values: unknown[]): string {
   return [text, ...rest.map(textOf)].join(' ')
 }
 
-/** Tells the window of every uncaught error and everything that the app logs as an error. */
+/** Tells the window of every uncaught error and everything that the app logs as an error, in order. */
 export function reportErrors(send: Send): void {
   let second = 0
-  let sent = 0
+  let count = 0
+  let last = Promise.resolve()
 
-  function report(level: string, message: string, stack?: string, place = placeIn(stack)) {
+  function report(level: string, message: string, stack?: string, served: Place | null = placeInApp(stack)) {
     // A page caught in a loop fails thousands of times a second, and its first failures say it all.
     const now = Math.floor(performance.now() / 1000)
-    if (now !== second) [second, sent] = [now, 0]
-    if (++sent > REPORTS_A_SECOND) return
-    send({
-      __quorlin: 'diag',
-      level,
-      message: message.slice(0, 2000),
-      stack: stack?.slice(0, 6000),
-      ...place,
-    })
+    if (now !== second) [second, count] = [now, 0]
+    if (++count > REPORTS_A_SECOND) return
+    const place = served && placeInSource(served)
+    last = last.then(async () =>
+      send({
+        __quorlin: 'diag',
+        level,
+        message: message.slice(0, 2000),
+        stack: stack?.slice(0, 6000),
+        ...(await place),
+      }),
+    )
   }
 
   addEventListener('error', ({ message, error, filename, lineno, colno }) => {

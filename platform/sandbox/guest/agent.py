@@ -30,7 +30,7 @@ STOP_GRACE_SECONDS = 1.0
 MAX_ENTRIES = 200_000
 
 # Kinds of frames, from the host and to it.
-REQUEST, INPUT, TAKEN, SIGNAL = b'RITK'
+REQUEST, INPUT, TAKEN, SIGNAL, ABANDON = b'RITKB'
 ANSWER, STARTED, OUTPUT, ERROR_OUTPUT, EXITED = b'ASOEX'
 
 
@@ -102,12 +102,13 @@ class Command:
         # After its end: what it had written and nobody read yet, and until when a stranger's output counts.
         self.owed = {}
         self.deadline = None
+        account = pwd.getpwnam(request['user'])
         (theirs_in, self.stdin), (stdout, theirs_out), (stderr, theirs_error) = os.pipe(), os.pipe(), os.pipe()
         self.outputs = {stdout: OUTPUT, stderr: ERROR_OUTPUT}
         for descriptor in (self.stdin, stdout, stderr):
             os.set_blocking(descriptor, False)
         try:
-            self.pid = start_as(request, (theirs_in, theirs_out, theirs_error))
+            self.pid = start_as(account, request, (theirs_in, theirs_out, theirs_error))
         except OSError as error:
             self.pid = None
             os.write(theirs_error, f'{request["argv"][0]}: {error.strerror}\n'.encode())
@@ -177,6 +178,12 @@ class Command:
         except ProcessLookupError:
             pass
 
+    def abandon(self):
+        """The host waits no longer: nobody would ever take what is left of the output."""
+        self.signal(signal.SIGKILL)
+        for descriptor in list(self.outputs):
+            self.close(descriptor)
+
     def end(self, exit_code):
         self.exit_code = exit_code
         self.owed = {descriptor: bytes_waiting(descriptor) for descriptor in self.outputs}
@@ -195,12 +202,11 @@ class Command:
         return True
 
 
-def start_as(request, streams):
+def start_as(account, request, streams):
     """Starts the program with the ids of its user.
 
     This process takes them itself for a moment: a fork, to take them in the child, costs many times as much.
     """
-    account = pwd.getpwnam(request['user'])
     groups = os.getgroups()
     try:
         os.setgroups(os.getgrouplist(account.pw_name, account.pw_gid))
@@ -303,6 +309,8 @@ class Agent:
             command.taken(int.from_bytes(payload, 'big'))
         elif kind == SIGNAL:
             command.signal(payload[0])
+        elif kind == ABANDON:
+            command.abandon()
 
     def on_request(self, channel, request):
         try:

@@ -14,6 +14,7 @@ from problem import Problem
 
 # The root of an ext4 file system holds `lost+found`; the guest gets this folder in it.
 CONTENT = 'content'
+FUSE_OPTIONS = 'allow_other,default_permissions,nosuid,nodev,noatime'
 
 
 def format_disk(path, size_mib):
@@ -64,7 +65,7 @@ def image_behind(loop_device):
 def mount_with_fuse(path, target):
     """Returns the process that serves it; it ends, with everything written, after the unmount."""
     server = subprocess.Popen(
-        [*kernel.DIES_WITH_PARENT, 'fuse2fs', '-f', '-o', 'allow_other,default_permissions,nosuid,nodev,noatime', path, target],
+        [*kernel.DIES_WITH_PARENT, 'fuse2fs', '-f', '-o', FUSE_OPTIONS, path, target],
         stdin=subprocess.DEVNULL,
         stdout=subprocess.DEVNULL,
         stderr=subprocess.PIPE,

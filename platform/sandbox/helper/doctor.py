@@ -28,7 +28,6 @@ PROGRAMS = {
 PROGRAMS_FOR_USERS = {'newuidmap': 'uidmap', 'newgidmap': 'uidmap', 'fuse2fs': 'fuse2fs'}
 OLDEST_BUBBLEWRAP = (0, 12)
 DEVICES_FOR_USERS = ('/dev/fuse', '/dev/net/tun')
-APPARMOR_SWITCH = '/proc/sys/kernel/apparmor_restrict_unprivileged_userns'
 
 
 def examine(home):
@@ -77,17 +76,22 @@ def check_user_namespaces():
 
 
 def namespace_remedy():
+    if setting('kernel/apparmor_restrict_unprivileged_userns') == '1':
+        helper = os.path.realpath(sys.argv[0])
+        profile = f'abi <abi/4.0>,\nprofile quorlin-msb "{helper}" flags=(unconfined) {{\n  userns,\n}}'
+        file = '/etc/apparmor.d/quorlin-msb'
+        return f'echo {shlex.quote(profile)} | sudo tee {file} && sudo apparmor_parser --replace {file}'
+    if setting('kernel/unprivileged_userns_clone') == '0':
+        return 'sudo sysctl -w kernel.unprivileged_userns_clone=1'
+    return 'sudo sysctl -w user.max_user_namespaces=15000'
+
+
+def setting(name):
     try:
-        with open(APPARMOR_SWITCH) as file:
-            needs_profile = file.read().strip() != '0'
-    except FileNotFoundError:
-        needs_profile = False
-    if not needs_profile:
-        return 'sudo sysctl -w user.max_user_namespaces=15000 kernel.unprivileged_userns_clone=1'
-    helper = os.path.realpath(sys.argv[0])
-    profile = f'abi <abi/4.0>,\nprofile quorlin-msb "{helper}" flags=(unconfined) {{\n  userns,\n}}'
-    file = '/etc/apparmor.d/quorlin-msb'
-    return f'echo {shlex.quote(profile)} | sudo tee {file} && sudo apparmor_parser --replace {file}'
+        with open(f'/proc/sys/{name}') as file:
+            return file.read().strip()
+    except OSError:
+        return None
 
 
 def start_trial_guest(home):

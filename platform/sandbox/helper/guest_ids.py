@@ -18,17 +18,19 @@ ROOT_RANGE = 0x70000000
 
 
 def _subordinate_range(file, names):
+    end_of_others = 100_000
     try:
         with open(file) as lines:
-            for line in lines:
-                name, first, count = line.strip().split(':')
+            for name, first, count in (line.strip().split(':') for line in lines if line.strip()):
                 if name in names and int(count) >= GUEST_IDS:
                     return int(first)
+                end_of_others = max(end_of_others, int(first) + int(count))
     except (OSError, ValueError):
         pass
+    free = f'{end_of_others}-{end_of_others + GUEST_IDS - 1}'
     raise Problem(
         f'{file} gives {names[0]} no range of {GUEST_IDS} subordinate ids.',
-        f'sudo usermod --add-subuids 100000-165535 --add-subgids 100000-165535 {names[0]}',
+        f'sudo usermod --add-subuids {free} --add-subgids {free} {names[0]}',
     )
 
 

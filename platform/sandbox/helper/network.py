@@ -159,14 +159,16 @@ def watch_host_addresses():
     return watch
 
 
-def _template_interface():
-    """The interface whose families the guest gets: one with a way out for IPv6, else loopback for IPv4."""
-    with open('/proc/net/ipv6_route') as routes:
-        for fields in map(str.split, routes):
-            if fields[0] == '0' * 32 and fields[1] == '00' and fields[9] != 'lo':
-                return [
-                    '--interface', fields[9], '--address', GUEST_IPV6, '--gateway', GATEWAY_IPV6,
-                ]
+def _interface_words():
+    """The guest gets IPv6 where this machine has a way out for it; the rest needs no network here at all."""
+    try:
+        with open('/proc/net/ipv6_route') as routes:
+            ways = [fields[9] for fields in map(str.split, routes) if fields[0] == '0' * 32 and fields[1] == '00']
+    except FileNotFoundError:
+        ways = []
+    outer = next((interface for interface in ways if interface != 'lo'), None)
+    if outer:
+        return ['--interface', outer, '--address', GUEST_IPV6, '--gateway', GATEWAY_IPV6]
     return ['--interface', 'lo', '--mac-addr', '52:54:00:00:00:02']
 
 
@@ -180,11 +182,12 @@ class Pasta:
         if os.path.exists(pid_file):
             os.unlink(pid_file)
         command = [
-            *kernel.DIES_WITH_PARENT, 'pasta', '--foreground', '--quiet', '--pid', pid_file, '--config-net', '--ns-ifname', 'eth0',
-            *_template_interface(), '--address', GUEST_IPV4, '--netmask', '30', '--gateway', GATEWAY_IPV4,
+            *kernel.DIES_WITH_PARENT, 'pasta', '--foreground', '--quiet', '--pid', pid_file, '--no-netns-quit',
+            '--config-net', '--ns-ifname', 'eth0', *_interface_words(),
+            '--address', GUEST_IPV4, '--netmask', '30', '--gateway', GATEWAY_IPV4,
             '--no-dhcp', '--no-dhcpv6', '--no-ndp', '--no-ra', '--no-map-gw',
             '--tcp-ports', f'{port["hostAddress"]}/{port["hostPort"]}:{port["guestPort"]}',
-            '--no-netns-quit', '--udp-ports', 'none', '--tcp-ns', 'none', '--udp-ns', 'none',
+            '--udp-ports', 'none', '--tcp-ns', 'none', '--udp-ns', 'none',
             *(['--runas', '0'] if os.geteuid() == 0 else []),
             str(guest_pid),
         ]  # fmt: skip

@@ -31,7 +31,8 @@ def confine(pid, name, cpus, memory_mib):
         parent = f'{CONTROL_GROUPS}/{controllers}{own}' if controllers else CONTROL_GROUPS
         group = f'{parent}/quorlin-{name}'
         try:
-            if not kinds:
+            # Where both versions are in use, the second one's place is another, and it limits nothing.
+            if not kinds or not (controllers or os.path.exists(f'{CONTROL_GROUPS}/cgroup.controllers')):
                 continue
             if not controllers:
                 _write(f'{parent}/cgroup.subtree_control', '+memory +cpu +pids')
@@ -85,5 +86,5 @@ def own_limits(pid, held, cpus, memory_mib):
 
 
 def _write(path, value):
-    with open(path, 'w') as file:
+    with open(path, 'r+') as file:
         file.write(str(value))

@@ -123,7 +123,7 @@ class RunningCommand implements ExecStream {
   }
 
   #onTimeout(): void {
-    this.signal(SIGKILL)
+    this.#agent.send(this.#channel, 'B', new Uint8Array())
     this.#end(new SandboxError(`The command timed out after ${this.#timeoutMs}ms`, 'execTimeout'))
   }
 

@@ -12,8 +12,8 @@ import {
 import { SyncStore, SyncStoreError } from '../store.mts'
 import { StoreDatabase } from './database.mts'
 import { FileStore } from './file-store.mts'
-import type { RecordRow } from './record-table.mts'
-import { unpackClocks } from './record-table.mts'
+import type { GivenIdentity } from './identity.mts'
+import { type RecordRow, unpackClocks } from './record-table.mts'
 import { Replica, type SnapshotSource } from './replica.mts'
 import { recordTexts } from './snapshot-exports.mts'
 import { RecordMerger } from './snapshot-imports.mts'
@@ -41,18 +41,18 @@ function shuffled<Item>(items: readonly Item[], random: Random): Item[] {
   return result
 }
 
+const compare = (left: string, right: string) => Number(left > right) - Number(left < right)
+
 /** The latest write of each field, and of each record's existence, by "collection/id field". */
 class Writes {
-  readonly #latest = new Map<string, { clock: FieldClock; value: string }>()
+  readonly #latest = new Map<string, FieldClock & { value: string }>()
 
-  note(place: string, clock: FieldClock, value: unknown): void {
-    const known = this.#latest.get(place)?.clock
-    if (
-      known &&
-      (known.lamport > clock.lamport || (known.lamport === clock.lamport && known.deviceId > clock.deviceId))
-    )
-      return
-    this.#latest.set(place, { clock, value: stableStringify(value) })
+  note(place: string, { lamport, deviceId }: FieldClock, written: unknown): void {
+    const value = stableStringify(written)
+    const known = this.#latest.get(place)
+    const order =
+      known && (known.lamport - lamport || compare(known.deviceId, deviceId) || compare(known.value, value))
+    if (!order || order < 0) this.#latest.set(place, { lamport, deviceId, value })
   }
 
   noteOperation({ collection, recordId, patch, clocks, exists }: SyncOperation): void {
@@ -65,10 +65,10 @@ class Writes {
   /** One short line each, since a value may be a long text. */
   get lines(): string[] {
     return [...this.#latest]
-      .map(([place, { clock, value }]) => {
+      .map(([place, { lamport, deviceId, value }]) => {
         const shown =
           value.length < 40 ? value : `${value.length} characters, ${hash('sha1', value).slice(0, 6)}`
-        return `${place} = ${shown} (${clock.lamport} ${clock.deviceId.slice(0, 4)})`
+        return `${place} = ${shown} (${lamport} ${deviceId.slice(0, 4)})`
       })
       .sort()
   }
@@ -76,27 +76,49 @@ class Writes {
 
 type Snapshot = { generation: number; source: SnapshotSource; records: SnapshotRecord[] }
 
+const identityOf = (name: string) => ({
+  deviceId: hash('sha256', name),
+  replicaIncarnationId: hash('sha256', name),
+})
+
+// Making a database costs more than most histories.
+const emptyDatabases: StoreDatabase[] = []
+
+function emptied(database: StoreDatabase): StoreDatabase {
+  database.write(() => {
+    for (const { name } of database.all<{ name: string }>('SELECT name FROM sqlite_schema')) {
+      if (!name.startsWith('sqlite_')) database.run(`DELETE FROM ${name}`)
+    }
+  })
+  return database
+}
+
 class Peer {
-  readonly deviceId: string
-  readonly #database = new StoreDatabase(':memory:')
+  readonly name: string
+  readonly #database = emptyDatabases.pop() ?? new StoreDatabase(':memory:')
   replica: Replica
   store: SyncStore
 
-  constructor(name: string, generation: number) {
-    this.deviceId = hash('sha256', name)
-    this.replica = new Replica(this.#database, {
-      workspaceId: 'shared',
-      deviceId: this.deviceId,
-      dataGeneration: generation,
-      replicaIncarnationId: this.deviceId,
-      awaitsSnapshot: false,
-    })
-    this.store = new SyncStore(this.replica, new FileStore('/nowhere', this.replica))
+  constructor(name: string, identity: Partial<GivenIdentity> = identityOf(name)) {
+    this.name = name
+    ;[this.replica, this.store] = this.#open({ workspaceId: 'shared', ...identity })
   }
 
-  restart(): void {
-    this.replica = new Replica(this.#database, { awaitsSnapshot: false })
-    this.store = new SyncStore(this.replica, new FileStore('/nowhere', this.replica))
+  #open(given: Partial<GivenIdentity>): [Replica, SyncStore] {
+    const replica = new Replica(this.#database, { awaitsSnapshot: false, ...given })
+    return [replica, new SyncStore(replica, new FileStore('/nowhere', replica))]
+  }
+
+  restart(given: Partial<GivenIdentity> = {}): void {
+    ;[this.replica, this.store] = this.#open(given)
+  }
+
+  close(): void {
+    emptyDatabases.push(emptied(this.#database))
+  }
+
+  get deviceId(): string {
+    return this.replica.memory.author.deviceId
   }
 
   get origin(): string {
@@ -181,7 +203,13 @@ class World {
   constructor(seed: number) {
     this.#random = randomFrom(seed)
     this.#long = seed % 50 === 0
-    for (const name of ['a', 'b', 'c'].slice(0, 2 + this.#random(2))) this.#peers.push(new Peer(name, 1))
+    const first = new Peer('a', {})
+    this.#peers.push(first)
+    // The app is used before its device has a name, and before it is shared.
+    for (let count = this.#random(4); count > 0; count--) this.write(first)
+    first.restart(identityOf('a'))
+    this.#written = first.writes
+    for (let count = this.#random(3); count >= 0; count--) this.join()
   }
 
   #one(): Peer {
@@ -197,25 +225,39 @@ class World {
     return [{ ...file, name: 'a', mediaType: 'image/png' }]
   }
 
-  write(peer = this.#one()): void {
+  #writeOnce(store: SyncStore): void {
     const random = this.#random
-    const { store } = peer
     const id = `r${this.#long ? 0 : random(3)}`
     const field = ['f', '10', '9', '__proto__'][random(4)] as string
     const value = this.#value()
+    const wide = (): object =>
+      Object.fromEntries(Array.from({ length: 130 }, (_, index) => [`w${index}`, random(2)]))
     const write = [
       () => store.create('notes', { id, [field]: value }),
       () => store.patch('notes', id, { [field]: value }),
       () => store.patch('notes', id, { [field]: value, other: random(9), f: this.#value() }),
+      () => store.patch('notes', id, random(10) > 0 ? { other: null } : wide()),
       () => store.delete('notes', id),
       () => store.undelete('notes', id),
-    ][random(5)] as () => void
-    const before = peer.replica.memory.history.seq
+    ][random(6)] as () => void
     try {
       write()
     } catch (error) {
       // Patching what isn't there, creating what is, or filling a record too far.
       if (!(error instanceof SyncStoreError)) throw error
+    }
+  }
+
+  write(peer = this.#one()): void {
+    const { store, replica } = peer
+    const before = replica.memory.history.seq
+    if (this.#random(8) > 0) this.#writeOnce(store)
+    else {
+      const undone = () => {
+        for (let count = 0; count < 3; count++) this.#writeOnce(store)
+        throw new Error('undone')
+      }
+      assert.throws(() => store.transaction(undone), { message: 'undone' })
     }
     for (const operation of peer.operationsAfter(before)) this.#written.noteOperation(operation)
   }
@@ -225,10 +267,12 @@ class World {
     const [from, to] = [this.#one(), this.#one()]
     if (from === to) return
     const random = this.#random
-    const operations = shuffled(from.operationsAfter(from.replica.memory.history.floor), random).filter(
-      () => random(3) > 0,
-    )
-    to.replica.apply([...operations, ...operations.slice(0, random(3))], from.deviceId)
+    const all = from.operationsAfter(from.replica.memory.history.floor)
+    const some = shuffled(all, random).filter(() => random(3) > 0)
+    const batch = [...some, ...some.slice(0, random(3))]
+    const apply = (operations: unknown[]) => to.replica.apply(operations, from.deviceId)
+    if (random(8) === 0) assert.throws(() => apply([...batch, { ...all[0], version: 3 }]))
+    else apply(batch)
   }
 
   /** As the host does: everything after what the other has, or a snapshot when that is gone. */
@@ -253,7 +297,8 @@ class World {
     const { replica, origin } = this.#one()
     const known = this.#peers.map((peer) => peer.replica.frontier()[origin] ?? 0)
     replica.change((memory) => {
-      memory.history.drop(this.#random(4) > 0 ? Math.min(...known) : this.#random(memory.history.seq + 1))
+      const { history } = memory
+      history.drop(this.#random(4) > 0 ? Math.min(...known) : this.#random(history.seq + 1))
       replica.remember(memory)
     })
   }
@@ -270,13 +315,23 @@ class World {
     this.#one().import(snapshot, random(2) > 0 ? undefined : random(snapshot.records.length + 1))
   }
 
-  join(): void {
+  /** A new device comes with what its app wrote at its own start. */
+  join(name = `${this.#peers.length}`, identity: Partial<GivenIdentity> = identityOf(name)): void {
     if (this.#peers.length > 4) return
     const source = this.#one()
-    const peer = new Peer(`late ${this.#peers.length}`, this.#generation)
+    const peer = new Peer(name, { ...identity, dataGeneration: this.#generation, awaitsSnapshot: true })
     for (let count = this.#random(3); count > 0; count--) this.write(peer)
     peer.import(source.snapshot())
     this.#peers.push(peer)
+  }
+
+  /** The app is removed from a device and comes back to it, under the same identity. */
+  reinstall(): void {
+    this.exchangeAll()
+    const index = this.#random(this.#peers.length)
+    const [peer] = this.#peers.splice(index, 1) as [Peer]
+    this.join(peer.name, { deviceId: peer.deviceId, replicaIncarnationId: peer.origin })
+    peer.close()
   }
 
   #newIncarnation(): string {
@@ -309,20 +364,21 @@ class World {
   }
 
   happen(): void {
-    const rare = [
-      this.restart,
-      this.compact,
-      this.pin,
-      this.import,
-      this.join,
-      this.renew,
-      this.startGeneration,
-    ]
     const random = this.#random
+    const rare = [
+      () => this.restart(),
+      () => this.compact(),
+      () => this.pin(),
+      () => this.import(),
+      () => this.join(),
+      () => this.reinstall(),
+      () => this.renew(),
+      () => this.startGeneration(),
+    ]
     // Once they know of each other's long texts, the stores refuse more of them.
     if (this.#long ? random(8) > 0 : random(3) > 0) this.write()
     else if (random(2) > 0) this.deliver()
-    else (rare[random(rare.length)] as () => void).call(this)
+    else rare[random(rare.length)]?.()
   }
 
   check(): void {
@@ -336,7 +392,7 @@ class World {
   }
 
   close(): void {
-    for (const { store } of this.#peers) store.close()
+    for (const peer of this.#peers) peer.close()
   }
 }
 

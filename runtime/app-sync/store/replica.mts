@@ -75,6 +75,7 @@ export class Replica {
   readonly database: StoreDatabase
   readonly records: RecordTable
   readonly changes = new RecordChanges()
+  readonly #awaitsSnapshot: boolean
   #memory: Memory | undefined
   #foreignVersion = -1
   #watch: NodeJS.Timeout | undefined
@@ -82,6 +83,7 @@ export class Replica {
   constructor(database: StoreDatabase, given: GivenIdentity) {
     this.database = database
     this.records = new RecordTable(database)
+    this.#awaitsSnapshot = given.awaitsSnapshot
     if (database.get('SELECT one FROM replica')) this.#follow(given)
     else database.write(() => this.#found(firstAuthor(given)))
   }
@@ -412,6 +414,11 @@ export class Replica {
     this.remember(memory)
   }
 
+  /** While the app's shared data is on the way, what the app writes at its first start was sent to nobody. */
+  isJoining({ bootstrapped }: Memory = this.memory): boolean {
+    return this.#awaitsSnapshot && !bootstrapped
+  }
+
   /** The highest sequence of this replica's own origin that a snapshot's devices have seen. */
   ownSequenceIn({ frontier, sparseReceipts = {} }: SnapshotSource, { author } = this.memory): number {
     const origin = author.replicaIncarnationId
@@ -424,9 +431,10 @@ export class Replica {
     const { [author.replicaIncarnationId]: _frontier, ...frontier } = source.frontier
     const { [author.replicaIncarnationId]: _sparse, ...sparseReceipts } = source.sparseReceipts ?? {}
     mergeReceipts(receipts, { frontier, sparseReceipts })
-    // The others have seen more of this origin than it remembers: its numbers may not be given twice.
+    // The others have seen writes of this origin that it doesn't remember: no number may be given twice.
     const own = this.ownSequenceIn(source, memory)
-    if (own > history.seq) history.continueAfter(own)
+    if (own > history.seq || (own > 0 && this.isJoining(memory))) history.continueAfter(own)
+    memory.bootstrapped = true
     this.saveReceipts(memory, receipts.keys())
     this.remember(memory)
   }

@@ -21,7 +21,7 @@ import {
   SNAPSHOT_IMPORT_RETENTION_MS,
 } from '../store-limits.mts'
 import { isPartOf, latestLamport, stateFromSnapshot } from './record-state.mts'
-import type { Memory, Replica, SnapshotSource } from './replica.mts'
+import type { Memory, Replica } from './replica.mts'
 import { judgeSnapshot, offsetOf, readChunk } from './snapshot-chunks.mts'
 import { SyncStoreError, storageError } from './store-error.mts'
 import { TimeSlice } from './time-slice.mts'
@@ -60,13 +60,11 @@ const ARRIVED = '1'
 export class SnapshotImports {
   readonly #folder: string
   readonly #replica: Replica
-  readonly #awaitsSnapshot: boolean
   readonly #running = new Map<string, Promise<SnapshotCompletion>>()
 
-  constructor(folder: string, replica: Replica, awaitsSnapshot: boolean) {
+  constructor(folder: string, replica: Replica) {
     this.#folder = folder
     this.#replica = replica
-    this.#awaitsSnapshot = awaitsSnapshot
   }
 
   #path(id: string): string {
@@ -82,9 +80,8 @@ export class SnapshotImports {
     return row
   }
 
-  /** What an app writes at its first start, while its shared data is on the way, doesn't count. */
-  #filled({ bootstrapped }: Memory): boolean {
-    if (this.#awaitsSnapshot && !bootstrapped) return false
+  #filled(memory: Memory): boolean {
+    if (this.#replica.isJoining(memory)) return false
     return this.#replica.database.get('SELECT 1 FROM records LIMIT 1') !== undefined
   }
 
@@ -246,7 +243,7 @@ export class SnapshotImports {
     }
     const result = this.#replica.change((memory) => {
       assertCurrent(memory, manifest)
-      this.#finish(memory, manifest)
+      this.#replica.adoptReceipts(memory, manifest)
       if (activation !== null) {
         this.#replica.becomeIncarnation(memory, (activation as ReplicaActivation).replicaIncarnationId)
       }
@@ -268,11 +265,6 @@ export class SnapshotImports {
     })
     rmSync(this.#path(manifest.id), { force: true })
     return result
-  }
-
-  #finish(memory: Memory, source: SnapshotSource): void {
-    memory.bootstrapped = true
-    this.#replica.adoptReceipts(memory, source)
   }
 
   discard(id: unknown): { snapshotId: string; discarded: boolean } {
@@ -299,7 +291,7 @@ export class SnapshotImports {
       for (const record of snapshot.records) {
         if (merger.merge(memory, record)) this.#replica.changes.note(record.collection, record.id)
       }
-      this.#finish(memory, snapshot)
+      this.#replica.adoptReceipts(memory, snapshot)
       return {
         initialized: true,
         replaced: false,
