@@ -15,7 +15,7 @@ import { createSecureRuntime } from './secure-runtime.ts'
 import { SourceWork } from './source-work.ts'
 
 const root = dirname(dirname(import.meta.dirname))
-const compiledRoot = process.env.EB_DIST ?? join(root, 'dist')
+const compiledRoot = join(root, 'dist')
 // One home for all tests: the guest image is unpacked there once.
 process.env.QUORLIN_MSB_HOME ??= join(compiledRoot, 'test-sandboxes', 'home')
 

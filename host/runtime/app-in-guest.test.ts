@@ -5,9 +5,9 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import { openAppInGuest, SMALL_APP } from './app-in-guest.fixture.ts'
 
+const PATIENCE = { interval: 2, timeout: 60_000 }
 let app: Awaited<ReturnType<typeof openAppInGuest>>
 before(async () => {
   app = await openAppInGuest({ template: true })
@@ -64,11 +64,11 @@ test('what keeps an app from starting is said, and nothing of it runs on', async
   assert.equal(app.backend.sandbox, null)
 })
 
-test('a stop cuts an install short, and two starts at once are one', async () => {
+test('a stop cuts an install short, and two starts at once are one', async ({ waitFor }) => {
   await app.startOver({ ...SMALL_APP, 'package.json': '{ "scripts": { "preinstall": "sleep 72" } }' })
   const { runtime } = app
   const starting = runtime.start()
-  while (runtime.status().phase !== 'installing dependencies') await nextTurn()
+  await waitFor(() => assert.equal(runtime.status().phase, 'installing dependencies'), PATIENCE)
   const begun = performance.now()
   assert.equal((await runtime.stop()).state, 'stopped')
   assert.equal((await starting).state, 'stopped')
@@ -80,18 +80,22 @@ test('a stop cuts an install short, and two starts at once are one', async () =>
   assert.deepEqual(told(), ['preparing app', 'starting app process', 'live'])
 })
 
-test('a server that ends by itself is a crash, and starts again', async () => {
-  await app.startOver(SMALL_APP)
+test('a server that ends by itself is a crash, and starts again', async ({ waitFor }) => {
+  const ending = SMALL_APP['server.mjs'].replace('(_, answer)', '({ url }, answer)')
+  const server = ending.replace('answer.end', "url === '/end' ? process.exit(6) : answer.end")
+  await app.startOver({ ...SMALL_APP, 'server.mjs': server })
   const { runtime } = app
-  await runtime.start()
-  await runtime.runForegroundBash({ command: 'pkill -9 -x node' })
-  while (runtime.status().state === 'live') await nextTurn()
+  const { url } = await runtime.start()
+  await assert.rejects(fetch(`${url}end`))
+  await waitFor(() => assert.notEqual(runtime.status().state, 'live'), PATIENCE)
   const { state, error } = runtime.status()
-  assert.deepEqual([state, error], ['crashed', 'App process exited unexpectedly (exit code 137)'])
+  assert.deepEqual([state, error], ['crashed', 'App process exited unexpectedly (exit code 6)'])
   assert.equal(await answer((await runtime.start()).url), 'hello')
 })
 
-test('a live app restarts for its server, not for its page, and Bash waits meanwhile', async () => {
+test('a live app restarts for its server, not for its page, and Bash waits meanwhile', async ({
+  waitFor,
+}) => {
   await app.startOver({ ...SMALL_APP, 'src/view.tsx': '1' })
   const { runtime, write } = app
   await runtime.start()
@@ -99,7 +103,7 @@ test('a live app restarts for its server, not for its page, and Bash waits meanw
   assert.equal(await runtime.restartIfBackendChanged(), null)
   write(changedServer('changed'))
   const restarting = runtime.restartIfBackendChanged()
-  while (runtime.status().state !== 'restarting') await nextTurn()
+  await waitFor(() => assert.equal(runtime.status().state, 'restarting'), PATIENCE)
   assert.throws(() => runtime.startForegroundBash({ command: 'true' }), {
     code: 'RUNTIME_TRANSITION_BUSY',
     message: 'Runtime is restarting; retry Bash when the app is live.',

@@ -73,7 +73,7 @@ export async function longestBlock(): Promise<string> {
     longest = Math.max(longest, performance.now() - last)
     last = performance.now()
   }, 1)
-  const busy = 'for i in $(seq 200); do head -c 2000 /dev/urandom | base64; sleep 0.01; done'
+  const busy = 'for i in $(seq 40); do head -c 2000 /dev/urandom | base64; sleep 0.01; done'
   await Promise.all([
     ...Array.from({ length: 5 }, () => backend.startShell(busy).result),
     project.create('large'),

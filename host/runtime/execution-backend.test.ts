@@ -120,8 +120,9 @@ test('two cancellations share the first reason', async () => {
 })
 
 test('a guest that ended by itself is replaced, and its data is there again', async () => {
-  const handle = app.backend.startShell('echo data > /state/kept; exec sleep 85')
-  while (!(await app.backend.sandbox!.fs.exists('/state/kept'))) await handle.started
+  await run('echo data > /state/kept')
+  const handle = app.backend.startCommand(['sleep', '85'])
+  await handle.started
   await app.backend.sandbox!.stopWithTimeout(5000)
   assert.equal((await handle.result).status, 'failed')
   await app.backend.ensureSandbox()

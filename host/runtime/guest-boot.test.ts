@@ -73,12 +73,12 @@ async function openBackend(start: (attempt: number) => unknown = () => {}) {
   }
 }
 
-test('all who need the guest at once share one boot, and a stop overtakes it', async () => {
+test('all who need the guest at once share one boot, and a stop overtakes it', async ({ waitFor }) => {
   const boots = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   await using guest = await openBackend((attempt) => boots[attempt - 1]?.promise)
   const { backend, starts, stopped } = guest
   const prepared = guest.prepare()
-  while (starts.length === 0) await new Promise(setImmediate)
+  await waitFor(() => assert.equal(starts.length, 1), { interval: 1 })
   const overtaken = Promise.all([
     assert.rejects(prepared, /Microsandbox startup was superseded/),
     assert.rejects(backend.ensureSandbox(), /Microsandbox startup was superseded/),
@@ -116,12 +116,12 @@ test('a taken port is replaced, a lost image repaired, and any other failure tol
   }
 })
 
-test('a guest that comes up too late is stopped', async () => {
+test('a guest that comes up too late is stopped', async ({ waitFor }) => {
   const late = Promise.withResolvers<void>()
   await using guest = await openBackend(() => late.promise)
   await assert.rejects(guest.prepare(), { code: 'BOOT_TIMEOUT' })
   late.resolve()
-  while (guest.stopped.length === 0) await new Promise(setImmediate)
+  await waitFor(() => assert.equal(guest.stopped.length, 1), { interval: 1 })
   assert.equal(guest.backend.sandbox, null)
 })
 

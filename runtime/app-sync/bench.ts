@@ -107,20 +107,24 @@ export function appliedOperations(): string {
   const [source, target] = [bench.store('source'), bench.store('target')]
   const { insert, database } = bench.plain()
   const sender = hash('sha256', 'source')
-  fill(source, 10_000)
+  const rounds = 40
+  fill(source, (rounds + 1) * 500)
   let ours = 0
   let plain = 0
-  for (let from = 1; from < 10_000; from += 500) {
-    const operations = operationsOf(source, from)
-    ours += milliseconds(() => insideOf(target).replica.apply(operations, sender))
-    plain += milliseconds(() => {
+  for (let round = 0; round <= rounds; round++) {
+    const operations = operationsOf(source, round * 500 + 1)
+    const mine = milliseconds(() => insideOf(target).replica.apply(operations, sender))
+    const theirs = milliseconds(() => {
       database.exec('BEGIN IMMEDIATE')
       for (let count = 0; count < 500; count++) insert(count)
       database.exec('COMMIT')
     })
+    if (round === 0) continue
+    ours += mine
+    plain += theirs
   }
   database.close()
-  return `data store: 500 operations applied in ${(ours / 20).toFixed(1)} ms, ${(ours / plain).toFixed(2)} × the time of plain inserts`
+  return `data store: 500 operations applied in ${(ours / rounds).toFixed(1)} ms, ${(ours / plain).toFixed(2)} × the time of plain inserts`
 }
 
 /** How long the app's other work had to wait at most while something ran. */

@@ -93,15 +93,34 @@ export function nestedTooDeep(value: unknown, depth = MAX_VALUE_DEPTH): boolean 
   return false
 }
 
+/**
+ * At least as many bytes as the value's JSON text has; Infinity for what is no plain JSON or may be nested too
+ * deeply. Most operations are far below every limit, and this costs a quarter of writing their text.
+ */
+export function mostJsonBytes(value: unknown, depth = MAX_VALUE_DEPTH): number {
+  if (typeof value === 'string') return 6 * value.length + 3
+  if (value === null || typeof value === 'number' || typeof value === 'boolean') return 26
+  if (typeof value !== 'object' || depth <= 0) return Number.POSITIVE_INFINITY
+  let bytes = 3
+  if (Array.isArray(value)) {
+    for (const element of value) bytes += mostJsonBytes(element, depth - 1)
+    return bytes
+  }
+  if (!isPlainObject(value)) return Number.POSITIVE_INFINITY
+  for (const name in value) bytes += 6 * name.length + 3 + mostJsonBytes(value[name], depth - 1)
+  return bytes
+}
+
 /** The operation itself when it holds every rule, judged in a fixed order so that all sides name one reason. */
 export function validateSyncOperation(value: unknown, expected: OperationExpectations): SyncOperation {
   if (!isPlainObject(value)) refuse('INVALID_OPERATION', 'Sync operation object is invalid')
   // The operation and its patch are two levels above each value.
-  if (nestedTooDeep(value, MAX_VALUE_DEPTH + 2)) {
-    refuse('INVALID_OPERATION', 'Sync operation value is nested too deeply')
-  }
-  if (jsonBytes(value) > MAX_OPERATION_BYTES) {
-    refuse('OVERSIZED_OPERATION', 'Sync operation is oversized')
+  const depth = MAX_VALUE_DEPTH + 2
+  if (mostJsonBytes(value, depth) > MAX_OPERATION_BYTES) {
+    if (nestedTooDeep(value, depth)) refuse('INVALID_OPERATION', 'Sync operation value is nested too deeply')
+    if (jsonBytes(value) > MAX_OPERATION_BYTES) {
+      refuse('OVERSIZED_OPERATION', 'Sync operation is oversized')
+    }
   }
   const operation = value as SyncOperation
   if (operation.version !== SYNC_PROTOCOL_VERSION) {

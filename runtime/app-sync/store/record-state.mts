@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import { stableStringify } from '../protocol/canonical.mts'
 import type { PlainObject } from '../protocol/values.mts'
-import type { FieldClock } from '../protocol.mts'
+import { type FieldClock, mostJsonBytes } from '../protocol.mts'
 import { SNAPSHOT_LIMITS, type SnapshotRecord, validateSnapshotRecord } from '../snapshot-validator.mts'
 import { MAX_RECORD_BYTES } from '../store-limits.mts'
 
@@ -62,15 +62,9 @@ function mergeExistence(state: RecordState, present: boolean, clock: FieldClock)
   return true
 }
 
-/** One device's write of some fields, of the record's existence, or of both, at one clock. */
-export function mergeWrite(
-  state: RecordState,
-  patch: PlainObject,
-  present: boolean | null,
-  clock: FieldClock,
-): void {
-  for (const name of Object.keys(patch)) mergeField(state, name, patch[name], clock)
-  if (present !== null) mergeExistence(state, present, clock)
+/** One operation's write of some fields, of the record's existence, or of both. */
+export function writtenAt(clock: FieldClock, document: PlainObject, present: boolean | null): RecordState {
+  return { present, document, clocks: { '': clock } }
 }
 
 /** A snapshot's record as writes, each with its own clock. */
@@ -91,6 +85,15 @@ export function mergeState(state: RecordState, writes: RecordState): boolean {
   if (writes.present !== null && mergeExistence(state, writes.present, clockOf(writes, EXISTENCE)))
     changed = true
   return changed
+}
+
+/** What several states of one record stand for together; none of them is changed. */
+export function joinedStates(states: readonly RecordState[]): RecordState {
+  const [first, ...others] = states
+  if (first && others.length === 0) return first
+  const joined = emptyState()
+  for (const state of states) mergeState(joined, state)
+  return joined
 }
 
 /** The highest clock in a snapshot's record. */
@@ -130,18 +133,22 @@ function emptyPart(collection: string, id: string, index: number): SnapshotRecor
   return { collection: PARTS, id: `${owner}${index}`, document: {}, clocks: {}, tombstone: false }
 }
 
+// With a device name of 256 characters. The field's own name is counted with the document.
+const MOST_CLOCK_BYTES = 850
+
 /** True when no characters and no device names could bring a record of this text to the limit. */
 export function surelyFits(documentLength: number, fieldCount: number): boolean {
-  return 6 * documentLength + 850 * (fieldCount + 2) < MAX_RECORD_BYTES
+  return 6 * documentLength + MOST_CLOCK_BYTES * (fieldCount + 2) < MAX_RECORD_BYTES
 }
 
 /** Refuses fields that no snapshot could carry, not even each in a part of its own. */
-export function assertFieldsFit(patch: PlainObject, clock: FieldClock): void {
-  const names = Object.keys(patch)
-  if (surelyFits(JSON.stringify(patch).length, names.length)) return
+export function assertFieldsFit(writes: RecordState): void {
+  const { document } = writes
+  const names = Object.keys(document)
+  if (2 * mostJsonBytes(document) + MOST_CLOCK_BYTES * (names.length + 2) < MAX_RECORD_BYTES) return
   for (const name of names) {
     const part = emptyPart('', '', 999)
-    setField(part, name, patch[name], clock)
+    setField(part, name, document[name], clockOf(writes, name))
     validateSnapshotRecord(part)
   }
 }

@@ -5,6 +5,7 @@ import { codedError } from '../protocol/coded-error.mts'
 import type { PlainObject } from '../protocol/values.mts'
 import { type Frontier, MAX_PATCH_FIELDS, operationOrigin, validateSyncOperation } from '../protocol.mts'
 import type { SparseReceipts } from '../snapshot-validator.mts'
+import { MAX_RECORD_BYTES } from '../store-limits.mts'
 import type { StoreDatabase } from './database.mts'
 import { type Author, History, toOperation } from './history.mts'
 import { firstAuthor, type GivenIdentity, nextAuthor } from './identity.mts'
@@ -22,11 +23,12 @@ import { type ChangeListener, MOST_CHANGES_NAMED, RecordChanges } from './record
 import {
   assertFieldsFit,
   assertWithinLimit,
-  emptyState,
-  mergeWrite,
+  joinedStates,
+  mergeState,
   notableBytes,
   type RecordState,
   surelyFits,
+  writtenAt,
 } from './record-state.mts'
 import { Devices, newRecord, RecordTable } from './record-table.mts'
 import { SyncStoreError } from './store-error.mts'
@@ -232,16 +234,19 @@ export class Replica {
       const record = this.records.load(collection, id, devices) ?? newRecord()
       const { state } = record
       const bytesBefore = notableBytes(collection, id, state, record.text)
-      const steps = operationsOf(patch, present).map((step) => {
+      // Only a record above the limit takes a patch that might pass the limit of one operation.
+      const fieldsAtOnce = bytesBefore > MAX_RECORD_BYTES ? 1 : MAX_PATCH_FIELDS
+      const steps = operationsOf(patch, present, fieldsAtOnce).map((step) => {
         const clock = { lamport: ++history.lamport, deviceId: author.deviceId }
-        mergeWrite(state, step.patch, step.present, clock)
-        return { ...step, clock }
+        const writes = writtenAt(clock, step.patch, step.present)
+        mergeState(state, writes)
+        return { ...step, clock, writes }
       })
       const text = stableStringify(state.document)
       // Judged before the first row is written: a transaction may go on after the refusal.
-      if (steps[0] && Object.keys(patch).length > 0) {
+      if (Object.keys(patch).length > 0) {
         assertWithinLimit(collection, id, state, text, bytesBefore)
-        if (bytesBefore > 0) assertFieldsFit(patch, steps[0].clock)
+        if (bytesBefore > 0) for (const { writes } of steps) assertFieldsFit(writes)
       }
       for (const step of steps) {
         history.append(step.clock, collection, id, step.present, stableStringify(step.patch))
@@ -268,7 +273,7 @@ export class Replica {
   apply(operations: readonly unknown[], authenticatedOrigin: string): boolean[] {
     return this.change((memory) => {
       const { author, receipts, devices } = memory
-      const touched = new Map<string, { collection: string; id: string; writes: RecordState }>()
+      const touched = new Map<string, { collection: string; id: string; writes: RecordState[] }>()
       const origins = new Set<string>()
       const expected = { ...author, authenticatedOrigin }
       const applied = operations.map((value) => {
@@ -283,13 +288,13 @@ export class Replica {
         origins.add(origin)
         this.seeClock(memory, operation.lamport)
 
-        const { collection, recordId: id, patch, exists } = operation
+        const { collection, recordId: id, patch, exists, lamport, deviceId } = operation
+        const writes = writtenAt({ lamport, deviceId }, patch, typeof exists === 'boolean' ? exists : null)
+        assertFieldsFit(writes)
         const key = `${collection}\0${id}`
-        const record = touched.get(key) ?? { collection, id, writes: emptyState() }
-        touched.set(key, record)
-        const clock = { lamport: operation.lamport, deviceId: operation.deviceId }
-        assertFieldsFit(patch, clock)
-        mergeWrite(record.writes, patch, typeof exists === 'boolean' ? exists : null, clock)
+        const record = touched.get(key)
+        if (record) record.writes.push(writes)
+        else touched.set(key, { collection, id, writes: [writes] })
         return true
       })
       if (origins.size === 0) return applied
@@ -301,7 +306,9 @@ export class Replica {
         )
       }
       for (const { collection, id, writes } of touched.values()) {
-        if (this.records.merge(collection, id, writes, devices)) this.changes.note(collection, id)
+        if (this.records.merge(collection, id, joinedStates(writes), devices)) {
+          this.changes.note(collection, id)
+        }
       }
       this.saveReceipts(memory, origins)
       this.remember(memory)
@@ -446,12 +453,12 @@ export type SnapshotSource = { frontier: Frontier; sparseReceipts?: SparseReceip
 type LocalStep = { patch: PlainObject; present: boolean | null }
 
 /** A write of more fields than one operation takes becomes several; the first one tells of the existence. */
-function operationsOf(patch: PlainObject, present: boolean | null): LocalStep[] {
+function operationsOf(patch: PlainObject, present: boolean | null, fieldsAtOnce: number): LocalStep[] {
   const names = Object.keys(patch)
-  if (names.length <= MAX_PATCH_FIELDS) return [{ patch, present }]
+  if (names.length <= fieldsAtOnce) return [{ patch, present }]
   const steps: LocalStep[] = []
   while (names.length > 0) {
-    const part = Object.fromEntries(names.splice(0, MAX_PATCH_FIELDS).map((name) => [name, patch[name]]))
+    const part = Object.fromEntries(names.splice(0, fieldsAtOnce).map((name) => [name, patch[name]]))
     steps.push({ patch: part, present: steps.length === 0 ? present : null })
   }
   return steps
