@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
+import type { AppRuntimeConfig } from '../core/app-runtime-config.ts'
 import { CodedError, hasErrorCode } from '../core/coded-error.ts'
 import { readUntrustedFile } from '../core/untrusted-file.ts'
-import type { AppRuntimeConfig } from '../workspaces/app-runtime-config.ts'
 import type { GuestFilesystem } from './execution-contract.ts'
 
 export type PackageManager = AppRuntimeConfig['packageManager']

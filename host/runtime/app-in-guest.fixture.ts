@@ -47,7 +47,7 @@ export async function openAppInGuest({
 }: AppInGuestOptions = {}) {
   const paths = globalPaths(dataRoot)
   const workspace = ensureWorkspaceDirectories(workspacePaths(paths, localWorkspaceId))
-  const { sourceDir } = workspace
+  const { sourceDir, checkpointsDir } = workspace
   const write = (tree: Record<string, string>) => {
     for (const [path, text] of Object.entries(tree)) {
       mkdirSync(dirname(join(sourceDir, path)), { recursive: true })
@@ -58,7 +58,7 @@ export async function openAppInGuest({
   else write(files)
 
   const sourceWork = new SourceWork()
-  await sourceWork.run('recoverInterruptedRestore', sourceDir)
+  await sourceWork.run('recoverInterruptedRestore', sourceDir, checkpointsDir)
   const locations = { packaged: false, paths, projectRoot: root, compiledRoot, resourcesPath: compiledRoot }
   // Two processes must not unpack the image at once: one application has a home to itself, tests share theirs.
   const unpacking = acquireFileLock(process.env.QUORLIN_MSB_HOME!, { timeoutMs: 120_000 })

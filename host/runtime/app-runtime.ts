@@ -1,14 +1,14 @@
 import { EventEmitter } from 'node:events'
 import { resolve } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { CodedError, errorMessage } from '../core/coded-error.ts'
-import type { AppProcessStatus } from '../core/shell-records.ts'
 import {
   type AppRuntimeConfig,
   appRuntimeUrls,
   guestCwdToProjectPath,
   loadAppRuntimeConfig,
-} from '../workspaces/app-runtime-config.ts'
+} from '../core/app-runtime-config.ts'
+import { CodedError, errorMessage } from '../core/coded-error.ts'
+import type { AppProcessStatus } from '../core/shell-records.ts'
 import {
   type ExecutionBackend,
   ExecutionContractError,

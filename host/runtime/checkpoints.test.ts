@@ -123,15 +123,16 @@ test('a restore brings the source back and keeps the secrets of today', () => {
   assert.deepEqual(readdirSync(app.root).sort(), ['checkpoints', 'source'])
 })
 
-test('a restore interrupted between its renames is finished at the next opening', () => {
+test('what a killed process left half done is finished or gone at the next opening', () => {
   using app = workspace({ a: 'the one that counts' })
+  mkdirSync(join(app.checkpoints, '.checkpoint-000001-x.tmp'), { recursive: true })
   renameSync(app.source, join(app.root, '.workspace-previous-1-a'))
   mkdirSync(join(app.root, '.workspace-restore-1-a'))
   mkdirSync(join(app.root, '.workspace-previous-1-b'))
-  recoverInterruptedRestore(app.source)
+  recoverInterruptedRestore(app.source, app.checkpoints)
   assert.equal(readFileSync(join(app.source, 'a'), 'utf8'), 'the one that counts')
-  assert.deepEqual(readdirSync(app.root), ['source'])
-  recoverInterruptedRestore(app.source)
+  assert.deepEqual([...readdirSync(app.root), ...readdirSync(app.checkpoints)], ['checkpoints', 'source'])
+  recoverInterruptedRestore(app.source, app.checkpoints)
   assert.ok(existsSync(join(app.source, 'a')))
 })
 

@@ -14,9 +14,9 @@ import {
 import { dirname, isAbsolute, join } from 'node:path'
 import { z } from 'zod'
 import { CodedError } from '../core/coded-error.ts'
+import { removeTree } from '../core/remove-tree.ts'
 import type { CheckpointEntry, CheckpointMeta } from '../core/shell-records.ts'
 import { isEnvFileName, isExcludedName, isPortableSourcePath } from './portable-source.ts'
-import { removeTree } from './remove-tree.ts'
 import { SourceFolder } from './source-folder.ts'
 
 export const CHECKPOINT_DIR_PATTERN = /^checkpoint-(\d{6})$/
@@ -24,6 +24,7 @@ export const CHECKPOINT_META_FILE = 'meta.json'
 export const CHECKPOINT_PROJECT_DIR = 'project'
 const MAX_CHECKPOINT_NUMBER = 999_999
 const MAX_LABEL = 200
+const STAGED_CHECKPOINT = /^\.checkpoint-\d{6}-.*\.tmp$/
 const RESTORE_PREFIX = '.workspace-restore-'
 const PREVIOUS_PREFIX = '.workspace-previous-'
 
@@ -200,7 +201,7 @@ function swapSource(sourceDir: string, restored: string, previous: string): void
 }
 
 /** Finishes what a process left that ended in the middle of a restore: the source is whole again. */
-export function recoverInterruptedRestore(sourceDir: string): void {
+export function recoverInterruptedRestore(sourceDir: string, checkpointsDir: string): void {
   const workspaceRoot = dirname(sourceDir)
   const names = readdirSync(workspaceRoot)
   const previous = names.filter((name) => name.startsWith(PREVIOUS_PREFIX))
@@ -216,6 +217,9 @@ export function recoverInterruptedRestore(sourceDir: string): void {
     if (name.startsWith(RESTORE_PREFIX) || name.startsWith(PREVIOUS_PREFIX)) {
       removeQuietly(join(workspaceRoot, name))
     }
+  }
+  for (const name of existsSync(checkpointsDir) ? readdirSync(checkpointsDir) : []) {
+    if (STAGED_CHECKPOINT.test(name)) removeQuietly(join(checkpointsDir, name))
   }
 }
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
+import { parseCommandArgv } from '../core/app-runtime-config.ts'
 import { CodedError, errorMessage } from '../core/coded-error.ts'
-import { parseCommandArgv } from '../workspaces/app-runtime-config.ts'
 import {
   type ExecutionBackend,
   type ExecutionHandle,

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { lstat, readdir, rm } from 'node:fs/promises'
+import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { WorkspaceRecord } from '../core/shell-records.ts'
 import { type GlobalPaths, UUID_PATTERN, workspacePaths } from './paths.ts'
@@ -71,8 +71,4 @@ export async function folderBytes(folder: string): Promise<number> {
     bytes += entry.isDirectory() ? await folderBytes(path) : (await lstat(path)).size
   }
   return bytes
-}
-
-export function removeFolder(folder: string): Promise<void> {
-  return rm(folder, { recursive: true, force: true, maxRetries: 3 })
 }

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, lstatSync, readdirSync, readFileSync, renameSync } from 'node:fs'
-import { cp, rm } from 'node:fs/promises'
+import { cp } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
 import { CodedError, errorMessage, hasErrorCode } from '../core/coded-error.ts'
 import { writeJsonAtomic } from '../core/json-file.ts'
+import { removeTreeInPieces } from '../core/remove-tree.ts'
 import { formatSchemaError, SHA256_HEX_PATTERN } from '../core/schema-checks.ts'
 import type { WorkspaceRecord } from '../core/shell-records.ts'
 import {
@@ -15,14 +16,7 @@ import {
   type WorkspacePaths,
   workspacePaths,
 } from './paths.ts'
-import {
-  doomedFolder,
-  folderBytes,
-  folderOf,
-  markUnfinished,
-  reconcileFolders,
-  removeFolder,
-} from './workspace-folders.ts'
+import { doomedFolder, folderBytes, folderOf, markUnfinished, reconcileFolders } from './workspace-folders.ts'
 import {
   isDesignPackId,
   type JoinRequest,
@@ -358,7 +352,7 @@ export class WorkspaceRegistry {
   async #removeDoomed(id: string): Promise<void> {
     try {
       await this.#options.removeRuntimeData?.(id)
-      await removeFolder(doomedFolder(this.paths, id))
+      await removeTreeInPieces(doomedFolder(this.paths, id))
     } catch {
       // The app is gone from the list; what is left of it is removed at the next start.
     }
@@ -416,7 +410,7 @@ export class WorkspaceRegistry {
       }
       this.#write(file)
     } catch (error) {
-      await rm(entry.paths.workspaceRoot, { recursive: true, force: true }).catch(() => {
+      await removeTreeInPieces(entry.paths.workspaceRoot).catch(() => {
         // The mark stays, so the next start removes the rest.
       })
       if (!existsSync(entry.paths.workspaceRoot)) finished()

@@ -23,7 +23,7 @@ export async function runtimePart(kernel: WorkspaceKernel): Promise<void> {
   const sourceWork = new SourceWork()
   kernel.sourceWork = sourceWork
   kernel.stopIn('flush-state', () => sourceWork.dispose())
-  await sourceWork.run('recoverInterruptedRestore', paths.sourceDir)
+  await sourceWork.run('recoverInterruptedRestore', paths.sourceDir, paths.checkpointsDir)
   const secure = await createSecureRuntime({
     packaged: application.packaged,
     paths: options.registry.paths,

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { hash } from 'node:crypto'
 import { test } from 'node:test'
+import { isDeepStrictEqual } from 'node:util'
 import { stableStringify } from '../protocol/canonical.mts'
 import { collectFileReferences, FILE_REFERENCE_KIND } from '../protocol/file-reference.mts'
 import type { FieldClock, SyncOperation } from '../protocol.mts'
@@ -415,4 +416,18 @@ test('stores that exchange all their operations hold the latest write of every f
       throw new Error(`The stores of history ${seed} differ: run again with SEED=${seed}`, { cause: error })
     }
   }
+})
+
+test('what devices filled together can be changed at once, and the change reaches them', () => {
+  const peers = ['a', 'b', 'c', 'd', 'e'].map((name) => new Peer(name))
+  const [first, ...others] = peers as [Peer, ...Peer[]]
+  for (const { name, store } of peers) store.create('notes', { id: 'all', [name]: 'x'.repeat(250_000) })
+  for (const peer of others) first.replica.apply(peer.operationsAfter(0), peer.deviceId)
+  const shorter = Object.fromEntries(peers.map(({ name }) => [name, 'y'.repeat(249_000)]))
+  first.store.patch('notes', 'all', shorter)
+  for (const { replica, store } of others) {
+    replica.apply(first.operationsAfter(0), first.deviceId)
+    assert.ok(isDeepStrictEqual(store.get('notes', 'all'), { id: 'all', ...shorter }))
+  }
+  for (const peer of peers) peer.close()
 })

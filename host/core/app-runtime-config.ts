@@ -1,11 +1,11 @@
 import { basename, join, posix, resolve } from 'node:path'
 import { z } from 'zod'
-import { isLoopbackAddress } from '../core/addresses.ts'
-import { CodedError, errorMessage } from '../core/coded-error.ts'
-import { formatSchemaError } from '../core/schema-checks.ts'
-import { readUntrustedFile } from '../core/untrusted-file.ts'
+import { isLoopbackAddress } from './addresses.ts'
+import { CodedError, errorMessage } from './coded-error.ts'
 import { connectionDeclaration } from './connection-declarations.ts'
 import { judged, Refusal, reasonText, SECRET_VALUE_PATTERN } from './declared-values.ts'
+import { formatSchemaError } from './schema-checks.ts'
+import { readUntrustedFile } from './untrusted-file.ts'
 
 const DEFAULT_FILE_NAME = 'quorlin.json'
 const MAX_FILE_BYTES = 1024 * 1024

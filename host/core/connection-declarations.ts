@@ -1,10 +1,10 @@
 import { isIP } from 'node:net'
 import { z } from 'zod'
-import { isLocalhostName, isPublicIp } from '../core/addresses.ts'
-import { canonicalSha256 } from '../core/canonical-json.ts'
-import { plainObject } from '../core/loose-values.ts'
-import { selectSchema } from '../core/schema-checks.ts'
+import { isLocalhostName, isPublicIp } from './addresses.ts'
+import { canonicalSha256 } from './canonical-json.ts'
 import { CONNECTION_CREDENTIAL_PATTERN, judged, Refusal, reasonText } from './declared-values.ts'
+import { plainObject } from './loose-values.ts'
+import { selectSchema } from './schema-checks.ts'
 
 /** The outside accounts that an app asks for. It never holds their credentials. */
 

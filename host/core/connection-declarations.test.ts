@@ -1,6 +1,5 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { formatSchemaError } from '../core/schema-checks.ts'
 import {
   apiKeyAudience,
   connectionDeclaration,
@@ -8,6 +7,7 @@ import {
   type OAuthAuth,
   oauthAudience,
 } from './connection-declarations.ts'
+import { formatSchemaError } from './schema-checks.ts'
 
 const apiKey = { type: 'api_key', instructions: 'Create a key under Settings.' }
 const keySlot = {
