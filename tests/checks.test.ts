@@ -21,34 +21,55 @@ test('format and lint', () => passes('biome', 'ci', '--diagnostic-level=error', 
 test('types of host, platform and runtime', () => passes('tsc', '-p', '.'))
 test('types of the page', () => passes('tsc', '-p', 'shell'))
 
-/** From which folders a folder may import. `types` marks those of which it may only use the types. */
-const ARROWS: Record<string, { from: string[]; types?: string[] }> = {
-  'runtime/app-sync': { from: [] },
-  'host/core': { from: ['runtime/app-sync'] },
-  'host/app/main.ts': { from: ['host', 'platform', 'runtime/app-sync'] },
-  'host/app/start.ts': { from: ['host', 'platform', 'runtime/app-sync'] },
-  'host/workspaces/kernel': { from: ['host'] },
-  platform: { from: ['platform'] },
-  shell: { from: ['shell'], types: ['host/core'] },
-  host: { from: ['host', 'runtime/app-sync'], types: ['platform'] },
-}
+/**
+ * What a folder may import beside its own files; `types` says of what it may only use the types.
+ * The first line that fits a file counts.
+ */
+const EVERYONE = ['host', 'platform', 'runtime/app-sync', 'package.json']
+const ARROWS: { of: string; from: string[]; types?: string[] }[] = [
+  { of: 'runtime/app-sync', from: [] },
+  { of: 'platform', from: [] },
+  { of: 'shell', from: [], types: ['host/core'] },
+  { of: 'host/core', from: ['runtime/app-sync'] },
+  { of: 'host/app/main.ts', from: EVERYONE },
+  { of: 'host/app/start.ts', from: EVERYONE },
+  { of: 'host/app/start-steps.ts', from: EVERYONE },
+  { of: 'host/workspaces/kernel', from: EVERYONE },
+  { of: 'host/workspaces/ready-steps.ts', from: EVERYONE },
+  {
+    of: 'host',
+    from: ['host/core', 'host/workspaces/paths.ts', 'runtime/app-sync'],
+    types: ['host', 'platform'],
+  },
+]
 
 const IMPORT = /^(?:import|export)\s+(type\s)?(?:[^'"]*?\sfrom\s+)?['"](\.[^'"]+)['"]/gm
 
 const within = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`)
 
+/** The room of the house that a file belongs to, such as `host/runtime` or `platform/desktop`. */
+const roomOf = (file: string) =>
+  file
+    .split('/')
+    .slice(0, file.startsWith('shell/') ? 1 : 2)
+    .join('/')
+
 test('imports follow the arrows of the house', async () => {
   const { stdout } = await run('git', ['ls-files', '--cached', '--others', '--exclude-standard'], {
     cwd: root,
   })
-  const files = stdout.split('\n').filter((path) => /\.(m?ts|tsx)$/.test(path) && !/\.test\./.test(path))
+  const files = stdout
+    .split('\n')
+    .filter(
+      (path) => /\.(m?ts|tsx)$/.test(path) && !/\bbench\.ts$/.test(path) && !/\.(test|fixture)\./.test(path),
+    )
   const wrong: string[] = []
   for (const file of files) {
-    const rule = Object.entries(ARROWS).find(([folder]) => within(file, folder))?.[1]
+    const rule = ARROWS.find(({ of }) => within(file, of))
     if (!rule) continue
     for (const [, isType, target] of readFileSync(join(root, file), 'utf8').matchAll(IMPORT)) {
       const path = relative(root, resolve(root, dirname(file), target!))
-      const allowed = [...rule.from, ...(isType ? (rule.types ?? []) : [])]
+      const allowed = [roomOf(file), ...rule.from, ...(isType ? (rule.types ?? []) : [])]
       if (!allowed.some((folder) => within(path, folder))) wrong.push(`${file} imports ${path}`)
     }
   }

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { CodedError } from '../core/coded-error.ts'
+import { isDesignPackId } from '../core/design-pack-id.ts'
 import { SHA256_HEX_PATTERN } from '../core/schema-checks.ts'
 import type { WorkspaceIdentityView, WorkspaceRecord } from '../core/shell-records.ts'
 import { UUID_PATTERN } from './paths.ts'
@@ -9,7 +10,6 @@ export const MAX_DEVICE_NAME = 60
 export const MAX_NAMED_DEVICES = 1000
 export const MAX_REQUEST_ID = 128
 
-const DESIGN_PACK_PATTERN = /^(theme|system)\.[a-z0-9][a-z0-9-]{0,62}$/
 const CONTROL = /[\u0000-\u001f\u007f]/
 
 function isVisible(text: string, max: number): boolean {
@@ -25,10 +25,6 @@ export function visibleText(value: unknown, max: number, label: string): string 
     throw new CodedError('INVALID_INPUT', message, { userMessage: message })
   }
   return text.trim()
-}
-
-export function isDesignPackId(id: string): boolean {
-  return DESIGN_PACK_PATTERN.test(id)
 }
 
 const visible = (max: number) => z.string().refine((text) => isVisible(text, max))

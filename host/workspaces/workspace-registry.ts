@@ -3,6 +3,7 @@ import { existsSync, lstatSync, readdirSync, readFileSync, renameSync } from 'no
 import { cp } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
 import { CodedError, errorMessage, hasErrorCode } from '../core/coded-error.ts'
+import { isDesignPackId } from '../core/design-pack-id.ts'
 import { writeJsonAtomic } from '../core/json-file.ts'
 import { removeTreeInPieces } from '../core/remove-tree.ts'
 import { formatSchemaError, SHA256_HEX_PATTERN } from '../core/schema-checks.ts'
@@ -18,7 +19,6 @@ import {
 } from './paths.ts'
 import { doomedFolder, folderBytes, folderOf, markUnfinished, reconcileFolders } from './workspace-folders.ts'
 import {
-  isDesignPackId,
   type JoinRequest,
   MAX_DEVICE_NAME,
   MAX_NAME,

@@ -244,6 +244,13 @@ test('batches are refused for good, put off, or taken once', async () => {
       1,
       [422, 'INVALID_OPERATION_SCOPE'],
     ],
+    [
+      'the store’s own collection',
+      [{ ...first, collection: '$' }],
+      source.device,
+      1,
+      [422, 'INVALID_OPERATION'],
+    ],
     ['another sender', [first], app.device, 1, [422, 'SPOOFED_OPERATION_ORIGIN']],
     [
       'this store’s own origin',
@@ -371,6 +378,8 @@ test('a snapshot merges into a filled store and takes nothing from it', async ()
     environment: { QUORLIN_SYNC_BOOTSTRAP: 'initial-snapshot' },
   })
   joining.store.create('settings', { id: 'theme', dark: true })
+  const stray = { ...snapshot, records: [{ ...snapshot.records[0], collection: '$' }] }
+  assert.equal((await joining.ask('apply', whole, { snapshot: stray })).body.code, 'INVALID_SNAPSHOT')
   assert.equal((await joining.ask('apply', whole, { snapshot })).body.initialized, true)
   assert.equal(joining.store.list('notes').length, 2)
   assert.ok(joining.store.get('settings', 'theme'))
@@ -556,7 +565,6 @@ test('files of other devices arrive in pieces and appear only when they are righ
     referenced: false,
   })
   const empty = hash('sha256', '')
-  await files('write', { hash: empty, offset: 0 }, new Uint8Array())
   assert.equal((await files('publish', { hash: empty, bytes: 0 }, new Uint8Array())).body.state, 'ready')
   app.store.delete('pictures', id)
   assert.deepEqual((await inventory()).files, [])

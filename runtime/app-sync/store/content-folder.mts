@@ -96,6 +96,8 @@ export class ContentFolder {
         throw new SyncStoreError('FILE_INCOMPLETE', `Only ${received} of ${bytes} bytes have arrived`, 409)
       }
       const incoming = this.#incoming(key)
+      // Nothing needs to arrive of an empty file.
+      if (bytes === 0) await mkdir(dirname(incoming), { recursive: true })
       const hash = await flushAndHash(incoming)
       if (received !== bytes || hash !== (expectedHash ?? hash)) {
         await rm(incoming, { force: true })
@@ -164,7 +166,7 @@ async function writeAll(file: FileHandle, piece: Uint8Array, position: number): 
 }
 
 async function flushAndHash(path: string): Promise<string> {
-  await using file = await open(path, 'r+')
+  await using file = await open(path, 'a+')
   await file.sync()
   const digest = createHash('sha256')
   const buffer = Buffer.allocUnsafe(READ_BYTES)

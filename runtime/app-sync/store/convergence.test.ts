@@ -321,6 +321,7 @@ class World {
     if (this.#peers.length > 4) return
     const source = this.#one()
     const peer = new Peer(name, { ...identity, dataGeneration: this.#generation, awaitsSnapshot: true })
+    peer.import(source.snapshot(), this.#random(3))
     for (let count = this.#random(3); count > 0; count--) this.write(peer)
     peer.import(source.snapshot())
     this.#peers.push(peer)
@@ -419,15 +420,23 @@ test('stores that exchange all their operations hold the latest write of every f
 })
 
 test('what devices filled together can be changed at once, and the change reaches them', () => {
-  const peers = ['a', 'b', 'c', 'd', 'e'].map((name) => new Peer(name))
-  const [first, ...others] = peers as [Peer, ...Peer[]]
-  for (const { name, store } of peers) store.create('notes', { id: 'all', [name]: 'x'.repeat(250_000) })
-  for (const peer of others) first.replica.apply(peer.operationsAfter(0), peer.deviceId)
-  const shorter = Object.fromEntries(peers.map(({ name }) => [name, 'y'.repeat(249_000)]))
-  first.store.patch('notes', 'all', shorter)
-  for (const { replica, store } of others) {
-    replica.apply(first.operationsAfter(0), first.deviceId)
-    assert.ok(isDeepStrictEqual(store.get('notes', 'all'), { id: 'all', ...shorter }))
+  const many = Array.from({ length: 600 }, (_, index) => `${index}`)
+  const fillings = {
+    'long texts': (name: string) => ({ [name]: 'x'.repeat(250_000) }),
+    'many fields': (name: string) => Object.fromEntries(many.map((index) => [name + index, 'x'])),
   }
-  for (const peer of peers) peer.close()
+  for (const [id, fill] of Object.entries(fillings)) {
+    const peers = ['a', 'b', 'c', 'd', 'e'].map((name) => new Peer(name))
+    const [first, ...others] = peers as [Peer, ...Peer[]]
+    for (const { name, store } of peers) store.create('notes', { id, ...fill(name) })
+    for (const peer of others) first.replica.apply(peer.operationsAfter(0), peer.deviceId)
+    const { id: _, ...all } = first.store.get<Record<string, string>>('notes', id) ?? {}
+    const shorter = Object.fromEntries(Object.entries(all).map(([name, text]) => [name, text.slice(1)]))
+    first.store.patch('notes', id, shorter)
+    for (const { replica, store } of others) {
+      replica.apply(first.operationsAfter(0), first.deviceId)
+      assert.ok(isDeepStrictEqual(store.get('notes', id), { id, ...shorter }), id)
+    }
+    for (const peer of peers) peer.close()
+  }
 })

@@ -126,7 +126,8 @@ function wholeRecord(collection: string, id: string, state: RecordState): Snapsh
   return record
 }
 
-const PARTS = '$'
+/** The collection of what doesn't fit into one text of its record; no app and no other device writes into it. */
+export const PARTS = '$'
 
 function emptyPart(collection: string, id: string, index: number): SnapshotRecord {
   const owner = hash('sha256', `${collection}\0${id}`, 'base64url').slice(0, 22)
@@ -153,25 +154,31 @@ export function assertFieldsFit(writes: RecordState): void {
   }
 }
 
-/** The size that the record limit is about; 0 for a record that is far below it. */
-export function notableBytes(collection: string, id: string, state: RecordState, text: string): number {
-  if (surelyFits(text.length, Object.keys(state.document).length)) return 0
-  return Buffer.byteLength(recordText(wholeRecord(collection, id, state)))
+export type RecordSize = { fields: number; bytes: number }
+
+/** What the limits of a record are about; 0 bytes for one that is far below them. */
+export function sizeOf(collection: string, id: string, state: RecordState, text: string): RecordSize {
+  const fields = Object.keys(state.document).length
+  if (surelyFits(text.length, fields)) return { fields, bytes: 0 }
+  return { fields, bytes: Buffer.byteLength(recordText(wholeRecord(collection, id, state))) }
 }
 
 /**
- * Refuses a local write that leaves the record above the limit. One that two devices filled together may
- * be above it already: then it may shrink step by step.
+ * Refuses a local write that leaves the record above a limit. One that two devices filled together may be
+ * above it already: then it may change, and shrink step by step.
  */
 export function assertWithinLimit(
   collection: string,
   id: string,
   state: RecordState,
   text: string,
-  bytesBefore: number,
+  before: RecordSize,
 ): void {
-  const bytes = notableBytes(collection, id, state, text)
-  if (bytes > 0 && (bytesBefore <= MAX_RECORD_BYTES || bytes > bytesBefore)) {
+  const { fields, bytes } = sizeOf(collection, id, state, text)
+  if (
+    fields > Math.max(before.fields, SNAPSHOT_LIMITS.documentFields) ||
+    bytes > Math.max(before.bytes, MAX_RECORD_BYTES)
+  ) {
     validateSnapshotRecord(wholeRecord(collection, id, state))
   }
 }

@@ -25,8 +25,9 @@ import {
   assertWithinLimit,
   joinedStates,
   mergeState,
-  notableBytes,
+  PARTS,
   type RecordState,
+  sizeOf,
   surelyFits,
   writtenAt,
 } from './record-state.mts'
@@ -233,23 +234,23 @@ export class Replica {
     this.change(({ author, history, devices }) => {
       const record = this.records.load(collection, id, devices) ?? newRecord()
       const { state } = record
-      const bytesBefore = notableBytes(collection, id, state, record.text)
+      const before = sizeOf(collection, id, state, record.text)
       // Only a record above the limit takes a patch that might pass the limit of one operation.
-      const fieldsAtOnce = bytesBefore > MAX_RECORD_BYTES ? 1 : MAX_PATCH_FIELDS
+      const fieldsAtOnce = before.bytes > MAX_RECORD_BYTES ? 1 : MAX_PATCH_FIELDS
       const steps = operationsOf(patch, present, fieldsAtOnce).map((step) => {
         const clock = { lamport: ++history.lamport, deviceId: author.deviceId }
         const writes = writtenAt(clock, step.patch, step.present)
         mergeState(state, writes)
-        return { ...step, clock, writes }
+        return { clock, writes }
       })
       const text = stableStringify(state.document)
       // Judged before the first row is written: a transaction may go on after the refusal.
       if (Object.keys(patch).length > 0) {
-        assertWithinLimit(collection, id, state, text, bytesBefore)
-        if (bytesBefore > 0) for (const { writes } of steps) assertFieldsFit(writes)
+        assertWithinLimit(collection, id, state, text, before)
+        if (before.bytes > 0) for (const { writes } of steps) assertFieldsFit(writes)
       }
-      for (const step of steps) {
-        history.append(step.clock, collection, id, step.present, stableStringify(step.patch))
+      for (const { clock, writes } of steps) {
+        history.append(clock, collection, id, writes.present, stableStringify(writes.document))
       }
       this.records.save(collection, id, record, devices, text)
       this.changes.note(collection, id)
@@ -289,6 +290,8 @@ export class Replica {
         this.seeClock(memory, operation.lamport)
 
         const { collection, recordId: id, patch, exists, lamport, deviceId } = operation
+        if (collection === PARTS)
+          throw codedError('INVALID_OPERATION', 'Sync operation collection is invalid')
         const writes = writtenAt({ lamport, deviceId }, patch, typeof exists === 'boolean' ? exists : null)
         assertFieldsFit(writes)
         const key = `${collection}\0${id}`

@@ -20,7 +20,7 @@ import {
   SNAPSHOT_COMPLETION_RETENTION_MS,
   SNAPSHOT_IMPORT_RETENTION_MS,
 } from '../store-limits.mts'
-import { isPartOf, latestLamport, stateFromSnapshot } from './record-state.mts'
+import { isPartOf, latestLamport, PARTS, stateFromSnapshot } from './record-state.mts'
 import type { Memory, Replica } from './replica.mts'
 import { judgeSnapshot, offsetOf, readChunk } from './snapshot-chunks.mts'
 import { SyncStoreError, storageError } from './store-error.mts'
@@ -320,7 +320,12 @@ export class RecordMerger {
 
   merge(memory: Memory, record: SnapshotRecord): boolean {
     this.#replica.seeClock(memory, latestLamport(record))
-    if (!isPartOf(record, this.#owner)) this.#owner = { collection: record.collection, id: record.id }
+    if (!isPartOf(record, this.#owner)) {
+      if (record.collection === PARTS) {
+        throw codedError('INVALID_SNAPSHOT', 'Sync snapshot has a part without its record')
+      }
+      this.#owner = { collection: record.collection, id: record.id }
+    }
     const { collection, id } = this.#owner
     return this.#replica.records.merge(collection, id, stateFromSnapshot(record), memory.devices)
   }

@@ -1,5 +1,5 @@
 // Installs, builds and opens a new app in each known system, or in the packs that are named:
-//   dist/node host/assistant/design/check-starters.ts [--pictures FOLDER] [system.carbon theme.mono …]
+//   dist/node scripts/check-starters.ts [--pictures FOLDER] [system.carbon theme.mono …]
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { cpSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
@@ -7,11 +7,11 @@ import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { type Browser, chromium } from 'playwright-core'
-import { allocateLoopbackPort } from '../../runtime/loopback-port.ts'
-import { applyDesignPack } from './apply-design-pack.ts'
-import { designPackCatalog } from './design-catalog.ts'
+import { applyDesignPack } from '../host/assistant/design/apply-design-pack.ts'
+import { designPackCatalog } from '../host/assistant/design/design-catalog.ts'
+import { allocateLoopbackPort } from '../host/runtime/loopback-port.ts'
 
-const REPOSITORY = join(import.meta.dirname, '../../..')
+const REPOSITORY = join(import.meta.dirname, '..')
 const TEMPLATE = join(REPOSITORY, 'workspace-template')
 
 const ACCESSIBILITY_FAULTS = `axe.run().then(({ violations }) =>
