@@ -24,6 +24,8 @@ const systemPackages = [
   ['zenity', ['zenity']],
   ['xdg-utils', ['xdg-open']],
   ['libglib2.0-bin', ['gdbus']],
+  ['python3', ['python3']],
+  ['iproute2', ['ip']],
   ['bubblewrap', ['bwrap']],
   ['passt', ['pasta']],
   ['uidmap', ['newuidmap']],

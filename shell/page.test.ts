@@ -196,6 +196,9 @@ test('a person points at a part of the app, and only the app’s own page is hea
   const button = (await app.getByRole('button', { name: 'Add recipe' }).boundingBox())!
   await page.mouse.click(button.x + 9, button.y + 9)
   await page.getByText('Selected: button “Add recipe”').waitFor()
+  await page.keyboard.press('Control+k')
+  await page.getByRole('dialog', { name: 'Command palette' }).waitFor()
+  await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Remove selected element' }).click()
   await page.getByText('Selected:').waitFor({ state: 'detached' })
 })

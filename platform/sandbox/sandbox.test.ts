@@ -91,6 +91,13 @@ test('a command ends with its process, though a stray one holds its output open'
   )
 })
 
+test('whoever asks at the same time hears what the guest uses', async () => {
+  const asked = await Promise.all([sandbox.metrics(), sandbox.metrics(), sandbox.metrics()])
+  for (const { memoryBytes, memoryLimitBytes, uptimeMs } of asked) {
+    assert.ok(memoryBytes > 0 && memoryBytes < memoryLimitBytes && uptimeMs > 0)
+  }
+})
+
 test('a volume that is full ends whoever fills it, and can be emptied', async () => {
   const fill =
     'for part in 1 2 3 4 5 6 7 8 9; do head -c 10000000 /dev/zero > node_modules/$part || exit; done; sleep 60'
@@ -202,7 +209,11 @@ test('failures carry the code that callers tell them apart by', async () => {
   await new Promise((resolve) => taken.close(resolve))
 
   const running = await library.Sandbox.create(options)
-  await running.stopWithTimeout(5000)
+  const command = running.execWith('sleep', { args: ['60'] })
+  const measured = running.metrics()
+  await Promise.all([running.stopWithTimeout(5000), assert.rejects(command, { code: 'sandboxNotRunning' })])
+  await running.detach()
+  await measured
   await assert.rejects(running.execWith('true'), { code: 'sandboxNotRunning' })
   await (await library.Sandbox.get('failing')).remove()
   await assert.rejects(library.Sandbox.get('failing'), { code: 'sandboxNotFound' })

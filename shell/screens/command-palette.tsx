@@ -24,11 +24,11 @@ export function CommandPalette() {
         <Menu.List className="max-h-[min(27rem,60vh)] overflow-y-auto p-1.5 scroll-py-1.5">
           {Map.groupBy(commands, (command) => command.group)
             .entries()
-            .map(([group, members], index) => (
+            .map(([group, members]) => (
               <Menu.Group
                 key={group}
                 heading={group}
-                className={`**:[[cmdk-group-heading]]:px-2.5 **:[[cmdk-group-heading]]:pt-2 **:[[cmdk-group-heading]]:pb-1 **:[[cmdk-group-heading]]:text-xs **:[[cmdk-group-heading]]:font-medium **:[[cmdk-group-heading]]:text-soft ${index > 0 ? 'mt-1.5 border-t border-line pt-0.5' : ''}`}
+                className="[[cmdk-group]:not([hidden])~&]:mt-1.5 [[cmdk-group]:not([hidden])~&]:border-t [[cmdk-group]:not([hidden])~&]:border-line **:[[cmdk-group-heading]]:px-2.5 **:[[cmdk-group-heading]]:pt-2 **:[[cmdk-group-heading]]:pb-1 **:[[cmdk-group-heading]]:text-xs **:[[cmdk-group-heading]]:font-medium **:[[cmdk-group-heading]]:text-soft"
               >
                 {members.map((command) => (
                   <Menu.Item

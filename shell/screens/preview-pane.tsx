@@ -8,6 +8,7 @@ import { useWorkspaceStore } from '../stores/workspace-store.ts'
 import { previewTexts } from '../texts/preview.ts'
 import { Button } from './controls/button.tsx'
 import { classes } from './controls/classes.ts'
+import { focusHome } from './controls/focus-home.ts'
 import { useOwnStore } from './controls/use-own-store.ts'
 import { MorphLoader } from './morph-loader.tsx'
 import { PreviewCard, PreviewProgress } from './preview-cards.tsx'
@@ -30,6 +31,10 @@ export function PreviewPane({ framed, initialLoadTimeoutMs = 30_000 }: PreviewPa
 
   useEffect(() => hearPreview(() => frame.current?.contentWindow, iframeUrl, activeId), [iframeUrl, activeId])
   useEffect(() => sendPicker(iframeUrl, elementPickerActive), [sendPicker, iframeUrl, elementPickerActive])
+  useEffect(() => {
+    // A click on the element leaves the focus in the app, which would take the keys meant for this page.
+    if (!elementPickerActive && document.activeElement === frame.current) focusHome()
+  }, [elementPickerActive])
 
   const morphing = running && !elementPickerActive
   const cover = previewCover({

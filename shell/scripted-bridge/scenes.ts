@@ -160,6 +160,13 @@ export const scenes: Record<string, Scene> = {
   },
 
   palette: { app: '/', steps: (page) => page.keyboard.press('Control+k') },
+  'palette with one group left': {
+    app: '/',
+    async steps(page) {
+      await page.keyboard.press('Control+k')
+      await page.keyboard.type('theme')
+    },
+  },
   'palette without a match': {
     app: '/',
     async steps(page) {

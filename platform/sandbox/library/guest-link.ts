@@ -98,6 +98,7 @@ export class GuestLink {
   readonly #helper: ChildProcess
   #isRunning = true
   #report = Promise.withResolvers<Record<string, unknown>>()
+  #measurement: Promise<Record<string, number>> | null = null
 
   /** Resolves when the guest takes commands; `plan` tells the helper what to build. */
   static async start(helperPath: string, plan: object, logPath: string): Promise<GuestLink> {
@@ -125,13 +126,7 @@ export class GuestLink {
     this.#helper = helper
     this.forRoot = new AgentSocket(helper.stdio[3] as Duplex)
     this.forUsers = new AgentSocket(helper.stdio[4] as Duplex)
-    const end = () => {
-      this.#isRunning = false
-      this.#report.resolve({})
-      this.forRoot.end()
-      this.forUsers.end()
-    }
-    helper.once('exit', end).once('error', end)
+    helper.once('exit', () => this.#end()).once('error', () => this.#end())
     helper.stdin!.on('error', () => {})
     let text = ''
     helper.stdout!.setEncoding('utf8').on('data', (piece: string) => {
@@ -143,8 +138,15 @@ export class GuestLink {
     })
   }
 
-  /** What the helper counts of the guest's processes; nothing when it is gone. */
-  async measure(): Promise<Record<string, number>> {
+  /** What the helper counts of the guest's processes; nothing when it is gone. Who asks meanwhile shares the answer. */
+  measure(): Promise<Record<string, number>> {
+    this.#measurement ??= this.#measure().finally(() => {
+      this.#measurement = null
+    })
+    return this.#measurement
+  }
+
+  async #measure(): Promise<Record<string, number>> {
     this.#report = Promise.withResolvers()
     if (this.#isRunning) this.#helper.stdin!.write('measure\n')
     else this.#report.resolve({})
@@ -152,10 +154,16 @@ export class GuestLink {
     return (report.measured ?? {}) as Record<string, number>
   }
 
-  /** Leaves the guest running without us. */
+  /** Leaves the guest running without us; whoever still waits for it hears that it is gone. */
   detach(): void {
     if (this.#isRunning) this.#helper.stdin!.end('detach\n')
     this.#helper.unref()
+    this.#end()
+  }
+
+  #end(): void {
+    this.#isRunning = false
+    this.#report.resolve({})
     this.forRoot.end()
     this.forUsers.end()
   }

@@ -28,7 +28,7 @@ function clockOf({ clocks }: RecordState, name: string): FieldClock {
 }
 
 /** A plain assignment to the name `__proto__` would set the prototype and lose the member. */
-function setMember<Value>(target: Record<string, Value>, name: string, value: Value): void {
+export function setMember<Value>(target: Record<string, Value>, name: string, value: Value): void {
   if (name !== '__proto__') target[name] = value
   else Object.defineProperty(target, name, { value, enumerable: true, configurable: true, writable: true })
 }
@@ -154,13 +154,14 @@ export function assertFieldsFit(writes: RecordState): void {
   }
 }
 
-export type RecordSize = { fields: number; bytes: number }
+/** Bytes of the document alone, and of all that the record limit is about; 0 far below the limit. */
+export type RecordSize = { fields: number; documentBytes: number; bytes: number }
 
-/** What the limits of a record are about; 0 bytes for one that is far below them. */
 export function sizeOf(collection: string, id: string, state: RecordState, text: string): RecordSize {
   const fields = Object.keys(state.document).length
-  if (surelyFits(text.length, fields)) return { fields, bytes: 0 }
-  return { fields, bytes: Buffer.byteLength(recordText(wholeRecord(collection, id, state))) }
+  if (surelyFits(text.length, fields)) return { fields, documentBytes: 0, bytes: 0 }
+  const bytes = Buffer.byteLength(recordText(wholeRecord(collection, id, state)))
+  return { fields, documentBytes: Buffer.byteLength(text), bytes }
 }
 
 /**
@@ -174,11 +175,11 @@ export function assertWithinLimit(
   text: string,
   before: RecordSize,
 ): void {
-  const { fields, bytes } = sizeOf(collection, id, state, text)
-  if (
-    fields > Math.max(before.fields, SNAPSHOT_LIMITS.documentFields) ||
-    bytes > Math.max(before.bytes, MAX_RECORD_BYTES)
-  ) {
+  const after = sizeOf(collection, id, state, text)
+  // Above the limit only the document counts: the clocks of changed fields may well grow.
+  const shrinks = before.bytes > MAX_RECORD_BYTES && after.documentBytes <= before.documentBytes
+  const hasTooMany = after.fields > Math.max(before.fields, SNAPSHOT_LIMITS.documentFields)
+  if (hasTooMany || (after.bytes > MAX_RECORD_BYTES && !shrinks)) {
     validateSnapshotRecord(wholeRecord(collection, id, state))
   }
 }

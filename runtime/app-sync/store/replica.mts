@@ -3,7 +3,13 @@ import { isDeepStrictEqual } from 'node:util'
 import { stableStringify } from '../protocol/canonical.mts'
 import { codedError } from '../protocol/coded-error.mts'
 import type { PlainObject } from '../protocol/values.mts'
-import { type Frontier, MAX_PATCH_FIELDS, operationOrigin, validateSyncOperation } from '../protocol.mts'
+import {
+  type Frontier,
+  MAX_PATCH_FIELDS,
+  mostJsonBytes,
+  operationOrigin,
+  validateSyncOperation,
+} from '../protocol.mts'
 import type { SparseReceipts } from '../snapshot-validator.mts'
 import { MAX_RECORD_BYTES } from '../store-limits.mts'
 import type { StoreDatabase } from './database.mts'
@@ -27,6 +33,7 @@ import {
   mergeState,
   PARTS,
   type RecordState,
+  setMember,
   sizeOf,
   surelyFits,
   writtenAt,
@@ -235,9 +242,9 @@ export class Replica {
       const record = this.records.load(collection, id, devices) ?? newRecord()
       const { state } = record
       const before = sizeOf(collection, id, state, record.text)
-      // Only a record above the limit takes a patch that might pass the limit of one operation.
-      const fieldsAtOnce = before.bytes > MAX_RECORD_BYTES ? 1 : MAX_PATCH_FIELDS
-      const steps = operationsOf(patch, present, fieldsAtOnce).map((step) => {
+      // Only a record above its limit takes a patch that might be above the limit of one operation.
+      const mostBytes = before.bytes > MAX_RECORD_BYTES ? MAX_RECORD_BYTES : Number.POSITIVE_INFINITY
+      const steps = operationsOf(patch, present, mostBytes).map((step) => {
         const clock = { lamport: ++history.lamport, deviceId: author.deviceId }
         const writes = writtenAt(clock, step.patch, step.present)
         mergeState(state, writes)
@@ -455,14 +462,23 @@ export type SnapshotSource = { frontier: Frontier; sparseReceipts?: SparseReceip
 
 type LocalStep = { patch: PlainObject; present: boolean | null }
 
-/** A write of more fields than one operation takes becomes several; the first one tells of the existence. */
-function operationsOf(patch: PlainObject, present: boolean | null, fieldsAtOnce: number): LocalStep[] {
-  const names = Object.keys(patch)
-  if (names.length <= fieldsAtOnce) return [{ patch, present }]
-  const steps: LocalStep[] = []
-  while (names.length > 0) {
-    const part = Object.fromEntries(names.splice(0, fieldsAtOnce).map((name) => [name, patch[name]]))
-    steps.push({ patch: part, present: steps.length === 0 ? present : null })
+/** A write of more than one operation takes becomes several; the first one tells of the existence. */
+function operationsOf(patch: PlainObject, present: boolean | null, mostBytes: number): LocalStep[] {
+  let step: LocalStep = { patch: {}, present }
+  const steps = [step]
+  let fieldCount = 0
+  let bytes = 0
+  for (const name of Object.keys(patch)) {
+    const added = mostJsonBytes(patch[name])
+    if (fieldCount === MAX_PATCH_FIELDS || (fieldCount > 0 && bytes + added > mostBytes)) {
+      step = { patch: {}, present: null }
+      steps.push(step)
+      fieldCount = 0
+      bytes = 0
+    }
+    setMember(step.patch, name, patch[name])
+    fieldCount += 1
+    bytes += added
   }
   return steps
 }

@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 import { closeText } from '../../texts/frame.ts'
 import { buttonClass } from './button.tsx'
 import { classes } from './classes.ts'
-import { focusHome } from './focus-home.ts'
+import { focusHomeAfterDialog } from './focus-home.ts'
 
 export interface DialogProps {
   open: boolean
@@ -39,7 +39,7 @@ export function Dialog({
           <Primitive.Content
             {...(described ? {} : { 'aria-describedby': undefined })}
             onEscapeKeyDown={refuseWhenLocked}
-            onCloseAutoFocus={focusHome}
+            onCloseAutoFocus={focusHomeAfterDialog}
             onInteractOutside={refuseWhenLocked}
             className={classes(
               'pointer-events-auto relative flex max-h-[calc(100dvh-2rem)] w-full flex-col rounded-2xl border border-line bg-surface shadow-lift outline-none animate-rise',

@@ -1,15 +1,18 @@
 let home: HTMLElement | null = null
 
 document.addEventListener('focusin', ({ target }) => {
-  if (target instanceof HTMLElement && !target.closest('[role=dialog], [role=menu]')) home = target
+  if (target instanceof HTMLElement && !target.closest('[role=dialog], [role=menu], iframe')) home = target
 })
 
-/**
- * A dialog opened from a menu or the palette has nothing to give the focus back to: that is gone. It goes to
- * where the person was before, so that they can carry on without a mouse.
- */
-export function focusHome(event: Event): void {
+/** Back to where the person was in this page, so that its keys work again and they can carry on without a mouse. */
+export function focusHome(): void {
+  if (home?.isConnected) home.focus()
+  else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+}
+
+/** A dialog opened from a menu or the palette has nothing to give the focus back to: that is gone. */
+export function focusHomeAfterDialog(event: Event): void {
   if (document.querySelector('[role=dialog]')) return
   event.preventDefault()
-  home?.focus()
+  focusHome()
 }
