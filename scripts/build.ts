@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { cp, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { copyFile, cp, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { build as bundle } from 'rolldown'
@@ -87,12 +87,17 @@ const parts: Part[] = [
   {
     name: 'the main process',
     inputs: ['host', 'platform/desktop', 'runtime', 'package-lock.json'],
-    build: () =>
-      Promise.all([
-        bundleHost('app/main.ts', 'main'),
+    build: async () => {
+      const target = join(dist, 'host')
+      await rm(target, { recursive: true, force: true })
+      await mkdir(target, { recursive: true })
+      await Promise.all([
+        copyFile(join(root, 'host', 'app', 'installed.mjs'), join(target, 'main.mjs')),
+        bundleHost('app/main.ts', 'application'),
         bundleHost('app/watchdog/main-watchdog.ts', 'main-watchdog'),
         bundleHost('runtime/source-worker.ts', 'source-worker'),
-      ]),
+      ])
+    },
   },
 ]
 

@@ -69,7 +69,16 @@ function installNodePackages() {
   const stamp = join(root, 'node_modules', '.quorlin-lock')
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === lock) return
   console.log('Installing the npm packages…')
-  if (!run('npm', ['ci', '--include=dev', '--include=optional', '--no-audit', '--no-fund'])) {
+  if (
+    !run('npm', [
+      'ci',
+      '--include=dev',
+      '--include=optional',
+      '--no-audit',
+      '--no-fund',
+      '--no-update-notifier',
+    ])
+  ) {
     fail('The npm packages could not be installed. The reason stands above.')
   }
   writeFileSync(stamp, lock)
@@ -142,7 +151,8 @@ function buildApplication() {
   const signature = sourceSignature()
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === signature) return
   rmSync(stamp, { force: true })
-  if (!run(join(root, 'dist', 'node'), [join(root, 'scripts', 'build.ts')])) {
+  const build = ['--disable-warning=ExperimentalWarning', join('scripts', 'build.ts')]
+  if (!run(join(root, 'dist', 'node'), build)) {
     fail('Quorlin could not be built. The reason stands above.')
   }
   writeFileSync(stamp, signature)

@@ -30,6 +30,8 @@ export interface ShellWindowOptions {
 export class ShellWindow {
   readonly #options: ShellWindowOptions
   #window: MainWindow | null = null
+  #opening: Promise<void> | null = null
+  #title = 'Quorlin'
   #shellLoaded = false
   #lastZenPress = -Infinity
 
@@ -47,12 +49,17 @@ export class ShellWindow {
     return window ? window.focused && window.visible && !window.minimised : false
   }
 
-  async open(): Promise<void> {
+  open(): Promise<void> {
+    this.#opening = this.#open()
+    return this.#opening
+  }
+
+  async #open(): Promise<void> {
     const { desktop, onClosed, onSessionEnd } = this.#options
     const window = await desktop.createMainWindow({
       width: 1320,
       height: 860,
-      title: 'Quorlin',
+      title: this.#title,
       backgroundColor: '#1d2021',
       bridge: { name: 'quorlin', calls: bridgeMethods.invoke, events: bridgeMethods.subscribe },
       frameScript: this.#previewScript(),
@@ -68,6 +75,7 @@ export class ShellWindow {
     window.onSessionEnd(onSessionEnd)
     window.onFinishedLoading((url) => this.#replayDiagnostics(url))
     this.#guard(window)
+    window.setTitle(this.#title)
     await window.loadUrl(startupPage)
   }
 
@@ -80,7 +88,8 @@ export class ShellWindow {
   }
 
   setTitle(name: string | null | undefined): void {
-    this.#live()?.setTitle(windowTitle(name))
+    this.#title = windowTitle(name)
+    this.#live()?.setTitle(this.#title)
   }
 
   async loadShell(): Promise<void> {
@@ -111,6 +120,8 @@ export class ShellWindow {
 
   /** Takes the window off the screen for good; nothing is sent to it any more. */
   async dismiss(): Promise<void> {
+    // One that is on its way would appear after all.
+    await this.#opening?.catch(() => {})
     const window = this.#live()
     this.#window = null
     await window?.hide()

@@ -3,7 +3,7 @@ import { once } from 'node:events'
 import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { after, test } from 'node:test'
+import { after, type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { DiagnosticRecord } from '../core/shell-records.ts'
 import { prepareDataRoot } from './data-root.ts'
@@ -11,7 +11,7 @@ import type { Apps, Host, Observation, ReadyStep } from './host.ts'
 import { locate } from './locations.ts'
 import { ScriptedDesktop } from './scripted-desktop.ts'
 import { startHost } from './start-host.ts'
-import { loadPage, openWindow, startWatchdog } from './start-steps.ts'
+import { loadPage, openWindow, startWatchdog, together } from './start-steps.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'start-'))
 const hosts: Host[] = []
@@ -19,6 +19,12 @@ after(() => {
   for (const host of hosts) host.watchdog?.disarm()
   rmSync(folder, { recursive: true, force: true })
 })
+
+/** What the start-up writes for whoever started it, kept out of the output of the tests. */
+function consoleErrors({ mock }: TestContext): () => string {
+  const written = mock.method(console, 'error', () => {}).mock
+  return () => written.calls.map((call) => String(call.arguments[0]).split('\n')[0]).join('\n')
+}
 
 async function until(condition: () => unknown): Promise<void> {
   while (!condition()) await sleep(5)
@@ -31,9 +37,8 @@ function startScripted(scripted: ScriptedDesktop, openApps: ReadyStep = () => {}
   }
   const dataRoot = mkdtempSync(join(folder, 'root-'))
   const host = startHost({ desktop: scripted.desktop, locations, dataRoot }, () => [
-    openWindow,
     startWatchdog,
-    openApps,
+    together(openWindow, openApps),
     loadPage,
   ])
   hosts.push(host)
@@ -170,7 +175,8 @@ test('closing the window shuts the open app down once; meanwhile only some chann
   assert.equal(existsSync(join(host.dataRoot, 'main-watchdog-recovery.json')), false)
 })
 
-test('after a failed clean-up the person chooses what is left', async () => {
+test('after a failed clean-up the person chooses what is left', async (context) => {
+  const written = consoleErrors(context)
   const failure = [{ stage: 'stop-app', error: new Error('stuck') }]
   const open = await startWithApps(failure)
   await open.host.lifecycle.quit()
@@ -185,9 +191,11 @@ test('after a failed clean-up the person chooses what is left', async () => {
   await until(() => closed.scripted.exits.length > 0)
   assert.deepEqual(closed.scripted.boxes[0]?.buttons, ['Restart Quorlin', 'Quit anyway'])
   assert.deepEqual(closed.scripted.exits, [1])
+  assert.match(written(), /^(\[shutdown\] CodedError: Workspace cleanup failed\s*){3}$/)
 })
 
-test('a failing step ends the start with a message, and the watchdog stays out of it', async () => {
+test('a failing step ends the start with a message, and the watchdog stays out of it', async (context) => {
+  const written = consoleErrors(context)
   const scripted = new ScriptedDesktop()
   const host = startScripted(scripted, () => {
     throw new Error('no registry')
@@ -198,16 +206,20 @@ test('a failing step ends the start with a message, and the watchdog stays out o
   assert.deepEqual(scripted.boxes[0]?.buttons, ['Quit'])
   assert.equal(scripted.windowState.visible, false)
   assert.equal(host.watchdog?.heartbeat(), false)
+  assert.equal(written(), 'Error: no registry')
 })
 
-test('a window closed while the application starts is a quit, not a failure', async () => {
+test('a window closed while the application starts is a quit, not a failure', async (context) => {
+  const written = consoleErrors(context)
   const scripted = new ScriptedDesktop()
-  startScripted(scripted, () => {
+  startScripted(scripted, async () => {
+    await until(() => scripted.loaded.length === 1)
     scripted.closeWindow()
     throw new Error('The window was closed')
   })
   await until(() => scripted.exits.length > 0)
   assert.deepEqual([scripted.exits, scripted.boxes, scripted.loaded.length], [[0], [], 1])
+  assert.equal(written(), 'Error: The window was closed')
 })
 
 test('the data root comes from the environment or the platform, and is private', () => {

@@ -11,6 +11,7 @@ import {
   openWindow,
   startPageServer,
   startWatchdog,
+  together,
 } from './start-steps.ts'
 import { reportStrayFailures } from './stray-failures.ts'
 import { quitOnSignals } from './termination-signals.ts'
@@ -25,11 +26,11 @@ export function start(options: HostOptions): Host {
       followPower,
       startPageServer,
       allowAssistiveTechnology,
-      openWindow,
       readRegistry,
       startWatchdog,
       loadDevice,
-      openLastApp,
+      // Each of the two mostly waits for other programs to start.
+      together(openWindow, openLastApp),
       awaitPageServer,
       loadPage,
     ]

@@ -10,9 +10,11 @@ const html = `<!doctype html>
   i::after { content: ""; display: block; width: 40%; height: 100%; border-radius: 1px; background: #d5c4a1;
     animation: pass 1.4s ease-in-out infinite alternate }
   @keyframes pass { to { transform: translateX(150%) } }
+  small { font: inherit; font-weight: 400; color: #a89984; visibility: hidden; animation: late 0s 4s forwards }
+  @keyframes late { to { visibility: visible } }
   @media (prefers-reduced-motion: reduce) { i::after { animation: none; width: 100%; opacity: .5 } }
 </style>
-<body role="status">Starting Quorlin…<i></i></body>
+<body role="status">Starting Quorlin…<i></i><small>The first time takes a little longer.</small></body>
 </html>`
 
 /** Shown from the moment the window is there until the services are. */

@@ -59,7 +59,10 @@ test('what keeps an app from starting is said, and nothing of it runs on', async
   rmSync(join(paths.sourceDir, 'package.json'))
   const silent = { version: 2, app: { command: ['sleep', '71'], readyTimeoutMs: 300 } }
   write({ 'quorlin.json': JSON.stringify(silent) })
-  await assert.rejects(runtime.start(), /App did not become ready at http:\S+ within 300ms/)
+  await assert.rejects(runtime.start(), {
+    message: /^App did not become ready at http:\S+ within 300ms$/,
+    userMessage: 'Your app could not start.',
+  })
   assert.equal(runtime.status().state, 'crashed')
   assert.equal(app.backend.sandbox, null)
 })

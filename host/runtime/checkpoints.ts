@@ -45,6 +45,11 @@ export function padCheckpointNumber(number: number): string {
   return String(number).padStart(6, '0')
 }
 
+/** Its message is fit for the person, who asked for the checkpoint. */
+function refusal(code: string, message: string): CodedError {
+  return new CodedError(code, message, { userMessage: message })
+}
+
 function isMissingOrEmpty(folder: string): boolean {
   return !existsSync(folder) || readdirSync(folder).length === 0
 }
@@ -104,12 +109,12 @@ export function createCheckpoint(
   { label = '', auto = false }: { label?: string; auto?: boolean } = {},
 ): CheckpointMeta {
   if (isMissingOrEmpty(sourceDir)) {
-    throw new CodedError('CHECKPOINT_EMPTY', 'Nothing to checkpoint — project is empty.')
+    throw refusal('CHECKPOINT_EMPTY', 'Nothing to checkpoint — project is empty.')
   }
   mkdirSync(checkpointsDir, { recursive: true, mode: 0o700 })
   const number = (listCheckpoints(checkpointsDir).at(-1)?.num ?? 0) + 1
   if (number > MAX_CHECKPOINT_NUMBER) {
-    throw new CodedError('CHECKPOINT_LIMIT', 'This app has as many checkpoints as it can hold.')
+    throw refusal('CHECKPOINT_LIMIT', 'This app has as many checkpoints as it can hold.')
   }
   const id = `checkpoint-${padCheckpointNumber(number)}`
   const meta: CheckpointMeta = {
@@ -126,7 +131,7 @@ export function createCheckpoint(
     using source = SourceFolder.open(sourceDir)
     copyFolder(source, project, isPortableSourcePath)
     if (isMissingOrEmpty(project)) {
-      throw new CodedError(
+      throw refusal(
         'CHECKPOINT_EMPTY',
         'Nothing portable to checkpoint — project only contains local installs, caches, or secrets.',
       )
@@ -145,7 +150,7 @@ function checkpointSource(checkpointsDir: string, id: string): string {
   const checkpoint = join(checkpointsDir, id)
   const project = join(checkpoint, CHECKPOINT_PROJECT_DIR)
   if (readCheckpointMeta(checkpoint)?.layout !== CHECKPOINT_PROJECT_DIR || isMissingOrEmpty(project)) {
-    throw new CodedError('CHECKPOINT_MISSING', `Checkpoint not found or empty: ${id}`)
+    throw refusal('CHECKPOINT_MISSING', `Checkpoint not found or empty: ${id}`)
   }
   return project
 }
@@ -171,7 +176,7 @@ export function restoreCheckpoint(
     // Secrets keep today's values: they never travel back in time with the source.
     restoreEnvFiles(restored, collectEnvFiles(sourceDir))
     if (isMissingOrEmpty(restored)) {
-      throw new CodedError('CHECKPOINT_EMPTY', `Checkpoint contains no project files: ${id}`)
+      throw refusal('CHECKPOINT_EMPTY', `Checkpoint contains no project files: ${id}`)
     }
     swapSource(sourceDir, restored, previous)
   } finally {

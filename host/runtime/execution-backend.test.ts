@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { linkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { linkSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { openAppInGuest } from './app-in-guest.fixture.ts'
@@ -168,12 +168,14 @@ test('a write that fails half-way leaves the file as it was', async () => {
   assert.equal(left.stdout, 'old\n0\n')
 })
 
-test('a source with a second name elsewhere is never mounted', async () => {
+test('a second name for a file is fine within the source, and never mounted when it lies elsewhere', async () => {
   const { backend, paths } = app
-  writeFileSync(join(paths.workspaceRoot, 'outside'), 'x')
-  linkSync(join(paths.workspaceRoot, 'outside'), join(paths.sourceDir, 'inside'))
-  await assert.rejects(
-    backend.prepareProject({ projectId: paths.localWorkspaceId, workspaceHostPath: paths.sourceDir }),
-    { message: 'Workspace contains a hard-linked file that cannot be safely mounted: inside' },
-  )
+  const prepare = () =>
+    backend.prepareProject({ projectId: paths.localWorkspaceId, workspaceHostPath: paths.sourceDir })
+  await run('mkdir -p deep && echo x > one && ln one deep/two && ln one deep/three')
+  await prepare()
+  linkSync(join(paths.sourceDir, 'one'), join(paths.workspaceRoot, 'outside'))
+  await assert.rejects(prepare(), {
+    message: /^Workspace contains a hard-linked file that cannot be safely mounted: (one|two|three)$/,
+  })
 })

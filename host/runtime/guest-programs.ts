@@ -5,9 +5,9 @@
 
 /** Runs one command, and leaves nothing of it behind. Its arguments are the command's own. */
 export const EXEC_SUPERVISOR_SCRIPT = String.raw`
-import ctypes, os, resource, sys, time
-# The public module wraps the same functions in enumerations, which take longer to load than all else here.
-import _signal as signal
+import os, resource, sys, time
+# The public modules wrap the same functions, and take longer to load than all else here.
+import _ctypes, _signal as signal
 
 PR_SET_CHILD_SUBREAPER = 36
 BACKGROUND = (b'persistent background processes are not allowed in command sessions; '
@@ -52,25 +52,21 @@ def anything_left():
 
 def begin(argv):
     signal.pthread_sigmask(signal.SIG_BLOCK, [signal.SIGTERM])
-    child = os.fork()
-    if child == 0:
-        try:
-            os.setsid()
-            for number in (signal.SIGTERM, signal.SIGPIPE, signal.SIGXFSZ):
-                signal.signal(number, signal.SIG_DFL)
-            signal.pthread_sigmask(signal.SIG_UNBLOCK, [signal.SIGTERM])
-            os.execvp(argv[0], argv)
-        except OSError as error:
-            os.write(2, f'{argv[0]}: {error.strerror}\n'.encode())
-        finally:
-            os._exit(127)
+    try:
+        # A fork would copy the interpreter's memory, page by page.
+        child = os.posix_spawnp(argv[0], argv, os.environ, setsid=True, setsigmask=[],
+                                setsigdef=[signal.SIGTERM, signal.SIGPIPE, signal.SIGXFSZ])
+    except OSError as error:
+        os.write(2, f'{argv[0]}: {error.strerror}\n'.encode())
+        os._exit(127)
     signal.pthread_sigmask(signal.SIG_UNBLOCK, [signal.SIGTERM])
     if stopping:
         stop()
     return child
 
 def supervise(argv):
-    ctypes.CDLL(None).prctl(PR_SET_CHILD_SUBREAPER, 1, 0, 0, 0)
+    prctl = _ctypes.dlsym(_ctypes.dlopen(None, 0), 'prctl')
+    _ctypes.call_function(prctl, (PR_SET_CHILD_SUBREAPER, 1, 0, 0, 0))
     limit = int(os.environ.get('QUORLIN_MAX_PROCESSES', '256'))
     allowed = resource.getrlimit(resource.RLIMIT_NPROC)[1]
     if allowed != resource.RLIM_INFINITY:

@@ -1,4 +1,4 @@
-import { CodedError, errorCode, errorMessage } from '../core/coded-error.ts'
+import { CodedError, errorCode, errorMessage, userMessageOf } from '../core/coded-error.ts'
 import { redactText } from '../core/redaction.ts'
 import { isAbortError } from './http-health.ts'
 
@@ -28,8 +28,13 @@ export function describeFailure(error: unknown) {
   return { error: rootCauseText(error), stack }
 }
 
-/** Gives an uncoded failure the code and the sentence that a person can do something with. */
+/** Gives a failure that says nothing to the person the code and the sentence for them. */
 export function wrapFailure(code: keyof typeof SENTENCES, error: unknown): unknown {
-  if (isAbortError(error) || errorCode(error) !== null) return error
-  return new CodedError(code, SENTENCES[code], { userMessage: SENTENCES[code], cause: error })
+  const given = errorCode(error)
+  const userMessage = SENTENCES[code]
+  if (given === code && !userMessageOf(error)) {
+    return new CodedError(code, errorMessage(error), { userMessage, cause: error })
+  }
+  if (isAbortError(error) || given !== null) return error
+  return new CodedError(code, userMessage, { userMessage, cause: error })
 }

@@ -48,6 +48,12 @@ export class SourceFolder {
     return lstatSync(join(this.#path, name))
   }
 
+  /** The same for all names of one file; as numbers, two files could share theirs. */
+  identity(name: string): string {
+    const { dev, ino } = lstatSync(join(this.#path, name), { bigint: true })
+    return `${dev}:${ino}`
+  }
+
   link(name: string): string {
     return readlinkSync(join(this.#path, name))
   }

@@ -39,27 +39,40 @@ export function sourceBytes(root: string, cutOff = Number.POSITIVE_INFINITY): nu
   return bytes
 }
 
-/** A file with a second name would let the guest write to that name, wherever on this computer it is. */
+/**
+ * A file with a second name would let the guest write to that name, wherever on this computer it is. One
+ * whose names all lie in the source gives nothing away: package managers and `git` make such files there.
+ */
 export function refuseHardLinks(root: string): void {
   let entries = 0
+  const namesElsewhere = new Map<string, { name: string; count: number }>()
   const visit = (folder: SourceFolder, path: string) => {
     for (const entry of folder.entries()) {
-      const relative = join(path, entry.name)
+      const { name } = entry
+      const relative = join(path, name)
       if (isMountedOver(relative)) continue
       entries++
       if (entries > MAX_ENTRIES) {
         throw new ExecutionContractError('Workspace is too large to verify hard-link isolation safely')
       }
       if (entry.isDirectory()) {
-        using child = folder.folder(entry.name)
+        using child = folder.folder(name)
         visit(child, relative)
-      } else if (entry.isFile() && folder.stat(entry.name).nlink > 1) {
-        throw new ExecutionContractError(
-          `Workspace contains a hard-linked file that cannot be safely mounted: ${entry.name}`,
-        )
+      } else if (entry.isFile()) {
+        const { nlink } = folder.stat(name)
+        if (nlink === 1) continue
+        const identity = folder.identity(name)
+        const { count } = namesElsewhere.get(identity) ?? { count: nlink }
+        namesElsewhere.set(identity, { name, count: count - 1 })
       }
     }
   }
   using source = SourceFolder.open(root)
   visit(source, '')
+  const reachable = namesElsewhere.values().find(({ count }) => count > 0)
+  if (reachable) {
+    throw new ExecutionContractError(
+      `Workspace contains a hard-linked file that cannot be safely mounted: ${reachable.name}`,
+    )
+  }
 }

@@ -13,6 +13,11 @@ const itemClass =
 const headingClass = 'px-2.5 pt-2 pb-1 text-xs font-medium text-soft'
 const lineClass = 'mx-2.5 my-1.5 h-px bg-line'
 
+/** A question stops the page, so the menu that it comes from must be gone from the screen first. */
+function afterPaint(ask: () => void) {
+  requestAnimationFrame(() => setTimeout(ask))
+}
+
 export function AppSwitcherMenu() {
   const { identity, workspaces, trash, activeId, switching, error, open, restore } = useWorkspaceStore()
   const [dialog, setDialog] = useState<'create' | 'rename' | null>(null)
@@ -72,7 +77,7 @@ export function AppSwitcherMenu() {
           {activeId !== null && (
             <Menu.Item
               className={classes(itemClass, 'text-danger')}
-              onSelect={() => trashAfterQuestion(activeId, name)}
+              onSelect={() => afterPaint(() => trashAfterQuestion(activeId, name))}
             >
               <Trash2 size={16} aria-hidden />
               {switcherTexts.trash}
@@ -94,7 +99,7 @@ export function AppSwitcherMenu() {
                   <Menu.Item
                     aria-label={switcherTexts.deleteForGood(app.name)}
                     className={classes(itemClass, 'px-2 text-danger')}
-                    onSelect={() => deleteAfterQuestion(app.localWorkspaceId, app.name)}
+                    onSelect={() => afterPaint(() => deleteAfterQuestion(app.localWorkspaceId, app.name))}
                   >
                     <Trash2 size={16} aria-hidden />
                   </Menu.Item>

@@ -1,21 +1,60 @@
+import { rmSync } from 'node:fs'
+import { basename } from 'node:path'
+import { errorMessage } from '../../core/coded-error.ts'
+import { setAsideCorruptFile } from '../../core/json-file.ts'
 import type { DiagnosticRecord } from '../../core/shell-records.ts'
 import { openSqliteDatabase } from '../../core/sqlite.ts'
 import { createAudit } from '../audit.ts'
 import { createDiagnosticJournal } from '../diagnostic-journal.ts'
-import { createDiagnosticsRecorder } from '../diagnostics-recorder.ts'
+import { createDiagnosticsRecorder, type Observation } from '../diagnostics-recorder.ts'
 import type { WorkspaceKernel } from './workspace-kernel.ts'
 
+const SQLITE_CORRUPT = 11
+const SQLITE_NOT_A_DATABASE = 26
+
+function openJournal(path: string) {
+  const database = openSqliteDatabase(path)
+  try {
+    return { database, journal: createDiagnosticJournal({ db: database }) }
+  } catch (error) {
+    database.close()
+    throw error
+  }
+}
+
+function isDamage(error: unknown): boolean {
+  const code = (error as { errcode?: number }).errcode
+  return code === SQLITE_CORRUPT || code === SQLITE_NOT_A_DATABASE
+}
+
+/** A damaged journal is set aside: it must not keep the person from the app that it tells of. */
+function openSoundJournal(path: string) {
+  try {
+    return { ...openJournal(path), damage: null }
+  } catch (error) {
+    if (!isDamage(error)) throw error
+    const backupPath = setAsideCorruptFile(path)
+    for (const companion of ['-wal', '-shm']) rmSync(path + companion, { force: true })
+    const damage: Observation = {
+      kind: 'diagnostics',
+      operation: 'load',
+      message: `The diagnostics journal was damaged and set aside as ${basename(backupPath)}.`,
+      detail: { path, backupPath, error: errorMessage(error) },
+    }
+    return { ...openJournal(path), damage }
+  }
+}
+
 export function diagnosticsPart(kernel: WorkspaceKernel): void {
-  const database = openSqliteDatabase(kernel.paths.diagnosticsDbPath)
+  const { database, journal, damage } = openSoundJournal(kernel.paths.diagnosticsDbPath)
   kernel.stopIn('close-database', () => database.close())
-  const journal = createDiagnosticJournal({ db: database })
   kernel.stopIn('flush-state', () => journal.compact({ truncate: true }))
   kernel.stopIn('close-journal', () => journal.dispose())
-  kernel.database = database
   kernel.journal = journal
   kernel.audit = createAudit(journal)
   kernel.diagnostics = createDiagnosticsRecorder({
     journal,
     onRecord: (record) => kernel.sendEvent('diag', record as DiagnosticRecord),
   })
+  if (damage) kernel.diagnostics.record(damage)
 }

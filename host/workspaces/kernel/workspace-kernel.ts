@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto'
-import type { DatabaseSync } from 'node:sqlite'
 import type { DesignPackService } from '../../assistant/design-pack-service.ts'
 import type { WorkspaceCollaboration } from '../../collaboration/collaboration.ts'
 import type { SendShellEvent } from '../../core/channels.ts'
@@ -75,7 +74,6 @@ export class WorkspaceKernel {
   readonly paths: WorkspacePaths
   readonly sendEvent: SendShellEvent
 
-  database!: DatabaseSync
   journal!: DiagnosticJournal
   diagnostics!: DiagnosticsRecorder
   audit!: Audit

@@ -233,11 +233,18 @@ class World {
     const value = this.#value()
     const wide = (): object =>
       Object.fromEntries(Array.from({ length: 130 }, (_, index) => [`w${index}`, random(2)]))
+    const patch = (fields: object) => {
+      const record = store.patch('notes', id, fields)
+      assert.ok(
+        isDeepStrictEqual({ ...record, ...fields }, record),
+        'A new write wins over all that was seen',
+      )
+    }
     const write = [
       () => store.create('notes', { id, [field]: value }),
-      () => store.patch('notes', id, { [field]: value }),
-      () => store.patch('notes', id, { [field]: value, other: random(9), f: this.#value() }),
-      () => store.patch('notes', id, random(10) > 0 ? { other: null } : wide()),
+      () => patch({ [field]: value }),
+      () => patch({ [field]: value, other: random(9), f: this.#value() }),
+      () => patch(random(10) > 0 ? { other: null } : wide()),
       () => store.delete('notes', id),
       () => store.undelete('notes', id),
     ][random(6)] as () => void
@@ -319,11 +326,11 @@ class World {
   /** A new device comes with what its app wrote at its own start. */
   join(name = `${this.#peers.length}`, identity: Partial<GivenIdentity> = identityOf(name)): void {
     if (this.#peers.length > 4) return
-    const source = this.#one()
+    const snapshot = this.#one().snapshot()
     const peer = new Peer(name, { ...identity, dataGeneration: this.#generation, awaitsSnapshot: true })
-    peer.import(source.snapshot(), this.#random(3))
+    peer.import(snapshot, this.#random(3))
     for (let count = this.#random(3); count > 0; count--) this.write(peer)
-    peer.import(source.snapshot())
+    peer.import(snapshot)
     this.#peers.push(peer)
   }
 
@@ -402,7 +409,6 @@ function runHistory(seed: number): void {
   const world = new World(seed)
   for (let step = 5 + (seed % 30); step > 0; step--) world.happen()
   world.exchangeAll()
-  world.exchangeAll()
   world.check()
   world.close()
 }
@@ -417,6 +423,19 @@ test('stores that exchange all their operations hold the latest write of every f
       throw new Error(`The stores of history ${seed} differ: run again with SEED=${seed}`, { cause: error })
     }
   }
+})
+
+test('who missed dropped history finds a number missing under the next identity too', () => {
+  const peer = new Peer('a')
+  const { replica, store } = peer
+  for (const id of ['dropped', 'kept']) store.create('notes', { id })
+  replica.change((memory) => {
+    memory.history.drop(1)
+    replica.becomeIncarnation(memory, hash('sha256', 'next'))
+  })
+  const { floor, seq } = replica.memory.history
+  assert.deepEqual([floor, seq], [1, 2])
+  peer.close()
 })
 
 test('what devices filled together can be changed at once, and the change reaches them', () => {

@@ -1,0 +1,188 @@
+import assert from 'node:assert/strict'
+import { mkdtempDisposableSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { mock, test } from 'node:test'
+import type { Channel, ChannelArgument, ChannelResults } from '../../core/channels.ts'
+import type { IpcResult } from '../../core/ipc-result.ts'
+import { createValidatedIpc, type MainIpc } from '../../core/validated-ipc.ts'
+import { RuntimeService } from '../../runtime/runtime-service.ts'
+import { ScriptedBackend } from '../../runtime/scripted-backend.fixture.ts'
+import { SourceWork } from '../../runtime/source-work.ts'
+import { registerWorkspaceIpc } from '../app-channels.ts'
+import { AppKernel } from '../app-kernel.ts'
+import { guestAppEnvironment } from '../guest-environment.ts'
+import { WorkspaceIpcRouter } from '../ipc-router.ts'
+import { WorkspaceRegistry } from '../workspace-registry.ts'
+import { WorkspaceSession } from '../workspace-session.ts'
+import { workspaceParts } from './build-order.ts'
+import { runtimePart } from './runtime-part.ts'
+import { SHUTDOWN_STAGES, type WorkspacePart } from './workspace-kernel.ts'
+
+const printed: string[] = []
+mock.method(console, 'log', (line: string) => printed.push(line))
+
+/** In the place of the sandbox: commands begin and wait, and nothing of an app ever runs. */
+const scriptedRuntimePart: WorkspacePart = (kernel) => {
+  const { paths, diagnostics, journal } = kernel
+  kernel.sourceWork = new SourceWork()
+  kernel.runtime = new RuntimeService({
+    ...{ paths, diagnostics, journal, sourceWork: kernel.sourceWork },
+    backend: new ScriptedBackend(),
+  })
+  kernel.stopIn('stop-app', () => kernel.runtime.disposeWorkloads())
+  kernel.stopIn('flush-state', () => kernel.sourceWork.dispose())
+}
+
+/** All of the host that stands behind the window's calls about apps, with a scripted runtime. */
+function openHost() {
+  const folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-workspace-'))
+  const registry = new WorkspaceRegistry({
+    globalRoot: folder.path,
+    templateDir: join(import.meta.dirname, '../../../workspace-template'),
+  })
+  const handlers = new Map<string, Parameters<MainIpc['handle']>[1]>()
+  const ipc = createValidatedIpc({ handle: (channel, handler) => handlers.set(channel, handler) })
+  const router = new WorkspaceIpcRouter(ipc)
+  const events: { name: string; payload: unknown }[] = []
+  const sendEvent = (name: string, payload: unknown) => events.push({ name, payload })
+  const kernel = new AppKernel<WorkspaceSession>({
+    registry,
+    emit: sendEvent,
+    createSession: ({ record, paths }) =>
+      new WorkspaceSession({
+        ...{ record, paths, registry, ipcRouter: router },
+        kernelOptions: {
+          application: { packaged: true, version: '1', frameworkVersion: '', engineVersion: '' },
+          ...{ projectRoot: '', compiledRoot: '', resourcesPath: '', sendEvent, deviceId: 'device' },
+          dialogs: { chooseDiagnosticsExport: async () => join(folder.path, 'export.json') },
+        },
+        parts: workspaceParts.map((part) => (part === runtimePart ? scriptedRuntimePart : part)),
+      }),
+    onSwitchBegin: () => router.deactivate(),
+    onSessionActivated: (session) => router.activate(session.ipcRegistrar),
+  })
+  registerWorkspaceIpc(ipc, () => kernel)
+  return {
+    kernel,
+    registry,
+    events,
+    exported: () => JSON.parse(readFileSync(join(folder.path, 'export.json'), 'utf8')),
+    call: <C extends Channel>(channel: C, argument?: ChannelArgument<C>) =>
+      handlers.get(channel)!({ frameUrl: '' }, argument) as Promise<IpcResult<ChannelResults[C]>>,
+    async [Symbol.asyncDispose]() {
+      await kernel.shutdown()
+      folder.remove()
+    },
+  }
+}
+
+test('a switch ends the old app in twelve stages, and meanwhile no call reaches an app', async () => {
+  await using host = openHost()
+  const other = await host.registry.create({ name: 'Other' })
+  await host.call('workspace-create', { name: 'First' })
+  assert.deepEqual(await host.call('set-zen', true), { ok: true, value: { zen: true } })
+  let meanwhile: IpcResult<unknown> | undefined
+  host.kernel.activeSession!.kernel.stopIn('stop-app', async () => {
+    meanwhile = await host.call('ui-state')
+  })
+  printed.length = 0
+  const { localWorkspaceId } = other
+  assert.equal((await host.call('workspace-open', { localWorkspaceId })).ok, true)
+  assert.equal(meanwhile?.ok === false && meanwhile.code, 'WORKSPACE_SWITCHING')
+  const stages = printed.flatMap(
+    (line) => /^\[workspace-shutdown\] (\S+) finished in \d+ ms$/.exec(line)?.[1] ?? [],
+  )
+  assert.deepEqual(stages, SHUTDOWN_STAGES)
+  assert.deepEqual(host.events.findLast(({ name }) => name === 'workspace-transition')?.payload, {
+    state: 'switching',
+  })
+  assert.deepEqual(await host.call('ui-state'), { ok: true, value: { zen: false } })
+})
+
+test('settings that no service could use keep an app closed, and the previous one comes back', async () => {
+  await using host = openHost()
+  const damaged = await host.registry.create({ name: 'Damaged' })
+  const { paths } = host.registry.get(damaged.localWorkspaceId)
+  writeFileSync(paths.configPath, JSON.stringify({ settings: { thinkingLevel: 'immense' } }))
+  await host.call('workspace-create', { name: 'Sound' })
+  const answer = await host.call('workspace-open', { localWorkspaceId: damaged.localWorkspaceId })
+  assert.equal(answer.ok, false)
+  assert.equal(host.kernel.current()?.name, 'Sound')
+  const message = "That app couldn't be opened, so the previous app is back."
+  assert.deepEqual(await host.call('workspace-switch-notice'), {
+    ok: true,
+    value: { tone: 'error', message },
+  })
+  assert.deepEqual(await host.call('workspace-switch-notice'), { ok: true, value: null })
+})
+
+test('an app opens with a damaged settings file and a damaged journal, and tells of both', async () => {
+  await using host = openHost()
+  const { localWorkspaceId } = await host.registry.create({ name: 'Scratched' })
+  const { paths } = host.registry.get(localWorkspaceId)
+  writeFileSync(paths.configPath, '{"settings": {')
+  writeFileSync(paths.diagnosticsDbPath, 'x'.repeat(8192))
+  assert.equal((await host.call('workspace-open', { localWorkspaceId })).ok, true)
+  const aside = [paths.workspaceRoot, paths.runtimeCacheDir].flatMap((folder) =>
+    readdirSync(folder).filter((name) => /\.corrupt-\d+$/.test(name)),
+  )
+  assert.equal(aside.length, 2)
+  const told = host.events
+    .filter(({ name }) => name === 'diag')
+    .map(({ payload }) => (payload as { message: string }).message)
+  assert.equal(told.length, 2)
+  assert.ok(aside.every((name, index) => told[1 - index]?.includes(name)))
+})
+
+test('the open app answers for its name, its designs and its diagnostics', async () => {
+  await using host = openHost()
+  await host.kernel.openAtStartup()
+  const named = await host.call('workspace-identity-complete-onboarding', { name: 'Garden diary' })
+  assert.equal(named.ok && named.value.onboardingComplete, true)
+  assert.deepEqual(
+    host.events.findLast(({ name }) => name === 'workspace-identity-changed')?.payload,
+    named.ok && named.value,
+  )
+  assert.equal(host.registry.list()[0]?.name, 'Garden diary')
+
+  const designs = await host.call('design-packs-catalog')
+  assert.equal(designs.ok && designs.value.packs.length, 11)
+
+  const report = {
+    kind: 'runtime',
+    level: 'error',
+    message: 'Uncaught Error: Oops',
+    line: 4,
+    column: 2,
+  } as const
+  await host.call('diag-report', report)
+  assert.deepEqual(await host.call('diagnostics-export'), { ok: true, value: { exported: true } })
+  const { format, metadata, events } = host.exported()
+  assert.equal(format, 'quorlin-diagnostics')
+  assert.equal(metadata.workspace.name, 'Garden diary')
+  const kept = events.find(({ message }: { message: string }) => message === report.message)
+  assert.equal(kept.detail.line, 4)
+})
+
+test('an app learns who it is from its environment, and only while data is awaited that it must wait', async () => {
+  await using host = openHost()
+  await host.kernel.openAtStartup()
+  const { collaboration } = host.kernel.activeSession!.kernel
+  const environment = (awaited: boolean) =>
+    guestAppEnvironment({
+      ...{ workspaceId: 'w', deviceId: 'd', appSyncRuntimeRoot: '/r', connectionsBridgeToken: 't' },
+      collaboration: { ...collaboration, syncBootstrapPending: awaited },
+    })
+  const alone = {
+    QUORLIN_WORKSPACE_ID: 'w',
+    QUORLIN_DEVICE_ID: 'd',
+    QUORLIN_REPLICA_INCARNATION_ID: 'device',
+    QUORLIN_DATA_GENERATION: '1',
+    QUORLIN_SYNC_BRIDGE_TOKEN: collaboration.syncBridgeToken,
+    QUORLIN_CONNECTIONS_BRIDGE_TOKEN: 't',
+    QUORLIN_APP_SYNC_RUNTIME_ROOT: '/r',
+  }
+  assert.deepEqual(environment(false), alone)
+  assert.deepEqual(environment(true), { ...alone, QUORLIN_SYNC_BOOTSTRAP: 'initial-snapshot' })
+})
