@@ -19,8 +19,9 @@ import {
   requireExecutionBackend,
 } from './execution-contract.ts'
 import { ExecutionLogBuffer } from './execution-log-buffer.ts'
-import { abortError, isAbortError, probeHttpHealth } from './http-health.ts'
-import type { ReadinessGate } from './readiness-gate.ts'
+import { probeHttpHealth } from './http-health.ts'
+import { abortError, isAbortError } from './runtime-failure.ts'
+import type { ReadinessGate } from './runtime-setup.ts'
 
 type Environment = Record<string, string>
 export type IntegrationEnvironment =

@@ -216,18 +216,15 @@ export class SecureGuestFilesystem implements GuestFilesystem {
 
   /** No step from the root to the target may be a link: it could lead out of what was authorised. */
   async #refuseLinks({ fs }: RunningSandbox, { root, path }: AuthorizedPath): Promise<void> {
-    let folder = root
+    let step = root
     for (const name of path.slice(root.length).split('/').filter(Boolean)) {
-      const next = `${folder}/${name}`
+      step = `${step}/${name}`
       try {
-        const entry = (await fs.list(folder)).find((one) => posix.basename(one.path) === name)
-        if (!entry) return
-        if (entry.kind === 'symlink') throw accessDenied()
+        if ((await fs.stat(step)).kind === 'symlink') throw accessDenied()
       } catch (error) {
         if (isMissing(error)) return
         throw error
       }
-      folder = next
     }
   }
 

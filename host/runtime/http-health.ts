@@ -1,12 +1,5 @@
 import { get } from 'node:http'
-
-export function abortError(message: string): DOMException {
-  return new DOMException(message, 'AbortError')
-}
-
-export function isAbortError(error: unknown): boolean {
-  return error instanceof Error && error.name === 'AbortError'
-}
+import { abortError } from './runtime-failure.ts'
 
 /** True when one request is answered with a status below 400. Redirects count, and are not followed. */
 export function probeHttpHealth(

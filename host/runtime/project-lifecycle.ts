@@ -9,7 +9,7 @@ import type {
 import type { DiagnosticsRecorder } from '../workspaces/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../workspaces/paths.ts'
 import { listCheckpoints } from './checkpoints.ts'
-import { isAbortError } from './http-health.ts'
+import { isAbortError } from './runtime-failure.ts'
 import type { RuntimeService } from './runtime-service.ts'
 import type { SourceWork } from './source-work.ts'
 

@@ -17,10 +17,8 @@ import {
   requireExecutionBackend,
   requireGuestFilesystem,
 } from './execution-contract.ts'
-import { abortError, isAbortError } from './http-health.ts'
-import type { ReadinessGate } from './readiness-gate.ts'
-import { describeFailure, rootCauseText, wrapFailure } from './runtime-failure.ts'
-import type { RuntimeSetup } from './runtime-setup.ts'
+import { abortError, describeFailure, isAbortError, rootCauseText, wrapFailure } from './runtime-failure.ts'
+import type { ReadinessGate, RuntimeSetup } from './runtime-setup.ts'
 import type { SourceWork } from './source-work.ts'
 import type { CommandOptions, ProjectCommand, WorkspaceCommandResult } from './workspace-command.ts'
 import { createWorkspaceCommands, type WorkspaceCommands } from './workspace-commands.ts'

@@ -7,7 +7,6 @@ import type { RuntimeDoctorReport, RuntimeRemediation, RuntimeSetupStatus } from
 import { cacheDevelopmentImage } from './development-image.ts'
 import { probeByTrialGuest, rememberExaminations } from './helper-examination.ts'
 import { type HelperRun, type RunHelper, runHelper, runReport } from './helper-run.ts'
-import type { ReadinessGate } from './readiness-gate.ts'
 import { type RuntimeDoctorOptions, runRuntimeDoctor } from './runtime-doctor.ts'
 import { archiveMatchesRelease, type RuntimeReleaseRecord, verifyRuntimeRelease } from './runtime-release.ts'
 import { resolveMicrosandboxAssets, type SandboxAssets } from './sandbox-assets.ts'
@@ -34,6 +33,11 @@ export interface RuntimeSetupOptions {
 }
 
 type StatusListener = (status: RuntimeSetupStatus) => void
+
+/** Every path that runs generated code asks this first; it throws while this computer can't run any. */
+export interface ReadinessGate {
+  assertReady(label: string): true
+}
 
 /** What a workspace knows of this computer's readiness, whether apps can run here or not. */
 export interface RuntimeSetup extends ReadinessGate {

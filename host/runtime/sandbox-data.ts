@@ -21,6 +21,7 @@ export function createSandboxDataRemoval(locations: RuntimeLocations) {
     })
     await resources.removeSandbox()
     await resources.removeVolumes()
+    await resources.removeSnapshots()
     await rm(systemSnapshotRootOf(msbHome, localWorkspaceId), { recursive: true, force: true })
   }
 }

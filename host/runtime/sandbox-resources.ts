@@ -62,7 +62,7 @@ export class SandboxResources {
       reconciled: true,
       sandboxesStopped,
       volumesPreserved: (await this.#ownedVolumes()).length,
-      snapshotsPreserved: await this.#countSnapshots(),
+      snapshotsPreserved: (await this.#ownedSnapshots()).length,
     }
   }
 
@@ -96,17 +96,17 @@ export class SandboxResources {
     return volumes.filter(({ labels }) => isOwnedBy(labels, this.#options.instanceId))
   }
 
-  async #countSnapshots(): Promise<number> {
+  async #ownedSnapshots(): Promise<string[]> {
     const { library, instanceId } = this.#options
-    let count = 0
+    const owned: string[] = []
     for (const { path } of await library.Snapshot.list()) {
       try {
-        if (isOwnedBy((await library.Snapshot.open(path)).labels, instanceId)) count++
+        if (isOwnedBy((await library.Snapshot.open(path)).labels, instanceId)) owned.push(path)
       } catch {
         // One that can't be opened is nobody's to use.
       }
     }
-    return count
+    return owned
   }
 
   /** Makes the volumes that are missing; answers all of them as they are. */
@@ -152,6 +152,10 @@ export class SandboxResources {
         if (!hasErrorCode(error, 'volumeNotFound')) throw error
       })
     }
+  }
+
+  async removeSnapshots(): Promise<void> {
+    for (const path of await this.#ownedSnapshots()) await this.#options.library.Snapshot.remove(path)
   }
 }
 

@@ -2,11 +2,15 @@ import { lstatSync, mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { RuntimeRemediation } from '../core/shell-records.ts'
 import type { Audit } from '../workspaces/audit.ts'
-import { type ApplicationResources, applicationResourceRoots } from './application-resources.ts'
 import { MicrosandboxExecutionBackend } from './execution-backend.ts'
 import type { ExecutionBackend } from './execution-contract.ts'
 import { GUEST_APP_SYNC } from './guest-layout.ts'
-import { type RuntimeLocations, runtimePlaces } from './runtime-places.ts'
+import {
+  type ApplicationResources,
+  applicationResourceRoots,
+  type RuntimeLocations,
+  runtimePlaces,
+} from './runtime-places.ts'
 import type { RuntimeQuotas } from './runtime-quotas.ts'
 import { createRuntimeSetup, type LocalRuntimeSetup, type RuntimeSetup } from './runtime-setup.ts'
 import type { SourceWork } from './source-work.ts'

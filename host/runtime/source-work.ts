@@ -1,6 +1,6 @@
 import { Worker } from 'node:worker_threads'
 import { CodedError } from '../core/coded-error.ts'
-import type { SourceOperations } from './source-operations.ts'
+import type { SourceOperations } from './source-worker.ts'
 
 export interface SourceRequest {
   id: number

@@ -1,5 +1,5 @@
 import { type ExecutionBackend, requireExecutionBackend } from './execution-contract.ts'
-import type { ReadinessGate } from './readiness-gate.ts'
+import type { ReadinessGate } from './runtime-setup.ts'
 import {
   type CommandOptions,
   type CommandStatus,

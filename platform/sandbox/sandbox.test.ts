@@ -51,7 +51,12 @@ test('what an app wrote is there after a stop, and belongs to the person outside
 
 test('commands get what they were given, and tell how they ended', async () => {
   const cases: [string, string, number, string | RegExp][] = [
-    ['the app has its environment', 'echo $GREETING $PWD', 0, 'hello /workspace\n'],
+    [
+      'the app has its environment',
+      'echo $GREETING $LANG $HOME $PWD',
+      0,
+      'hello C.UTF-8 /workspace /workspace\n',
+    ],
     ['an exit code', 'exit 7', 7, ''],
     ['a signal', 'kill -9 $$', 137, ''],
     ['a missing program', 'exec /no/such', 127, ''],
@@ -64,7 +69,7 @@ test('commands get what they were given, and tell how they ended', async () => {
     else assert.match(output.stdout, stdout, name)
   }
   // What the app left in its home must not run with the rights of the guest's root.
-  assert.equal((await shell(sandbox, 'echo $HOME$GREETING; pwd', 'root')).stdout, '/root\n/\n')
+  assert.equal((await shell(sandbox, 'echo $HOME$GREETING $LANG; pwd', 'root')).stdout, '/root C.UTF-8\n/\n')
   await assert.rejects(sandbox.execWith('yes', { timeoutMs: 100 }), { code: 'execTimeout' })
   assert.equal((await shell(sandbox, 'pgrep yes')).stdout, '')
 
@@ -125,6 +130,7 @@ test("files are looked up in the guest's root, so its links never lead out", asy
   assert.equal(await fs.exists('/workspace/out'), false)
   assert.match(Buffer.from(await fs.read('/workspace/in')).toString(), /quorlin/)
   assert.equal((await fs.stat('/usr')).readonly, true)
+  assert.equal((await fs.stat('/workspace/out')).kind, 'symlink')
   for (const path of ['/workspace/out', '/workspace/pipe', '/workspace/d', '/nothing']) {
     await assert.rejects(fs.read(path), { code: 'sandboxFsOps' })
   }

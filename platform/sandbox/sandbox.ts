@@ -209,6 +209,7 @@ export interface GuestStat {
 /** Runs inside the guest's own root, so a link made there never leads to the host. */
 export interface GuestFiles {
   list(path: string): Promise<GuestEntry[]>
+  /** Of a link itself, not of what it leads to. */
   stat(path: string): Promise<GuestStat>
   read(path: string): Promise<Uint8Array>
   readStream(path: string): Promise<GuestFileStream>

@@ -98,7 +98,11 @@ async function writeTestImage(folder: string): Promise<void> {
       zstdCompressSync,
     ),
   ]
-  const config = await addBlob(Buffer.from('{}'), 'application/vnd.oci.image.config.v1+json')
+  const settings = { config: { Env: ['LANG=C.UTF-8', 'HOME=/nowhere'] } }
+  const config = await addBlob(
+    Buffer.from(JSON.stringify(settings)),
+    'application/vnd.oci.image.config.v1+json',
+  )
   const manifest = await addBlob(
     Buffer.from(JSON.stringify({ schemaVersion: 2, config, layers })),
     'application/vnd.oci.image.manifest.v1+json',

@@ -254,8 +254,11 @@ class Files:
         return {'entries': entries}
 
     def stat(self, _, request):
-        is_readonly = bool(os.statvfs(request['path']).f_flag & os.ST_RDONLY)
-        return {**describe(os.stat(request['path'])), 'readonly': is_readonly}
+        path = request['path']
+        status = os.lstat(path)
+        # A link may lead nowhere; where it lies counts.
+        place = os.path.dirname(path) if stat.S_ISLNK(status.st_mode) else path
+        return {**describe(status), 'readonly': bool(os.statvfs(place).f_flag & os.ST_RDONLY)}
 
     def exists(self, _, request):
         return {'exists': os.path.exists(request['path'])}

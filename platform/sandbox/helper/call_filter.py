@@ -5,7 +5,7 @@ import struct
 
 ALLOW, REFUSE = 0x7FFF0000, 0x00050000
 LOAD, EQUAL, ANY_BIT, AT_LEAST, RETURN = 0x20, 0x15, 0x45, 0x35, 0x06
-EPERM, EINVAL, ENOSYS, EAFNOSUPPORT = 1, 22, 38, 97
+EPERM, EINVAL, ENOSYS, EPROTONOSUPPORT, EAFNOSUPPORT = 1, 22, 38, 93, 97
 
 MACHINE = os.uname().machine
 ARCHITECTURE = {'x86_64': 0xC000003E, 'aarch64': 0xC00000B7}[MACHINE]
@@ -22,10 +22,13 @@ CLOSED_CALLS = {
     'finit_module': (313, 273), 'delete_module': (176, 106), 'open_by_handle_at': (304, 265),
     'quotactl': (179, 60), 'acct': (163, 89), 'kcmp': (312, 272), 'unshare': (272, 97), 'setns': (308, 268),
     'mount': (165, 40), 'umount2': (166, 39), 'pivot_root': (155, 41), 'open_tree': (428, 428),
-    'move_mount': (429, 429), 'fsopen': (430, 430), 'fsmount': (432, 432), 'mount_setattr': (442, 442),
+    'move_mount': (429, 429), 'fsopen': (430, 430), 'fsconfig': (431, 431), 'fsmount': (432, 432),
+    'fspick': (433, 433), 'mount_setattr': (442, 442), 'quotactl_fd': (443, 443), 'open_tree_attr': (467, 467),
 }  # fmt: skip
 
 LOCAL_AND_INTERNET_SOCKETS = (1, 2, 10, 16)
+# The default, ICMP, TCP, UDP and ICMPv6; of the kernel's own: socket lists, device events and generic ones.
+COMMON_PROTOCOLS = (0, 1, 6, 17, 58, 4, 15, 16)
 SET_LEASE = 1024
 MAKES_FILE = 0o100 | 0o20000000
 OWNERS_RIGHTS = 0o6000
@@ -49,6 +52,8 @@ FOR_EVERYBODY = [
     *((numbers, ENOSYS, []) for numbers in CLOSED_CALLS.values()),
     # Sockets of other kinds reach past the network namespace, to the machine around this one for example.
     ((41, 198), EAFNOSUPPORT, _argument_is_none_of(0, LOCAL_AND_INTERNET_SOCKETS)),
+    # Rare protocols make the machine load drivers that it never needed.
+    ((41, 198), EPROTONOSUPPORT, _argument_is_none_of(2, COMMON_PROTOCOLS)),
     # A lease on a file of the app would make the host wait when it opens it.
     ((72, 25), EINVAL, _argument_is(1, SET_LEASE)),
 ]

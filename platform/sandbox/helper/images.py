@@ -1,11 +1,14 @@
 """The images that guests start from: unpacked once, from an OCI archive, with the guest's own file owners."""
 
+import fcntl
+import glob
 import hashlib
 import json
 import os
 import re
 import stat
 import subprocess
+import sys
 import tarfile
 
 import guest_ids
@@ -22,10 +25,6 @@ NETWORK_FILES = {
 }
 
 
-def image_folder(home, digest):
-    return f'{home.cache}/images/{digest.removeprefix("sha256:")}'
-
-
 def _reference_file(home, reference):
     return f'{home.cache}/references/{hashlib.sha256(reference.encode()).hexdigest()}.json'
 
@@ -33,36 +32,77 @@ def _reference_file(home, reference):
 def inspect(home, reference):
     try:
         with open(_reference_file(home, reference)) as file:
-            digest = json.load(file)['digest']
+            image = json.load(file)
+        if os.path.isdir(f'{_image_folder(home, image["digest"])}/system'):
+            return image
     except FileNotFoundError:
-        digest = None
-    if digest is None or not os.path.isdir(f'{image_folder(home, digest)}/system'):
-        raise Problem(f'image not cached: {reference}')
-    return {'reference': reference, 'digest': digest}
+        pass
+    raise Problem(f'image not cached: {reference}')
 
 
 def load(home, archive_path, reference):
-    try:
-        with tarfile.open(archive_path, 'r:') as archive:
-            digest = _unpack_if_new(home, archive)
-    except (KeyError, ValueError, tarfile.TarError) as error:
-        raise Problem(f'{archive_path} is no sound OCI archive: {error}') from None
-    file = _reference_file(home, reference)
-    os.makedirs(os.path.dirname(file), exist_ok=True)
-    with open(f'{file}.{os.getpid()}', 'w') as new:
-        json.dump({'reference': reference, 'digest': digest}, new)
-    os.replace(new.name, file)
+    images = f'{home.cache}/images'
+    os.makedirs(images, exist_ok=True)
+    with open(f'{home.cache}/loading', 'w') as lock:
+        # Whoever loads the same image at the same time finds it unpacked.
+        fcntl.flock(lock, fcntl.LOCK_EX)
+        try:
+            with tarfile.open(archive_path, 'r:') as archive:
+                digest, environment = _unpack_if_new(images, archive)
+        except (KeyError, ValueError, tarfile.TarError) as error:
+            raise Problem(f'{archive_path} is no sound OCI archive: {error}') from None
+        file = _reference_file(home, reference)
+        os.makedirs(os.path.dirname(file), exist_ok=True)
+        with open(f'{file}.new', 'w') as new:
+            json.dump({'reference': reference, 'digest': digest, 'env': environment}, new)
+        os.replace(new.name, file)
+        try:
+            _remove_unused(home, images, digest)
+        except (OSError, ValueError, KeyError, Problem) as error:
+            # Apps can start all the same, and the next load tries again.
+            print(f'An unused image stays: {error}', file=sys.stderr)
 
 
-def _unpack_if_new(home, archive):
+def _unpack_if_new(images, archive):
+    """Returns the image's digest and its environment."""
     manifests = json.load(archive.extractfile('index.json'))['manifests']
     if len(manifests) != 1:
         raise Problem('The archive must hold exactly one image.')
     digest = _checked_digest(manifests[0]['digest'])
-    folder = image_folder(home, digest)
+    manifest = _json_blob(archive, digest)
+    settings = _json_blob(archive, manifest['config']['digest']).get('config', {})
+    folder = f'{images}/{_hex(digest)}'
     if not os.path.isdir(f'{folder}/system'):
-        _unpack(archive, digest, folder)
-    return digest
+        _unpack(archive, manifest, folder)
+    return digest, dict(variable.split('=', 1) for variable in settings.get('Env', []))
+
+
+def _remove_unused(home, images, loaded):
+    """Removes what killed loads left, and earlier images that no sandbox and no snapshot starts from."""
+    others = set(os.listdir(images)) - {_hex(loaded)}
+    if not others:
+        return
+    records = glob.glob(f'{home.sandboxes}/*/sandbox.json')
+    for folder, inner, files in os.walk(home.snapshots):
+        if 'snapshot.json' in files:
+            records.append(f'{folder}/snapshot.json')
+            inner.clear()
+    for record in records:
+        with open(record) as file:
+            others.discard(_hex(json.load(file)['image']['digest']))
+    for name in others:
+        # Half removed it must not pass for an image.
+        removed = f'{images}/{name.partition(".")[0]}.{os.getpid()}'
+        os.rename(f'{images}/{name}', removed)
+        guest_ids.run_with_guest_ids(lambda: layer_files.remove(removed))
+
+
+def _hex(digest):
+    return digest.removeprefix('sha256:')
+
+
+def _image_folder(home, digest):
+    return f'{home.cache}/images/{_hex(digest)}'
 
 
 def _checked_digest(text):
@@ -72,7 +112,7 @@ def _checked_digest(text):
 
 
 def _blob(archive, digest):
-    return archive.extractfile(f'blobs/sha256/{_checked_digest(digest).removeprefix("sha256:")}')
+    return archive.extractfile(f'blobs/sha256/{_hex(_checked_digest(digest))}')
 
 
 def _json_blob(archive, digest):
@@ -82,8 +122,7 @@ def _json_blob(archive, digest):
     return json.loads(content)
 
 
-def _unpack(archive, digest, folder):
-    manifest = _json_blob(archive, digest)
+def _unpack(archive, manifest, folder):
     staging = f'{folder}.{os.getpid()}'
     # In the order of their numbers, the last on top.
     layers = [f'{staging}/system/{number:03}' for number in range(len(manifest['layers']) + 1)]

@@ -31,8 +31,9 @@ def run(plan, volumes, host_addresses, agent, link):
         write_setting('/proc/sys/net/ipv4/ping_group_range', f'0 {guest_ids.GUEST_IDS - 1}')
         # A user namespace of its own would give a guest process rights that open the kernel's doors.
         write_setting('/proc/sys/user/max_user_namespaces', '0')
-        # The app's user is the person, whose own programs watch files too.
+        # They are counted as the person's, whose own programs watch files too.
         write_setting('/proc/sys/user/max_inotify_instances', '64')
+        write_setting('/proc/sys/user/max_inotify_watches', str(watches_of_this_machine() // 4))
         rules = network.ruleset(plan['network']['policy'], plan['network']['maxConnections'])
         network.apply_rules(rules + network.host_address_rules(host_addresses))
         limits, trees, _, _ = socket.recv_fds(link, 4096, MAX_MOUNTS)
@@ -129,6 +130,11 @@ def memory_file(content):
     os.write(descriptor, content)
     os.lseek(descriptor, 0, os.SEEK_SET)
     return descriptor
+
+
+def watches_of_this_machine():
+    with open('/proc/sys/fs/inotify/max_user_watches') as file:
+        return int(file.read())
 
 
 def write_setting(path, value):

@@ -17,3 +17,6 @@ class LibraryHome:
         except FileNotFoundError:
             paths = {}
         self.cache = paths.get('cache') or f'{self.folder}/cache'
+        self.snapshots = paths.get('snapshots') or f'{self.folder}/snapshots'
+        # Not where the configuration puts them: that place is a short one for sockets.
+        self.sandboxes = f'{self.folder}/sandboxes'

@@ -102,6 +102,9 @@ chain outgoing {{
   {KNOWN}
   # Neighbours are looked up before anything else can be sent.
   icmpv6 type {{ nd-neighbor-solicit, nd-neighbor-advert, nd-router-solicit }} accept
+  # pasta's multicasts are heard by this machine's own services too.
+  oifname != "lo" ip daddr @multicast4 reject with icmpx type admin-prohibited
+  oifname != "lo" ip6 daddr @multicast6 reject with icmpx type admin-prohibited
   {outgoing}
 }}
 chain incoming {{

@@ -164,8 +164,9 @@ class Resolver:
             self.selector.unregister(source)
 
     def ask(self, query, kind, reply):
-        # Raises for what is no question.
+        # Both raise for what is no whole question.
         question_name(query)
+        struct.unpack_from('>HH', query, _skip_name(query, 12))
         servers, domains = host_resolvers()
         server = servers[self.turn % len(servers)]
         # A number of our own: the guest's could be guessed by whoever sends it false answers.

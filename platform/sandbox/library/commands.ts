@@ -8,6 +8,7 @@ import type {
 } from '../sandbox.ts'
 import type { AgentSocket, GuestLink } from './guest-link.ts'
 import { notRunning, SandboxError } from './sandbox-error.ts'
+import type { StoredSandbox } from './stored-sandbox.ts'
 
 /** Whom the guest's own environment is meant for. */
 export interface GuestAccount {
@@ -31,7 +32,7 @@ const ROOT_ENVIRONMENT = {
 /** Starts a program in the guest; resolves when it runs. */
 export async function startCommand(
   link: GuestLink,
-  account: GuestAccount,
+  { account, image }: StoredSandbox,
   program: string,
   options: ExecStreamOptions,
 ): Promise<ExecStream> {
@@ -43,7 +44,7 @@ export async function startCommand(
     argv: [program, ...(options.args ?? [])],
     user,
     cwd: options.cwd ?? (own ? account.workdir : '/'),
-    env: { ...(own ? account.env : ROOT_ENVIRONMENT), ...options.env },
+    env: { ...image.env, ...(own ? account.env : ROOT_ENVIRONMENT), ...options.env },
     stdin: options.stdin === 'pipe',
   })
   return command
@@ -51,11 +52,11 @@ export async function startCommand(
 
 export async function runCommand(
   link: GuestLink,
-  account: GuestAccount,
+  stored: StoredSandbox,
   program: string,
   options: ExecOptions,
 ): Promise<ExecOutput> {
-  const command = await startCommand(link, account, program, options)
+  const command = await startCommand(link, stored, program, options)
   return command.collect()
 }
 

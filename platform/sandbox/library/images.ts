@@ -5,14 +5,25 @@ import type { Images } from '../sandbox.ts'
 import { homeFolder, readRecord } from './home.ts'
 import { SandboxError } from './sandbox-error.ts'
 
+export interface StoredImage {
+  reference: string
+  digest: string
+  /** What the image itself gives to every process. */
+  env: Record<string, string>
+}
+
 export const Image: Images = {
   async inspect(reference) {
-    const file = `${createHash('sha256').update(reference).digest('hex')}.json`
-    const record = await readRecord<{ digest: string }>(join(homeFolder('cache'), 'references', file))
-    if (!record) throw new SandboxError(`image not cached: ${reference}`, 'image')
-    await systemFolder(record.digest)
-    return { manifestDigest: record.digest }
+    return { manifestDigest: (await storedImage(reference)).digest }
   },
+}
+
+export async function storedImage(reference: string): Promise<StoredImage> {
+  const file = `${createHash('sha256').update(reference).digest('hex')}.json`
+  const record = await readRecord<StoredImage>(join(homeFolder('cache'), 'references', file))
+  if (!record) throw new SandboxError(`image not cached: ${reference}`, 'image')
+  await systemFolder(record.digest)
+  return record
 }
 
 /** The folder with the image's layers. */

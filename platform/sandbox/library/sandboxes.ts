@@ -13,12 +13,12 @@ import type {
   SandboxRecord,
   SandboxState,
 } from '../sandbox.ts'
-import { type GuestAccount, runCommand, startCommand } from './commands.ts'
+import { runCommand, startCommand } from './commands.ts'
 import { guestFiles } from './guest-files.ts'
 import type { GuestLink } from './guest-link.ts'
 import { guestAgentPath, helperPath, loadBinding, runHelper } from './helper.ts'
 import { homeFolder, writeRecord } from './home.ts'
-import { Image, systemFolder } from './images.ts'
+import { storedImage, systemFolder } from './images.ts'
 import { RunningGuest } from './running-guest.ts'
 import { SandboxError } from './sandbox-error.ts'
 import { openSnapshot } from './snapshots.ts'
@@ -51,10 +51,9 @@ export const Sandbox: Sandboxes = {
   },
 
   async create(options) {
-    const { manifestDigest: digest } = await Image.inspect(options.image)
+    const image = await storedImage(options.image)
     await replace(options.name, options.replaceWithinMs)
     const account = { user: options.user, env: options.env, workdir: options.workdir }
-    const image = { reference: options.image, digest }
     return start(options, { labels: options.labels, image, account })
   },
 
@@ -108,7 +107,7 @@ async function start(
   }
   const log = join(homeFolder('logs'), `${name}.log`)
   const link = await loadBinding().GuestLink.start(helperPath(), plan, log)
-  return new StartedSandbox(name, link, stored.account, new RunningGuest(folder), memoryMib)
+  return new StartedSandbox(name, link, stored, new RunningGuest(folder), memoryMib)
 }
 
 async function describeMount(mount: Mount): Promise<object> {
@@ -166,25 +165,25 @@ class StartedSandbox implements RunningSandbox {
   readonly name: string
   readonly fs: RunningSandbox['fs']
   readonly #link: GuestLink
-  readonly #account: GuestAccount
+  readonly #stored: StoredSandbox
   readonly #guest: RunningGuest
   readonly #memoryLimitBytes: number
   #measured = { cpuSeconds: 0, uptimeMs: 0 }
 
-  constructor(name: string, link: GuestLink, account: GuestAccount, guest: RunningGuest, memoryMib: number) {
+  constructor(name: string, link: GuestLink, stored: StoredSandbox, guest: RunningGuest, memoryMib: number) {
     this.name = name
     this.fs = guestFiles(link.forRoot)
     this.#link = link
-    this.#account = account
+    this.#stored = stored
     this.#guest = guest
     this.#memoryLimitBytes = memoryMib * 1024 * 1024
   }
 
   execWith: RunningSandbox['execWith'] = (program, options = {}) =>
-    runCommand(this.#link, this.#account, program, options)
+    runCommand(this.#link, this.#stored, program, options)
 
   execStreamWith: RunningSandbox['execStreamWith'] = (program, options = {}) =>
-    startCommand(this.#link, this.#account, program, options)
+    startCommand(this.#link, this.#stored, program, options)
 
   async metrics(): Promise<SandboxMetrics> {
     const { cpuSeconds = 0, uptimeMs = 0, ...counted } = await this.#link.measure()

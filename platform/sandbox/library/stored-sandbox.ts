@@ -2,12 +2,13 @@ import { join } from 'node:path'
 import type { Labels } from '../sandbox.ts'
 import type { GuestAccount } from './commands.ts'
 import { checkedName, homeFolder, readRecord } from './home.ts'
+import type { StoredImage } from './images.ts'
 import { SandboxError } from './sandbox-error.ts'
 
 /** What stays of a sandbox when its guest has ended, beside the changes to its system. */
 export interface StoredSandbox {
   labels: Labels
-  image: { reference: string; digest: string }
+  image: StoredImage
   account: GuestAccount
 }
 

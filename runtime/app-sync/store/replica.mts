@@ -432,7 +432,7 @@ export class Replica {
   }
 
   /** While the app's shared data is on the way, what the app writes at its first start was sent to nobody. */
-  isJoining({ bootstrapped }: Memory = this.memory): boolean {
+  isJoining({ bootstrapped }: Memory): boolean {
     return this.#awaitsSnapshot && !bootstrapped
   }
 

@@ -1,12 +1,19 @@
 import { Tooltip as Primitive } from 'radix-ui'
-import type { ReactElement } from 'react'
+import type { FocusEvent, ReactElement } from 'react'
 
 export const TooltipProvider = Primitive.Provider
+
+/** Focus that comes back after a click elsewhere is no question about the button. */
+function onlyForKeys(event: FocusEvent) {
+  if (!event.target.matches(':focus-visible')) event.preventDefault()
+}
 
 export function Tooltip({ text, children }: { text: string; children: ReactElement }) {
   return (
     <Primitive.Root>
-      <Primitive.Trigger asChild>{children}</Primitive.Trigger>
+      <Primitive.Trigger asChild onFocus={onlyForKeys}>
+        {children}
+      </Primitive.Trigger>
       <Primitive.Portal>
         <Primitive.Content
           sideOffset={6}
