@@ -223,12 +223,15 @@ test('what fails in the app is reported with its place in the source', async () 
   )
   await app.addScriptTag({ url: `${source}?t=1` })
   await page.waitForFunction(() => scriptedHost.callsOf('reportDiag').length === 2)
+  await assert.rejects(app.addScriptTag({ url: `${stage.appOrigin}/lost.ts`, type: 'module' }))
+  await page.waitForFunction(() => scriptedHost.callsOf('reportDiag').length === 3)
   const reports = (await calls('reportDiag')) as { message: string; stack: string }[]
   assert.deepEqual(
     reports.map(({ stack, ...report }) => report),
     [
       { kind: 'runtime', level: 'console.error', message: 'Lost recipe', source, line: 4, column: 11 },
       { kind: 'runtime', level: 'error', message: 'Uncaught Error: Oops', source, line: 5, column: 9 },
+      { kind: 'runtime', level: 'error', message: 'Could not load /lost.ts, or a module that it imports' },
     ],
   )
   assert.match(reports[1]!.stack, /^Error: Oops/)

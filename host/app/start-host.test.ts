@@ -72,6 +72,7 @@ async function startWithApps(errors?: { stage: string; error: unknown }[]) {
   const { apps, ...seen } = scriptedApps(errors)
   const host = startScripted(scripted, (starting) => {
     starting.apps = apps
+    starting.window.setTitle(apps.open?.name)
   })
   await until(() => scripted.loaded.length === 2)
   return { scripted, host, ...seen }
@@ -82,6 +83,7 @@ test('the shell page follows the start-up page, and alone may call', async () =>
   const [startupPage, shellPage] = scripted.loaded as [string, string]
   assert.match(startupPage, /^data:text\/html/)
   assert.equal(shellPage, `file://${folder}/shell/dist/index.html`)
+  assert.equal(scripted.title, 'Notes')
   assert.deepEqual(scripted.events, [{ name: 'diag', payload: { id: 5 } }])
   assert.equal(scripted.switches.get('password-store'), 'gnome-libsecret')
 

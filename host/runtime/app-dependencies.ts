@@ -25,6 +25,11 @@ interface DependencyMarker {
 const MARKER_FOLDER = '/workspace/node_modules'
 const MARKER_NAME = '.quorlin-dependencies.json'
 const MARKER_PATH = `${MARKER_FOLDER}/${MARKER_NAME}`
+/** The note stays: a clearing that is cut off itself must be seen too. */
+export const CLEAR_COMMAND = [
+  ...['find', 'node_modules', '-mindepth', '1', '-maxdepth', '1', '!', '-name', MARKER_NAME],
+  ...['-exec', 'rm', '-rf', '{}', '+'],
+]
 const MAX_MARKER_BYTES = 16_384
 const MAX_PACKAGE_FILE_BYTES = 64 * 1024 * 1024
 

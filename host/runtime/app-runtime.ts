@@ -45,6 +45,9 @@ interface Run {
   readiness: AbortController
 }
 
+/** A server that writes line after line is asked no more often than this. */
+const AFTER_OUTPUT_MS = 20
+
 const CLEARED = {
   pid: null,
   command: null,
@@ -253,12 +256,27 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
         return
       }
       const pause = Math.min(healthIntervalMs, deadline - Date.now())
-      if (pause > 0) await sleep(pause, undefined, { signal })
+      if (pause > 0) await this.#pause(handle, pause, signal)
     }
     throw new CodedError(
       'BOOT_TIMEOUT',
       `App did not become ready at ${healthUrl} within ${readyTimeoutMs}ms`,
     )
+  }
+
+  /** Waits for the next look, which comes sooner once the server has said something: it may be ready now. */
+  async #pause(handle: ExecutionHandle, longest: number, signal: AbortSignal): Promise<void> {
+    const spoken = new AbortController()
+    const hear = () => spoken.abort()
+    handle.once('log', hear)
+    try {
+      await sleep(longest, undefined, { signal: AbortSignal.any([signal, spoken.signal]) })
+    } catch {
+      // Whoever gave up on the app is noticed at the next look.
+      if (!signal.aborted) await sleep(AFTER_OUTPUT_MS)
+    } finally {
+      handle.off('log', hear)
+    }
   }
 
   async #answers(probe: Promise<boolean>): Promise<boolean> {

@@ -3,6 +3,7 @@ import { CodedError } from '../core/coded-error.ts'
 import type { AppRuntimePhase } from '../core/shell-records.ts'
 import type { DiagnosticJournal } from '../workspaces/diagnostic-journal.ts'
 import {
+  CLEAR_COMMAND,
   DependencyNote,
   dependencyFingerprint,
   type GuestImageIdentity,
@@ -66,9 +67,9 @@ export class DependencyInstaller {
     progress('checking dependencies')
     const fingerprint = this.#fingerprint(packageManager)
     const note = this.#note()
+    const found = (await note?.read()) ?? 'missing'
+    progress()
     if (note && !force && !this.#invalidated) {
-      const found = await note.read()
-      progress()
       if (typeof found === 'object' && found.state === 'ready' && found.fingerprint === fingerprint) {
         return null
       }
@@ -77,7 +78,15 @@ export class DependencyInstaller {
         if (verified) return verified
       }
     }
+    if (typeof found === 'object' && found.state !== 'ready') await this.#clearPackages(progress)
     return this.#install(packageManager, fingerprint, note, progress)
+  }
+
+  /** Half-written packages of an install that was cut off look whole to the package manager: none would be mended. */
+  async #clearPackages(progress: Progress): Promise<void> {
+    const result = await this.#run(CLEAR_COMMAND, VERIFY_TIMEOUT_MS)
+    progress()
+    requireInstalled(result)
   }
 
   async #verify(packageManager: PackageManager, note: DependencyNote, progress: Progress) {

@@ -2,7 +2,7 @@ import { type HelperRun, type RunHelper, runReport } from './helper-run.ts'
 import type { VirtualizationProbe } from './virtualization-probe.ts'
 
 /** What the helper is asked about itself and this computer. Its doctor starts a trial guest. */
-const EXAMINATIONS = ['--version', 'doctor']
+export const EXAMINATIONS = ['doctor', '--version']
 
 const passed = new Map<string, HelperRun>()
 

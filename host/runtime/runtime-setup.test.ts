@@ -106,9 +106,12 @@ test('a sound computer becomes ready, and stays so at little cost', async () => 
   )
   assert.equal(setup.assertReady(), true)
   assert.deepEqual(states, ['verifying', 'ready'])
-  assert.deepEqual(asked(), ['load', 'image', 'doctor', '--version'])
-  await createRuntimeSetup(options).prepare()
-  assert.deepEqual(asked().slice(4), ['load', 'image'], 'no second trial guest')
+  assert.deepEqual(asked().sort(), ['--version', 'doctor', 'image', 'load'])
+  const next = createRuntimeSetup(options)
+  await next.prepare()
+  assert.equal(asked().length, 4, 'neither a second trial guest nor a second image')
+  await next.repairImage()
+  assert.deepEqual(asked().slice(4), ['load', 'image'])
 })
 
 test('what fails is reported with what helps', async () => {

@@ -5,7 +5,7 @@ import { CodedError, errorCode, errorMessage } from '../core/coded-error.ts'
 import { nonEmptyString, plainObject } from '../core/loose-values.ts'
 import type { RuntimeDoctorReport, RuntimeRemediation, RuntimeSetupStatus } from '../core/shell-records.ts'
 import { cacheDevelopmentImage } from './development-image.ts'
-import { probeByTrialGuest, rememberExaminations } from './helper-examination.ts'
+import { EXAMINATIONS, probeByTrialGuest, rememberExaminations } from './helper-examination.ts'
 import { type HelperRun, type RunHelper, runHelper, runReport } from './helper-run.ts'
 import { type RuntimeDoctorOptions, runRuntimeDoctor } from './runtime-doctor.ts'
 import { archiveMatchesRelease, type RuntimeReleaseRecord, verifyRuntimeRelease } from './runtime-release.ts'
@@ -46,6 +46,9 @@ export interface RuntimeSetup extends ReadinessGate {
   on(event: 'status', listener: StatusListener): unknown
   off(event: 'status', listener: StatusListener): unknown
 }
+
+/** What this process has loaded, by home and digest; a library that has lost an image says so at the next boot. */
+const loadedImages = new Set<string>()
 
 let setupQueue: Promise<unknown> = Promise.resolve()
 
@@ -139,9 +142,14 @@ export class LocalRuntimeSetup
     this.#change({ state: 'verifying', executionAllowed: false, remediation: null })
     let remediation: RuntimeRemediation | null = null
     try {
-      const { archivePath } = await this.#loadImage(signal)
+      const { msbHome, runtimeRoot, spawnImpl = runHelper } = this.#options
+      configureMicrosandbox({ assets: this.assets, msbHome, controlledRoot: runtimeRoot })
+      const ask = rememberExaminations(spawnImpl)
+      // The answers are there by the time that the image is.
+      for (const question of EXAMINATIONS) void this.#msb([question], HELPER_TIMEOUT_MS, ask)
+      const archivePath = await this.#ensureImage(signal)
       requireRunning(signal)
-      const doctor = await this.#examine(archivePath)
+      const doctor = await this.#examine(archivePath, ask)
       if (!doctor.ready) {
         const failed = doctor.checks.find(({ status }) => status === 'fail')
         remediation = failed?.remediation ?? null
@@ -172,14 +180,19 @@ export class LocalRuntimeSetup
     throw new CodedError('RELEASE_CORRUPT', message)
   }
 
+  async #ensureImage(signal: AbortSignal | undefined): Promise<string> {
+    const image = [this.#options.msbHome, this.release.manifestDigest].join('\0')
+    if (loadedImages.has(image)) return this.#imageArchive()
+    const { archivePath } = await this.#loadImage(signal)
+    loadedImages.add(image)
+    return archivePath
+  }
+
   async #loadImage(signal: AbortSignal | undefined) {
     const { imageReference, manifestDigest } = this.release
     requireRunning(signal)
     const archivePath = await this.#imageArchive()
     requireRunning(signal)
-    const { msbHome, runtimeRoot } = this.#options
-    configureMicrosandbox({ assets: this.assets, msbHome, controlledRoot: runtimeRoot })
-
     const load = ['load', '--input', archivePath, '--tag', imageReference, '--quiet']
     const loaded = await this.#msb(load, LOAD_TIMEOUT_MS)
     if (loaded.error || loaded.status !== 0) {
@@ -203,9 +216,8 @@ export class LocalRuntimeSetup
     return run(this.assets.helperPath, args, { timeoutMs, env })
   }
 
-  #examine(imageArchivePath: string): Promise<RuntimeDoctorReport> {
+  #examine(imageArchivePath: string, ask: RunHelper): Promise<RuntimeDoctorReport> {
     const { trustedRoots, runtimeRoot, msbHome, doctor = runRuntimeDoctor } = this.#options
-    const spawnImpl = rememberExaminations(this.#options.spawnImpl ?? runHelper)
     return doctor({
       trustedRoots,
       runtimeRoot,
@@ -213,10 +225,10 @@ export class LocalRuntimeSetup
       imageManifestPath: this.#files.manifest,
       imageArchivePath,
       imageArchiveSha256: this.release.archiveSha256,
-      spawnImpl,
+      spawnImpl: ask,
       virtualizationProbe:
         process.platform === 'linux'
-          ? () => probeByTrialGuest(() => this.#msb(['doctor'], HELPER_TIMEOUT_MS, spawnImpl))
+          ? () => probeByTrialGuest(() => this.#msb(['doctor'], HELPER_TIMEOUT_MS, ask))
           : undefined,
     })
   }

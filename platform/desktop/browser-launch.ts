@@ -48,7 +48,8 @@ const SWITCHES = [
   '--disable-sync',
   '--no-pings',
   `--component-updater=url-source=${NOWHERE}`,
-  `--gaia-url=${NOWHERE}`,
+  // `--gaia-url` would do the same, with a warning across the window.
+  `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: NOWHERE } } })}`,
   // The browser would ask for the person's keyring, and wait for it, only to store its cookies.
   '--password-store=basic',
   // Whatever does not pass the proxy is not judged.

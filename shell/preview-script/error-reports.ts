@@ -51,10 +51,21 @@ export function reportErrors(send: Send): void {
     )
   }
 
-  addEventListener('error', ({ message, error, filename, lineno, colno }) => {
+  const heard = (event: ErrorEvent) => {
+    const { target, message, error, filename, lineno, colno } = event
+    // A module that can't be built or found leaves an empty page, and the browser tells only its script element.
+    if (target instanceof HTMLScriptElement) {
+      report(
+        'error',
+        `Could not load ${new URL(target.src || location.href).pathname}, or a module that it imports`,
+      )
+      return
+    }
+    if (!(event instanceof ErrorEvent)) return
     const place = filename ? { source: filename, line: lineno, column: colno } : undefined
     report('error', message || textOf(error), error?.stack, place)
-  })
+  }
+  addEventListener('error', heard, true)
   addEventListener('unhandledrejection', ({ reason }) => report('error', textOf(reason), reason?.stack))
 
   const log = console.error

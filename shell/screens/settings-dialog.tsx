@@ -58,7 +58,10 @@ export function SettingsDialog() {
             ))}
           </Tabs.List>
         </aside>
-        <Tabs.Content value={shown.value} className="min-w-0 flex-1 overflow-y-auto px-8 py-7">
+        <Tabs.Content
+          value={shown.value}
+          className="-outline-offset-2 min-w-0 flex-1 overflow-y-auto rounded-r-2xl px-8 py-7"
+        >
           <header className="mb-7 pr-8">
             <h2 className={classes('text-xl tracking-tight', shown.danger && 'text-danger')}>
               {shown.label}

@@ -27,7 +27,8 @@ UNREAD_LIMIT = 1024 * 1024
 # How long a stray process can hold a finished command's output open.
 OUTPUT_GRACE_SECONDS = 0.5
 STOP_GRACE_SECONDS = 1.0
-MAX_ENTRIES = 200_000
+# The host takes no longer frames.
+MAX_ANSWER = 8 * 1024 * 1024 - HEADER.size
 
 # Kinds of frames, from the host and to it.
 REQUEST, INPUT, TAKEN, SIGNAL, ABANDON = b'RITKB'
@@ -245,8 +246,6 @@ class Files:
         entries = []
         with os.scandir(request['path']) as folder:
             for entry in folder:
-                if len(entries) == MAX_ENTRIES:
-                    raise OSError(errno.E2BIG, f'More than {MAX_ENTRIES} entries')
                 try:
                     entries.append({'name': entry.name, **describe(entry.stat(follow_symlinks=False))})
                 except FileNotFoundError:
@@ -325,8 +324,11 @@ class Agent:
             answer = {'error': getattr(error, 'strerror', None) or f'There is no {error}'}
         if isinstance(answer, bytes):
             self.host.send(channel, OUTPUT, answer)
-        else:
-            self.host.send_json(channel, ANSWER, answer)
+            return
+        text = json.dumps(answer).encode()
+        if len(text) > MAX_ANSWER:
+            text = b'{"error": "The answer is too long"}'
+        self.host.send(channel, ANSWER, text)
 
     def watch_signals(self, handlers):
         wake_read, wake_write = os.pipe()

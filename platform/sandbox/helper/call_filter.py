@@ -4,8 +4,8 @@ import os
 import struct
 
 ALLOW, REFUSE = 0x7FFF0000, 0x00050000
-LOAD, EQUAL, ANY_BIT, AT_LEAST, RETURN = 0x20, 0x15, 0x45, 0x35, 0x06
-EPERM, EINVAL, ENOSYS, EPROTONOSUPPORT, EAFNOSUPPORT = 1, 22, 38, 93, 97
+LOAD, JUMP, EQUAL, ANY_BIT, AT_LEAST, RETURN = 0x20, 0x05, 0x15, 0x45, 0x35, 0x06
+EPERM, EINVAL, ENOSYS, EAFNOSUPPORT = 1, 22, 38, 97
 
 MACHINE = os.uname().machine
 ARCHITECTURE = {'x86_64': 0xC000003E, 'aarch64': 0xC00000B7}[MACHINE]
@@ -26,7 +26,8 @@ CLOSED_CALLS = {
     'fspick': (433, 433), 'mount_setattr': (442, 442), 'quotactl_fd': (443, 443), 'open_tree_attr': (467, 467),
 }  # fmt: skip
 
-LOCAL_AND_INTERNET_SOCKETS = (1, 2, 10, 16)
+# Local, internet, and the kernel's own.
+COMMON_FAMILIES = (1, 2, 10, 16)
 # The default, ICMP, TCP, UDP and ICMPv6; of the kernel's own: socket lists, device events and generic ones.
 COMMON_PROTOCOLS = (0, 1, 6, 17, 58, 4, 15, 16)
 SET_LEASE = 1024
@@ -42,18 +43,20 @@ def _argument_has(place, bits):
     return [(LOAD, 0, 0, 16 + 8 * place), (ANY_BIT, 1, 0, bits), (RETURN, 0, 0, ALLOW)]
 
 
-def _argument_is_none_of(place, values):
-    allowed = [line for value in values for line in ((EQUAL, 0, 1, value), (RETURN, 0, 0, ALLOW))]
-    return [(LOAD, 0, 0, 16 + 8 * place), *allowed]
+def _is_rare_socket():
+    protocols = [line for value in COMMON_PROTOCOLS for line in ((EQUAL, 0, 1, value), (RETURN, 0, 0, ALLOW))]
+    protocols.insert(0, (LOAD, 0, 0, 16 + 8 * 2))
+    # A common family goes on with the protocol, any other skips that.
+    families = [(EQUAL, steps, 0, value) for steps, value in enumerate(COMMON_FAMILIES, 1)]
+    return [(LOAD, 0, 0, 16), *reversed(families), (JUMP, 0, 0, len(protocols)), *protocols]
 
 
 # What no process of a guest gets: each call's numbers, the error and the tests that must all hold.
 FOR_EVERYBODY = [
     *((numbers, ENOSYS, []) for numbers in CLOSED_CALLS.values()),
-    # Sockets of other kinds reach past the network namespace, to the machine around this one for example.
-    ((41, 198), EAFNOSUPPORT, _argument_is_none_of(0, LOCAL_AND_INTERNET_SOCKETS)),
-    # Rare protocols make the machine load drivers that it never needed.
-    ((41, 198), EPROTONOSUPPORT, _argument_is_none_of(2, COMMON_PROTOCOLS)),
+    # Other families reach past the network namespace, to the machine around this one for example. For rare
+    # protocols the machine would load drivers that it never needed.
+    ((41, 198), EAFNOSUPPORT, _is_rare_socket()),
     # A lease on a file of the app would make the host wait when it opens it.
     ((72, 25), EINVAL, _argument_is(1, SET_LEASE)),
 ]

@@ -4,20 +4,23 @@ import os
 import time
 
 SECONDS_BETWEEN = 5
+NEARLY_FULL = 256 * 1024 * 1024
 # A large folder takes long to look through, and may take no more than this part of the time.
 BUSY_SHARE = 0.05
 
 
 class Quotas:
-    def __init__(self, plan):
+    def __init__(self, plan, disk):
         folders = [one for one in plan['mounts'] if one['kind'] == 'volume' and not one['isImage']]
         # Opened before other mounts cover the way there.
         self.limits = {os.open(one['folder'], os.O_RDONLY): one['quotaMib'] << 20 for one in folders}
         self.sizes = {}
+        self.disk = disk
+        self.free = free_bytes(disk)
         self.next = time.monotonic() + SECONDS_BETWEEN
 
     def seconds_to_next(self):
-        return max(0, self.next - time.monotonic()) if self.limits else None
+        return max(0, self.next - time.monotonic())
 
     def are_outgrown(self):
         """Whether a volume is too large and still grows: what is too large may be made smaller."""
@@ -27,9 +30,18 @@ class Quotas:
             size = size_of(f'/proc/self/fd/{folder}/')
             outgrown = outgrown or size > max(limit, self.sizes.get(folder, 0))
             self.sizes[folder] = size
+        # Files that were deleted while open lie in no folder, and fill the machine's disk all the same.
+        free = free_bytes(self.disk)
+        outgrown = outgrown or free < min(NEARLY_FULL, self.free)
+        self.free = free
         taken = time.monotonic() - started
         self.next = time.monotonic() + max(SECONDS_BETWEEN, taken / BUSY_SHARE)
         return outgrown
+
+
+def free_bytes(disk):
+    status = os.statvfs(disk)
+    return status.f_bavail * status.f_frsize
 
 
 def size_of(folder):

@@ -66,6 +66,7 @@ class RunningCommand implements ExecStream {
   readonly #events: ExecEvent[] = []
   readonly #started = Promise.withResolvers<void>()
   #wake: () => void = () => {}
+  #isStarted = false
   #over = false
   #failure: SandboxError | null = null
   #timer: NodeJS.Timeout | undefined
@@ -84,6 +85,8 @@ class RunningCommand implements ExecStream {
   }
 
   async start(request: object): Promise<void> {
+    // From now on, not from when the guest says that it started: that may be never.
+    if (this.#timeoutMs > 0) this.#timer = setTimeout(() => this.#onTimeout(), this.#timeoutMs).unref()
     this.#agent.send(this.#channel, 'R', Buffer.from(JSON.stringify(request)))
     await this.#started.promise
   }
@@ -96,9 +99,10 @@ class RunningCommand implements ExecStream {
     } else {
       const message = JSON.parse(payload.toString())
       if (kind === 'S') {
+        if (this.#isStarted) throw new Error('A command started twice')
+        this.#isStarted = true
         this.#add({ type: 'started', pid: Number(message.pid) })
         this.#started.resolve()
-        if (this.#timeoutMs > 0) this.#timer = setTimeout(() => this.#onTimeout(), this.#timeoutMs).unref()
       } else if (kind === 'X') {
         this.#add({ type: 'exited', code: Number(message.code) })
         this.#end(null)

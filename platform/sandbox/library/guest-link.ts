@@ -10,7 +10,8 @@ export interface Channel {
 
 // Each frame: the payload's length, the channel, the kind, the payload.
 const HEADER_BYTES = 9
-const MAX_FRAME_BYTES = 64 * 1024 * 1024
+// A list of very many files; more would keep this process busy for seconds.
+const MAX_FRAME_BYTES = 8 * 1024 * 1024
 
 /** The socket to an agent. What arrives was written inside the guest and may be anything. */
 export class AgentSocket {
