@@ -11,7 +11,7 @@ import type { Apps, Host, Observation, ReadyStep } from './host.ts'
 import { locate } from './locations.ts'
 import { ScriptedDesktop } from './scripted-desktop.ts'
 import { startHost } from './start-host.ts'
-import { loadPage, openWindow, startWatchdog, together } from './start-steps.ts'
+import { loadPage, openWindow, startWatchdog } from './start-steps.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'start-'))
 const hosts: Host[] = []
@@ -37,8 +37,9 @@ function startScripted(scripted: ScriptedDesktop, openApps: ReadyStep = () => {}
   }
   const dataRoot = mkdtempSync(join(folder, 'root-'))
   const host = startHost({ desktop: scripted.desktop, locations, dataRoot }, () => [
+    openWindow,
     startWatchdog,
-    together(openWindow, openApps),
+    openApps,
     loadPage,
   ])
   hosts.push(host)

@@ -3,15 +3,11 @@ import { loadDeviceIdentity } from '../membership/device-identity.ts'
 import { globalPaths } from '../workspaces/paths.ts'
 import { applicationMenu } from './application-menu.ts'
 import { describeFailure } from './failure-dialogs.ts'
-import type { Host, ReadyStep } from './host.ts'
+import type { Host } from './host.ts'
 import { readShellDevPort, startShellDevServer } from './shell-dev-server.ts'
 import { showUpdateStatus } from './update-service.ts'
 import { consumeMainRecoveryMarker } from './watchdog/recovery-marker.ts'
 import { startMainWatchdog } from './watchdog/start-main-watchdog.ts'
-
-export function together(...steps: readonly ReadyStep[]): ReadyStep {
-  return (host) => Promise.all(steps.map(async (step) => step(host)))
-}
 
 export function followPower(host: Host): void {
   host.desktop.power.onShutdown(() => host.watchdog?.disarm())

@@ -11,7 +11,6 @@ import {
   openWindow,
   startPageServer,
   startWatchdog,
-  together,
 } from './start-steps.ts'
 import { reportStrayFailures } from './stray-failures.ts'
 import { quitOnSignals } from './termination-signals.ts'
@@ -26,11 +25,11 @@ export function start(options: HostOptions): Host {
       followPower,
       startPageServer,
       allowAssistiveTechnology,
+      openWindow,
       readRegistry,
       startWatchdog,
       loadDevice,
-      // Each of the two mostly waits for other programs to start.
-      together(openWindow, openLastApp),
+      openLastApp,
       awaitPageServer,
       loadPage,
     ]
