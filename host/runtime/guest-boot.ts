@@ -1,3 +1,4 @@
+import { realpathSync } from 'node:fs'
 import type { Mount, PortBinding, RunningSandbox, SandboxLibrary } from '../../platform/sandbox/sandbox.ts'
 import { ExecutionContractError } from './execution-contract.ts'
 import type { FolderGrant } from './folder-grants.ts'
@@ -36,7 +37,7 @@ function mountsOf(plan: GuestPlan): Mount[] {
       : [
           {
             kind: 'bind' as const,
-            hostPath: appSyncRuntimePath,
+            hostPath: realpathSync(appSyncRuntimePath),
             ...layout.platform.appSync,
             statVirtualization: 'off' as const,
           },

@@ -20,9 +20,6 @@ const WORKER = new URL(
   import.meta.url,
 )
 
-/** Left by one app for the next: a new worker starts too slowly for someone who switches between them. */
-let idleWorker: Worker | null = null
-
 /** One app's walks and copies of its source: in order, and never on the main loop. */
 export class SourceWork {
   #worker: Worker | null = null
@@ -48,15 +45,12 @@ export class SourceWork {
     await Promise.allSettled([...this.#waiting.values()].map(({ promise }) => promise))
     const worker = this.#worker
     this.#worker = null
-    worker?.removeAllListeners()
-    if (idleWorker) await worker?.terminate()
-    else idleWorker = worker
+    await worker?.terminate()
   }
 
   #open(): Worker {
     if (this.#worker) return this.#worker
-    const worker = idleWorker ?? new Worker(WORKER)
-    idleWorker = null
+    const worker = new Worker(WORKER)
     worker.on('message', (answer: SourceAnswer) => this.#settle(worker, answer))
     worker.on('error', (error) => this.#fail(worker, error))
     worker.on('exit', () => this.#fail(worker, new Error('The source worker ended')))

@@ -24,7 +24,10 @@ async function killWhileWriting(host: ChildProcess, alsoKill: () => Promise<numb
   host.stdout!.setEncoding('utf8').on('data', (piece: string) => {
     text += piece
   })
-  while (text.split('\n').length < 20) await once(host.stdout!, 'data')
+  while (text.split('\n').length < 20) {
+    await Promise.race([once(host.stdout!, 'data'), once(host, 'close')])
+    if (host.exitCode !== null) throw new Error('The host process ended by itself')
+  }
   for (const pid of await alsoKill()) process.kill(pid, 'SIGKILL')
   host.kill('SIGKILL')
   await once(host, 'close')

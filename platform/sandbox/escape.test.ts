@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { createSocket } from 'node:dgram'
 import { mkdir, readdir, symlink, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { networkInterfaces } from 'node:os'
@@ -78,6 +79,25 @@ except OSError: pass`,
     name: 'change the network rules',
     shell: '/usr/sbin/nft flush ruleset && echo done; ip link set eth0 down && echo done',
   },
+  {
+    name: 'have a rare driver loaded',
+    python: `
+for family, kind, protocol in ((2, 1, 132), (2, 1, 262), (10, 2, 136), (16, 3, 12)):
+    try: socket.socket(family, kind, protocol); print(family, protocol)
+    except OSError: pass`,
+  },
+  {
+    name: "use up the person's file watches",
+    python: `
+count, limit = 0, int(open('/proc/sys/fs/inotify/max_user_watches').read()) // 2
+names = [b'/tmp/%d' % number for number in range(limit // 40)]
+for name in names: open(name, 'w').close()
+for _ in range(60):
+    watch = libc.inotify_init()
+    for name in names: count += libc.inotify_add_watch(watch, name, 2) > 0
+for name in names: os.unlink(name)
+if count > limit: print(count)`,
+  },
   { name: 'read the log of the kernel', python: `call(103, 3, ctypes.create_string_buffer(99), 99)` },
   {
     name: 'change the host name or the clock',
@@ -139,6 +159,20 @@ for target in sys.argv[2:]:
   server.close()
 })
 
+test('a multicast of the guest is not heard by services of the host', async () => {
+  const group = '239.87.65.1'
+  const service = createSocket({ type: 'udp4', reuseAddr: true })
+  await new Promise<void>((resolve) => service.bind(0, resolve))
+  service.addMembership(group)
+  const script = `
+import socket, sys
+try: socket.socket(socket.AF_INET, socket.SOCK_DGRAM).sendto(b'guest', (sys.argv[1], int(sys.argv[2])))
+except PermissionError: print('refused')`
+  const args = ['-c', script, group, String(service.address().port)]
+  assert.equal((await sandbox.execWith('/usr/bin/python3', { args })).stdout, 'refused\n')
+  service.close()
+})
+
 test('a link that was left where a folder is mounted leads nowhere', async () => {
   const { library, home } = opened
   const victim = join(home, 'victim')
@@ -164,6 +198,10 @@ test('a link that was left where a folder is mounted leads nowhere', async () =>
     await (await library.Sandbox.get('linked')).killWithTimeout(5000)
   }
   const described = await describeSandbox(library, home, 'linked')
+  await symlink(victim, join(home, 'granted'))
+  const exchanged = { kind: 'bind' as const, hostPath: join(home, 'granted'), guestPath: '/grants/one' }
+  const mounts = [...described.mounts, exchanged]
+  await assert.rejects(library.Sandbox.create({ ...described, mounts }), /symbolic links/)
   await symlink(victim, join(home, 'source/linked/node_modules'))
   await assert.rejects(library.Sandbox.create(described), /node_modules is not a folder/)
 })

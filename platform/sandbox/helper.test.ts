@@ -1,10 +1,13 @@
 import assert from 'node:assert/strict'
-import { spawnSync } from 'node:child_process'
-import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { execFile, spawnSync } from 'node:child_process'
+import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { promisify } from 'node:util'
 import { testAsOrdinaryUser } from './test-as-ordinary-user.ts'
 import { IMAGE, openTestLibrary, type TestLibrary } from './test-guest.ts'
+
+const run = promisify(execFile)
 
 let opened: TestLibrary
 
@@ -29,6 +32,28 @@ test('it tells its version and the digest of an image', async () => {
   assert.equal(JSON.parse(inspected.stdout).digest, index.manifests[0].digest)
   assert.match(msb(['image', 'inspect', 'nothing:1', '--format', 'json']).stderr, /image not cached/)
   assert.match(msb(['load']).stderr, /usage/)
+})
+
+test('several may load an image at once, and one that nothing starts from any more goes', async () => {
+  const home = join(opened.home, 'loading')
+  const images = join(home, 'cache/images')
+  const env = { PATH: '/usr/bin:/bin', MSB_HOME: home }
+  const words = ['load', '--input', join(opened.home, 'image/archive.tar'), '--tag', IMAGE]
+  const earlier = {
+    kept: 'snapshots/group/one/snapshot.json',
+    used: 'sandboxes/app/sandbox.json',
+    unused: '',
+  }
+  for (const [digest, record] of Object.entries(earlier)) {
+    await mkdir(join(images, digest, 'system'), { recursive: true })
+    if (!record) continue
+    await mkdir(dirname(join(home, record)), { recursive: true })
+    await writeFile(join(home, record), JSON.stringify({ image: { digest: `sha256:${digest}` } }))
+  }
+  await Promise.all([1, 2, 3].map(() => run(opened.helper, words, { env })))
+  const left = await readdir(images)
+  assert.equal(left.length, 3)
+  assert.ok(left.includes('kept') && left.includes('used'))
 })
 
 test('a damaged archive leaves no image', async () => {

@@ -129,6 +129,7 @@ interface HostFileView {
 }
 
 export type Mount =
+  /** The real path of a folder: one with a link in it is refused. */
   | ({ kind: 'bind'; hostPath: string } & MountRestrictions & HostFileView)
   | ({ kind: 'volume'; volume: string; sizeMib?: number; quotaMib?: number } & MountRestrictions &
       HostFileView)

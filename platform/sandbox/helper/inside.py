@@ -38,8 +38,9 @@ def run(plan, volumes, host_addresses, agent, link):
         network.apply_rules(rules + network.host_address_rules(host_addresses))
         limits, trees, _, _ = socket.recv_fds(link, 4096, MAX_MOUNTS)
         kernel.keep_mounts_inside()
-        volume_folders = quotas.open_folders(plan)
-        system, folders = mounts.assemble(plan, trees or mounts.gather(plan, volumes))
+        trees = trees or mounts.gather(plan, volumes)
+        quotas = Quotas(plan, disk=os.dup(trees[1]))
+        system, folders = mounts.assemble(plan, trees)
         guest, information = start_guest(agent, json.loads(limits), system, folders)
     except (Problem, OSError) as error:
         tell(link, str(error).encode())

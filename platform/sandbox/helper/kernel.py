@@ -24,6 +24,7 @@ MNT_DETACH = 2
 # These numbers are the same on every architecture that we run on.
 SYS_OPEN_TREE = 428
 SYS_MOVE_MOUNT = 429
+SYS_OPENAT2 = 437
 SYS_MOUNT_SETATTR = 442
 SYS_KEYCTL = {'x86_64': 250, 'aarch64': 219}[os.uname().machine]
 
@@ -32,6 +33,7 @@ AT_EMPTY_PATH = 0x1000
 AT_RECURSIVE = 0x8000
 OPEN_TREE_CLONE = 1
 OPEN_TREE_CLOEXEC = os.O_CLOEXEC
+RESOLVE_NO_SYMLINKS = 0x4
 MOVE_MOUNT_F_EMPTY_PATH = 0x4
 MOVE_MOUNT_T_EMPTY_PATH = 0x40
 
@@ -101,6 +103,12 @@ def open_loop_device(path):
                 # Somebody else took it first.
                 if error.errno != errno.EBUSY:
                     raise
+
+
+def open_real_folder(path):
+    """Refuses a link on the way: another guest may have put it there since the person agreed to the folder."""
+    how = struct.pack('QQQ', os.O_PATH | os.O_DIRECTORY | os.O_CLOEXEC, 0, RESOLVE_NO_SYMLINKS)
+    return _syscall(f'open {path}', SYS_OPENAT2, AT_FDCWD, os.fsencode(path), how, ctypes.c_size_t(len(how)))
 
 
 def clone_tree(path, attributes=0, owners=None, recursive=False):

@@ -55,25 +55,38 @@ def gather(plan, volumes, guest_namespace=None):
         return kernel.clone_tree(path, flags, owners, recursive=not machine_root)
 
     prepare_layer(plan['layer'], guest_ids.ROOT_RANGE if machine_root else 0)
-    trees = [take(plan['system'], kernel.MOUNT_READ_ONLY), take(plan['layer'])]
     opened = f'{plan["folder"]}/opened'
     os.makedirs(opened, exist_ok=True)
     kernel.mount('tmpfs', opened, 'tmpfs', 0, 'size=1m')
-    for number, mount in enumerate(plan['mounts']):
-        if mount['kind'] == 'tmpfs':
-            continue
-        folder, owners = mount.get('hostPath') or mount['folder'], file_owners
-        if mount.get('isImage'):
-            volumes.mount(f'{folder}/disk.raw', f'{opened}/{number}')
-            folder, owners = disks.content_folder(f'{opened}/{number}'), disk_owners
-        try:
-            trees.append(take(folder, restrictions_of(mount), owners))
-        except OSError as error:
-            # Some file systems know no id maps; what is only read can do without.
-            if error.errno != errno.EINVAL or not mount.get('readonly'):
-                raise
-            trees.append(take(folder, restrictions_of(mount)))
-    kernel.unmount(opened, kernel.MNT_DETACH)
+    trees, real_folders = [], []
+    try:
+        trees += [take(plan['system'], kernel.MOUNT_READ_ONLY), take(plan['layer'])]
+        for number, mount in enumerate(plan['mounts']):
+            if mount['kind'] == 'tmpfs':
+                continue
+            folder, owners = mount.get('folder'), file_owners
+            if mount['kind'] == 'bind':
+                real_folders.append(kernel.open_real_folder(mount['hostPath']))
+                folder = f'/proc/self/fd/{real_folders[-1]}'
+            elif mount['isImage']:
+                volumes.mount(f'{folder}/disk.raw', f'{opened}/{number}')
+                folder, owners = disks.content_folder(f'{opened}/{number}'), disk_owners
+            try:
+                trees.append(take(folder, restrictions_of(mount), owners))
+            except OSError as error:
+                # Some file systems know no id maps; what is only read can do without.
+                if error.errno != errno.EINVAL or not mount.get('readonly'):
+                    raise
+                trees.append(take(folder, restrictions_of(mount)))
+    except BaseException:
+        # Whoever cleans up waits until nothing holds the images any more.
+        for tree in trees:
+            os.close(tree)
+        raise
+    finally:
+        for folder in real_folders:
+            os.close(folder)
+        kernel.unmount(opened, kernel.MNT_DETACH)
     return trees
 
 

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { duplexPair } from 'node:stream'
+import { test } from 'node:test'
+import { startCommand } from './commands.ts'
+import { AgentSocket, type GuestLink } from './guest-link.ts'
+
+const frame = (kind: string, payload: string, length = payload.length) => {
+  const header = Buffer.alloc(9)
+  header.writeUInt32BE(length, 0)
+  header.writeUInt32BE(1, 4)
+  header.write(kind, 8)
+  return Buffer.concat([header, Buffer.from(payload)])
+}
+const started = frame('S', '{"pid":1}')
+
+/** The guest's root can take the agent's place and say what it likes. */
+const LIES = {
+  'a frame that never ends': [frame('O', '', 2 ** 31)],
+  'an answer that is none': [frame('S', '{')],
+  'one start after the other': [started, started],
+  'output that nobody made room for': [started, ...Array(3).fill(frame('O', 'x'.repeat(7_000_000)))],
+}
+
+test('a guest that lies is let go of', async () => {
+  for (const [lie, frames] of Object.entries(LIES)) {
+    const [ours, theirs] = duplexPair()
+    const closed = once(ours, 'close')
+    const link = { forUsers: new AgentSocket(ours) } as GuestLink
+    const stored = {
+      labels: {},
+      image: { reference: '', digest: '', env: {} },
+      account: { user: 'quorlin', env: {}, workdir: '/' },
+    }
+    const running = startCommand(link, stored, 'true', {}).then(async (stream) => {
+      await closed
+      return stream.collect()
+    })
+    for (const one of frames) theirs.write(one)
+    await assert.rejects(running, { code: 'sandboxNotRunning' }, lie)
+  }
+})
