@@ -66,7 +66,7 @@ const parts: Part[] = [
   },
   {
     name: 'the page',
-    inputs: ['shell', 'host/core/channels.ts', 'host/core/shell-records.ts', 'package-lock.json'],
+    inputs: ['shell', 'host/core/channels.ts', 'host/core/records', 'package-lock.json'],
     build: () =>
       run(
         join(dist, 'node'),

@@ -1,6 +1,7 @@
 import type { Desktop } from '../../platform/desktop/desktop.ts'
 import type { SendShellEvent } from '../core/channels.ts'
-import type { DiagnosticRecord, HostRecoveryRecord } from '../core/shell-records.ts'
+import type { HostRecoveryRecord } from '../core/records/app-records.ts'
+import type { DiagnosticRecord } from '../core/records/diagnostic-record.ts'
 import type { ValidatedIpc } from '../core/validated-ipc.ts'
 import type { DeviceIdentity } from '../membership/device-identity.ts'
 import type { WorkspaceRegistry } from '../workspaces/workspace-registry.ts'

@@ -1,5 +1,5 @@
 import type { Desktop } from '../../platform/desktop/desktop.ts'
-import type { UpdateStatus } from '../core/shell-records.ts'
+import type { UpdateStatus } from '../core/records/support-records.ts'
 import type { ValidatedIpc } from '../core/validated-ipc.ts'
 
 export interface UpdateService {

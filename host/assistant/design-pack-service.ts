@@ -1,6 +1,6 @@
 import type { SendShellEvent } from '../core/channels.ts'
 import { CodedError, errorMessage } from '../core/coded-error.ts'
-import type { DesignChange, DesignPackCatalog } from '../core/shell-records.ts'
+import type { DesignChange, DesignPackCatalog } from '../core/records/design-records.ts'
 import type { ProjectLifecycle } from '../runtime/project-lifecycle.ts'
 import type { RuntimeService } from '../runtime/runtime-service.ts'
 import type { WorkspaceRegistry } from '../workspaces/workspace-registry.ts'

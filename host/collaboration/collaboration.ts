@@ -1,4 +1,5 @@
-import type { AppRuntimeStatus, WorkspaceAccessState } from '../core/shell-records.ts'
+import type { WorkspaceAccessState } from '../core/records/app-records.ts'
+import type { AppRuntimeStatus } from '../core/records/runtime-records.ts'
 
 /** How this device takes part in an app's data. */
 export interface RuntimeSyncIdentity {

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
+import type { WorkspaceAccessState } from '../core/records/app-records.ts'
 import { registerSecretValue } from '../core/redaction.ts'
-import type { WorkspaceAccessState } from '../core/shell-records.ts'
 import type { WorkspaceCollaboration } from './collaboration.ts'
 
 const ACTIVE: WorkspaceAccessState = Object.freeze({

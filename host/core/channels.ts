@@ -1,37 +1,38 @@
 import { z } from 'zod'
 import type { IpcResult } from './ipc-result.ts'
 import type {
-  AgentEvent,
-  AppRuntimeStatus,
-  AuthLoginEvent,
-  AuthStatus,
-  BugReportDraft,
-  BugReportState,
-  CheckpointEntry,
-  CheckpointMeta,
-  ConnectionAccount,
-  ConnectionRequirement,
-  ConnectionsStatus,
-  ConversationInfo,
-  ConversationMessage,
-  DesignChange,
-  DesignPackCatalog,
-  DiagnosticRecord,
-  FolderGrantAnswer,
-  FolderGrantView,
   HostRecoveryRecord,
-  ModelsPayload,
-  RecoveryProgress,
-  RecoveryStatus,
-  RuntimeSetupStatus,
-  SharingStatus,
   SwitchNotice,
-  ThinkingLevel,
-  UpdateStatus,
   WorkspaceAccessState,
   WorkspaceIdentityView,
   WorkspaceRecord,
-} from './shell-records.ts'
+} from './records/app-records.ts'
+import type {
+  AgentEvent,
+  AuthLoginEvent,
+  AuthStatus,
+  ConversationInfo,
+  ConversationMessage,
+  ModelsPayload,
+  ThinkingLevel,
+} from './records/assistant-records.ts'
+import type {
+  ConnectionAccount,
+  ConnectionRequirement,
+  ConnectionsStatus,
+} from './records/connection-records.ts'
+import type { DesignChange, DesignPackCatalog } from './records/design-records.ts'
+import type { DiagnosticRecord } from './records/diagnostic-record.ts'
+import type { RecoveryProgress, RecoveryStatus } from './records/recovery-records.ts'
+import type { AppRuntimeStatus, RuntimeSetupStatus } from './records/runtime-records.ts'
+import type { SharingStatus } from './records/sharing-records.ts'
+import type {
+  CheckpointEntry,
+  CheckpointMeta,
+  FolderGrantAnswer,
+  FolderGrantView,
+} from './records/source-records.ts'
+import type { BugReportDraft, BugReportState, UpdateStatus } from './records/support-records.ts'
 
 export const THINKING_LEVELS = [
   'off',

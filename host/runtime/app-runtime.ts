@@ -8,7 +8,7 @@ import {
   loadAppRuntimeConfig,
 } from '../core/app-runtime-config.ts'
 import { CodedError, errorMessage } from '../core/coded-error.ts'
-import type { AppProcessStatus } from '../core/shell-records.ts'
+import type { AppProcessStatus } from '../core/records/runtime-records.ts'
 import {
   type ExecutionBackend,
   ExecutionContractError,

@@ -14,8 +14,8 @@ import {
 import { dirname, isAbsolute, join } from 'node:path'
 import { z } from 'zod'
 import { CodedError } from '../core/coded-error.ts'
+import type { CheckpointEntry, CheckpointMeta } from '../core/records/source-records.ts'
 import { removeTree } from '../core/remove-tree.ts'
-import type { CheckpointEntry, CheckpointMeta } from '../core/shell-records.ts'
 import { isEnvFileName, isExcludedName, isPortableSourcePath } from './portable-source.ts'
 import { SourceFolder } from './source-folder.ts'
 

@@ -1,6 +1,6 @@
 import { loadAppRuntimeConfig } from '../core/app-runtime-config.ts'
 import { CodedError } from '../core/coded-error.ts'
-import type { AppRuntimePhase } from '../core/shell-records.ts'
+import type { AppRuntimePhase } from '../core/records/runtime-records.ts'
 import type { DiagnosticJournal } from '../workspaces/diagnostic-journal.ts'
 import {
   CLEAR_COMMAND,

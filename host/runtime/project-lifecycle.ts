@@ -1,11 +1,8 @@
 import type { SendShellEvent } from '../core/channels.ts'
 import { CodedError, errorMessage } from '../core/coded-error.ts'
-import type {
-  AppRuntimeStatus,
-  CheckpointEntry,
-  CheckpointMeta,
-  WorkspaceRecord,
-} from '../core/shell-records.ts'
+import type { WorkspaceRecord } from '../core/records/app-records.ts'
+import type { AppRuntimeStatus } from '../core/records/runtime-records.ts'
+import type { CheckpointEntry, CheckpointMeta } from '../core/records/source-records.ts'
 import type { DiagnosticsRecorder } from '../workspaces/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../workspaces/paths.ts'
 import { listCheckpoints } from './checkpoints.ts'

@@ -1,4 +1,4 @@
-import type { RuntimeRemediation } from '../core/shell-records.ts'
+import type { RuntimeRemediation } from '../core/records/runtime-records.ts'
 
 const SOURCE_SETUP = 'In a source checkout, run "node scripts/setup.mjs dev", then start "npm run dev" again.'
 

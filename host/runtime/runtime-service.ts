@@ -1,11 +1,11 @@
 import { CodedError, errorCode } from '../core/coded-error.ts'
-import { redactText } from '../core/redaction.ts'
 import type {
   AppProcessStatus,
   AppRuntimePhase,
   AppRuntimeStatus,
   RuntimeSetupStatus,
-} from '../core/shell-records.ts'
+} from '../core/records/runtime-records.ts'
+import { redactText } from '../core/redaction.ts'
 import type { DiagnosticJournal } from '../workspaces/diagnostic-journal.ts'
 import type { DiagnosticsRecorder } from '../workspaces/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../workspaces/paths.ts'

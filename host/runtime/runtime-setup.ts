@@ -3,7 +3,11 @@ import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { CodedError, errorCode, errorMessage } from '../core/coded-error.ts'
 import { nonEmptyString, plainObject } from '../core/loose-values.ts'
-import type { RuntimeDoctorReport, RuntimeRemediation, RuntimeSetupStatus } from '../core/shell-records.ts'
+import type {
+  RuntimeDoctorReport,
+  RuntimeRemediation,
+  RuntimeSetupStatus,
+} from '../core/records/runtime-records.ts'
 import { cacheDevelopmentImage } from './development-image.ts'
 import { EXAMINATIONS, probeByTrialGuest, rememberExaminations } from './helper-examination.ts'
 import { type HelperRun, type RunHelper, runHelper, runReport } from './helper-run.ts'

@@ -1,6 +1,6 @@
 import { lstatSync, mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import type { RuntimeRemediation } from '../core/shell-records.ts'
+import type { RuntimeRemediation } from '../core/records/runtime-records.ts'
 import type { Audit } from '../workspaces/audit.ts'
 import { MicrosandboxExecutionBackend } from './execution-backend.ts'
 import type { ExecutionBackend } from './execution-contract.ts'

@@ -1,5 +1,5 @@
 import { errorCode, errorMessage } from '../core/coded-error.ts'
-import type { RuntimeRemediation, RuntimeSetupStatus } from '../core/shell-records.ts'
+import type { RuntimeRemediation, RuntimeSetupStatus } from '../core/records/runtime-records.ts'
 import { type BackendStatus, ExecutionBackend, ExecutionContractError } from './execution-contract.ts'
 import type { RuntimeSetup } from './runtime-setup.ts'
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { mock, test } from 'node:test'
 import { CodedError } from '../core/coded-error.ts'
-import type { WorkspaceRecord } from '../core/shell-records.ts'
+import type { WorkspaceRecord } from '../core/records/app-records.ts'
 import { AppKernel, type AppKernelOptions, type Session } from './app-kernel.ts'
 import { WorkspaceRegistry } from './workspace-registry.ts'
 

@@ -1,7 +1,7 @@
 import type { SendShellEvent } from '../core/channels.ts'
 import { CodedError, errorMessage, hasErrorCode, userMessageOf } from '../core/coded-error.ts'
 import { toIpcFailure } from '../core/ipc-result.ts'
-import type { SwitchNotice, WorkspaceAccessState, WorkspaceRecord } from '../core/shell-records.ts'
+import type { SwitchNotice, WorkspaceAccessState, WorkspaceRecord } from '../core/records/app-records.ts'
 import type { WorkspacePaths } from './paths.ts'
 import { runStage, type StageError } from './shutdown-stage.ts'
 import { MAX_NAME, MAX_REQUEST_ID, workspaceIdentityView } from './workspace-record.ts'

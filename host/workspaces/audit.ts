@@ -1,4 +1,4 @@
-import type { DiagnosticRecord } from '../core/shell-records.ts'
+import type { DiagnosticRecord } from '../core/records/diagnostic-record.ts'
 import type { DiagnosticJournal } from './diagnostic-journal.ts'
 
 export type Audit = (

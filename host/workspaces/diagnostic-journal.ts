@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
 import { z } from 'zod'
 import { CodedError } from '../core/coded-error.ts'
+import type { DiagnosticRecord } from '../core/records/diagnostic-record.ts'
 import { redactText, redactValue } from '../core/redaction.ts'
-import type { DiagnosticRecord } from '../core/shell-records.ts'
 
 const HOUR = 3_600_000
 const DAY = 24 * HOUR

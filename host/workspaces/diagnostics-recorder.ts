@@ -1,5 +1,5 @@
+import type { DiagnosticRecord } from '../core/records/diagnostic-record.ts'
 import { redactText, redactValue } from '../core/redaction.ts'
-import type { DiagnosticRecord } from '../core/shell-records.ts'
 import { type DiagnosticJournal, toSeverity } from './diagnostic-journal.ts'
 
 const RING_SIZE = 50

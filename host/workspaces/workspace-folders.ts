@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { WorkspaceRecord } from '../core/shell-records.ts'
+import type { WorkspaceRecord } from '../core/records/app-records.ts'
 import { type GlobalPaths, UUID_PATTERN, workspacePaths } from './paths.ts'
 
 const DOOMED_PREFIX = '.deleted-'

@@ -1,5 +1,5 @@
 import type { SendShellEvent } from '../core/channels.ts'
-import type { WorkspaceIdentityView, WorkspaceRecord } from '../core/shell-records.ts'
+import type { WorkspaceIdentityView, WorkspaceRecord } from '../core/records/app-records.ts'
 import { workspaceIdentityView } from './workspace-record.ts'
 import type { WorkspaceRegistry } from './workspace-registry.ts'
 

@@ -1,8 +1,8 @@
 import { z } from 'zod'
 import { CodedError } from '../core/coded-error.ts'
 import { isDesignPackId } from '../core/design-pack-id.ts'
+import type { WorkspaceIdentityView, WorkspaceRecord } from '../core/records/app-records.ts'
 import { SHA256_HEX_PATTERN } from '../core/schema-checks.ts'
-import type { WorkspaceIdentityView, WorkspaceRecord } from '../core/shell-records.ts'
 import { UUID_PATTERN } from './paths.ts'
 
 export const MAX_NAME = 120

@@ -5,9 +5,9 @@ import { isAbsolute, join, resolve } from 'node:path'
 import { CodedError, errorMessage, hasErrorCode } from '../core/coded-error.ts'
 import { isDesignPackId } from '../core/design-pack-id.ts'
 import { writeJsonAtomic } from '../core/json-file.ts'
+import type { WorkspaceRecord } from '../core/records/app-records.ts'
 import { removeTreeInPieces } from '../core/remove-tree.ts'
 import { formatSchemaError, SHA256_HEX_PATTERN } from '../core/schema-checks.ts'
-import type { WorkspaceRecord } from '../core/shell-records.ts'
 import {
   assertUuid,
   ensureGlobalDirectories,

@@ -1,5 +1,5 @@
 import { CodedError } from '../core/coded-error.ts'
-import type { WorkspaceRecord } from '../core/shell-records.ts'
+import type { WorkspaceRecord } from '../core/records/app-records.ts'
 import type { Session } from './app-kernel.ts'
 import type { WorkspaceIpcRegistrar, WorkspaceIpcRouter } from './ipc-router.ts'
 import { workspaceParts } from './kernel/build-order.ts'

@@ -217,7 +217,7 @@ test('failures carry the code that callers tell them apart by', async () => {
   const running = await library.Sandbox.create(options)
   const command = running.execWith('sleep', { args: ['60'] })
   const measured = running.metrics()
-  await Promise.all([running.stopWithTimeout(5000), assert.rejects(command, { code: 'sandboxNotRunning' })])
+  await Promise.all([running.killWithTimeout(5000), assert.rejects(command, { code: 'sandboxNotRunning' })])
   await running.detach()
   await measured
   await assert.rejects(running.execWith('true'), { code: 'sandboxNotRunning' })

@@ -1,5 +1,5 @@
 import { LockKeyhole } from 'lucide-react'
-import type { WorkspaceAccessState } from '../../host/core/shell-records.ts'
+import type { WorkspaceAccessState } from '../../host/core/records/app-records.ts'
 import { createLocalCopy } from '../stores/app-removal.ts'
 import { useWorkspaceStore } from '../stores/workspace-store.ts'
 import { accessTexts } from '../texts/apps.ts'

@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { useEffect, useRef } from 'react'
-import type { DesignPackView } from '../../host/core/shell-records.ts'
+import type { DesignPackView } from '../../host/core/records/design-records.ts'
 import { nearestSlide, slideAfterKey } from '../stores/carousel.ts'
 import { carouselTexts, designTexts } from '../texts/designs.ts'
 import { Button } from './controls/button.tsx'

@@ -1,6 +1,6 @@
 import { Check } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import type { DesignPackView } from '../../host/core/shell-records.ts'
+import type { DesignPackView } from '../../host/core/records/design-records.ts'
 import { changeDesign, restorePreviousDesign } from '../stores/design-choice.ts'
 import { useDesignPackStore } from '../stores/design-pack-store.ts'
 import { useShellUiStore } from '../stores/shell-ui-store.ts'

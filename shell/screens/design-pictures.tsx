@@ -1,4 +1,4 @@
-import type { DesignPackView } from '../../host/core/shell-records.ts'
+import type { DesignPackView } from '../../host/core/records/design-records.ts'
 import base from '../pictures/base.webp'
 import modernMinimal from '../pictures/modern-minimal.webp'
 import mono from '../pictures/mono.webp'

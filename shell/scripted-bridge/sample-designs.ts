@@ -1,4 +1,4 @@
-import type { DesignPackView } from '../../host/core/shell-records.ts'
+import type { DesignPackView } from '../../host/core/records/design-records.ts'
 
 function theme(slug: string, label: string, description: string): DesignPackView {
   return design(`theme.${slug}`, 'theme', label, description, { previewKey: slug })

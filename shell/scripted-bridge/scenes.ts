@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core'
-import type { RuntimeSetupStatus } from '../../host/core/shell-records.ts'
+import type { RuntimeSetupStatus } from '../../host/core/records/runtime-records.ts'
 import type { PageScript } from './in-page.ts'
 import { activeAccess, appRecord, hostState, runtimeStatus } from './small-host.ts'
 

@@ -1,9 +1,9 @@
 import type {
-  AppRuntimeStatus,
   WorkspaceAccessState,
   WorkspaceIdentityView,
   WorkspaceRecord,
-} from '../../host/core/shell-records.ts'
+} from '../../host/core/records/app-records.ts'
+import type { AppRuntimeStatus } from '../../host/core/records/runtime-records.ts'
 import { sampleDesigns } from './sample-designs.ts'
 import { type Answers, createScriptedBridge, type ScriptedBridge } from './scripted-bridge.ts'
 

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { ConversationMessage } from '../../host/core/shell-records.ts'
+import type { ConversationMessage } from '../../host/core/records/assistant-records.ts'
 
 interface Chat {
   messages: ConversationMessage[]

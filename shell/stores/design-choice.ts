@@ -1,5 +1,5 @@
 import { toast } from 'sonner'
-import type { DesignPackView } from '../../host/core/shell-records.ts'
+import type { DesignPackView } from '../../host/core/records/design-records.ts'
 import { chooserTexts } from '../texts/designs.ts'
 import { failureCode, failureMessage } from './call-results.ts'
 import { useDesignPackStore } from './design-pack-store.ts'

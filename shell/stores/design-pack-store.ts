@@ -1,5 +1,9 @@
 import { create } from 'zustand'
-import type { DesignChange, DesignPackManifest, DesignPackView } from '../../host/core/shell-records.ts'
+import type {
+  DesignChange,
+  DesignPackManifest,
+  DesignPackView,
+} from '../../host/core/records/design-records.ts'
 import { designTexts } from '../texts/designs.ts'
 import { shellApi } from './bridge.ts'
 import { failureMessage, unwrapResult } from './call-results.ts'

@@ -1,4 +1,4 @@
-import type { AppRuntimeStatus, RuntimeSetupStatus } from '../../host/core/shell-records.ts'
+import type { AppRuntimeStatus, RuntimeSetupStatus } from '../../host/core/records/runtime-records.ts'
 import { switcherTexts } from '../texts/apps.ts'
 import { phaseTexts, previewTexts } from '../texts/preview.ts'
 import { shellApi } from './bridge.ts'

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { AppRuntimeStatus, RuntimeSetupStatus } from '../../host/core/shell-records.ts'
+import type { AppRuntimeStatus, RuntimeSetupStatus } from '../../host/core/records/runtime-records.ts'
 import { runtimeStatus } from '../scripted-bridge/small-host.ts'
 import { freshPage } from '../scripted-bridge/store-stage.ts'
 import { superviseFrame } from './frame-load.ts'

@@ -1,5 +1,5 @@
 import { toast } from 'sonner'
-import type { RuntimeSetupStatus } from '../../host/core/shell-records.ts'
+import type { RuntimeSetupStatus } from '../../host/core/records/runtime-records.ts'
 import { setupMessages, setupTexts } from '../texts/setup.ts'
 import { useShellUiStore } from './shell-ui-store.ts'
 

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { AppRuntimeStatus, RuntimeSetupStatus } from '../../host/core/shell-records.ts'
+import type { AppRuntimeStatus, RuntimeSetupStatus } from '../../host/core/records/runtime-records.ts'
 import { shellApi } from './bridge.ts'
 import { unwrapResult } from './call-results.ts'
 import type { PickedElement } from './picked-element.ts'

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import type { AppRuntimeStatus } from '../../host/core/shell-records.ts'
+import type { AppRuntimeStatus } from '../../host/core/records/runtime-records.ts'
 import type { Answer } from '../scripted-bridge/scripted-bridge.ts'
 import { activeAccess, runtimeStatus } from '../scripted-bridge/small-host.ts'
 import { freshPage, lastToast, lateAnswer } from '../scripted-bridge/store-stage.ts'

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { WorkspaceAccessState } from '../../host/core/shell-records.ts'
+import type { WorkspaceAccessState } from '../../host/core/records/app-records.ts'
 import { accessTexts } from '../texts/apps.ts'
 import { shellApi } from './bridge.ts'
 import { useWorkspaceStore } from './workspace-store.ts'

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { WorkspaceIdentityView, WorkspaceRecord } from '../../host/core/shell-records.ts'
+import type { WorkspaceIdentityView, WorkspaceRecord } from '../../host/core/records/app-records.ts'
 import { shellApi } from './bridge.ts'
 import { failureCode, failureMessage, unwrapResult } from './call-results.ts'
 import { newestAnswer } from './newest-answer.ts'

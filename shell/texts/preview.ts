@@ -1,4 +1,4 @@
-import type { AppRuntimePhase } from '../../host/core/shell-records.ts'
+import type { AppRuntimePhase } from '../../host/core/records/runtime-records.ts'
 
 export const previewTexts = {
   label: 'Your app',

@@ -1,5 +1,5 @@
 import { errorCode, errorMessage } from '../../core/coded-error.ts'
-import type { AppRuntimeStatus, RuntimeSetupStatus } from '../../core/shell-records.ts'
+import type { AppRuntimeStatus, RuntimeSetupStatus } from '../../core/records/runtime-records.ts'
 import type { WorkspaceKernel } from './workspace-kernel.ts'
 
 const BLOCKED_SETUP: RuntimeSetupStatus = {

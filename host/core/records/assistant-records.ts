@@ -1,0 +1,100 @@
+export type ThinkingLevel = 'off' | 'minimal' | 'low' | 'medium' | 'high' | 'xhigh' | 'max'
+
+export interface ModelInfo {
+  provider: string
+  id: string
+  name: string
+  reasoning: boolean
+  thinkingLevels: ThinkingLevel[]
+}
+
+export interface ModelsPayload {
+  models: ModelInfo[]
+  current: ModelInfo | null
+  thinkingLevel: ThinkingLevel
+  thinkingLevels: ThinkingLevel[]
+  capabilities: { modelSwitch: boolean; structuredQuestions: boolean; conversationRollback: boolean }
+}
+
+export interface ProviderStatus {
+  id: 'openai' | 'anthropic'
+  name: string
+  auth: { type: 'oauth' | 'api_key'; name: string }[]
+  installed: boolean
+  version?: string
+  configured: boolean
+  effectiveAuthType: 'oauth' | 'api_key' | null
+  blockedReason?: string
+  updating?: string
+}
+
+export interface AuthStatus {
+  providers: ProviderStatus[]
+}
+
+export type AuthLoginEvent = { flowId: string; provider: string } & (
+  | { type: 'progress'; message: string }
+  | { type: 'auth'; url: string }
+  | { type: 'manual-input'; promptId: string; message: string; placeholder: string }
+)
+
+export interface PickedElementLabel {
+  label: string
+  tagName: string
+}
+
+export interface ConversationMessage {
+  id: string
+  kind: 'user' | 'assistant' | 'tool' | 'error' | 'hint' | 'activity' | 'approval'
+  text: string
+  createdAt: string
+  reasoning?: string
+  detail?: string
+  activityTitle?: string
+  activityCategory?: string
+  images?: { dataUrl: string; mimeType: string; name?: string }[]
+  toolName?: string
+  toolSummary?: string
+  pending?: boolean
+  ok?: boolean | null
+  pickedElement?: PickedElementLabel
+  endedAt?: string
+  stopped?: boolean
+}
+
+export interface ConversationInfo {
+  id: string
+  name: string | null
+  createdAt: string
+  updatedAt: string
+  messageCount: number
+  lastMessagePreview: string
+}
+
+export interface ConnectionApproval {
+  id: string
+  slot: string
+  service: string
+  origins: string[]
+  state: 'pending' | 'allowed' | 'denied' | 'revoked'
+}
+
+export type AgentEvent =
+  | { type: 'queue'; followUp: string[] }
+  | { type: 'text'; delta: string; text: string }
+  | { type: 'thinking'; delta: string; reasoning: string }
+  | { type: 'tool-start'; id: string; name: string; summary: string }
+  | { type: 'tool-update'; id: string; name: string }
+  | { type: 'tool-end'; id: string; ok: boolean; error?: string }
+  | {
+      type: 'activity'
+      id: string
+      title: string
+      text: string
+      detail: string
+      category: string
+      createdAt: string
+      startsTurn: boolean
+    }
+  | { type: 'approval'; approval: ConnectionApproval }
+  | { type: 'done'; error?: string }
