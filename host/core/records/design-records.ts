@@ -1,8 +1,3 @@
-export interface DesignPackSkill {
-  id: string
-  [member: string]: unknown
-}
-
 export interface DesignPackView {
   id: string
   kind: 'theme' | 'known-system'
