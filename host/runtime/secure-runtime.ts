@@ -40,14 +40,17 @@ const DEVELOPMENT_SETUP: RuntimeRemediation = {
   detail: null,
 }
 
-export interface SecureRuntimeOptions extends RuntimeLocations {
+interface SetupOptions extends RuntimeLocations {
+  arch?: string
+  setupRuntime?: typeof createRuntimeSetup
+}
+
+export interface SecureRuntimeOptions extends SetupOptions {
   instanceId: string
   quotas: RuntimeQuotas
   sourceWork: SourceWork
   platform?: NodeJS.Platform
-  arch?: string
   audit?: Audit
-  setupRuntime?: typeof createRuntimeSetup
 }
 
 export interface SecureRuntime {
@@ -67,27 +70,45 @@ function requireAppSyncRuntime({ appSyncRuntimeDir }: ApplicationResources): str
   return appSyncRuntimeDir
 }
 
+function createSetup(options: SetupOptions): LocalRuntimeSetup {
+  const { packaged, arch = process.arch, setupRuntime = createRuntimeSetup } = options
+  const { msbHome, runtimeRoot, trustedRoots } = runtimePlaces(options)
+  mkdirSync(msbHome, { recursive: true, mode: 0o700 })
+  const archive = packaged ? undefined : process.env.QUORLIN_GUEST_IMAGE_ARCHIVE
+  return setupRuntime({
+    packaged,
+    trustedRoots,
+    guestImageDir: applicationResourceRoots(options).guestImageDir,
+    runtimeRoot,
+    msbHome,
+    platformSlug: arch === 'arm64' ? 'linux-arm64' : 'linux-amd64',
+    imageCacheDir: options.paths.imagesDir,
+    imageArchivePath: archive ? resolve(archive) : undefined,
+  })
+}
+
+/**
+ * Does ahead what the first app to open would wait for: this process remembers what it has checked.
+ * A failure is told when that app opens.
+ */
+export async function prepareAhead(locations: RuntimeLocations): Promise<void> {
+  try {
+    await createSetup(locations).prepare()
+  } catch {
+    // The opening of the app meets the same fault, and has somebody to tell.
+  }
+}
+
 /** What runs this app's code; on a computer that can't, something that refuses and says why. */
 export async function createSecureRuntime(options: SecureRuntimeOptions): Promise<SecureRuntime> {
-  const { packaged, platform = process.platform, arch = process.arch } = options
+  const { packaged, platform = process.platform } = options
   const resources = applicationResourceRoots(options)
   const appSyncRuntimePath = requireAppSyncRuntime(resources)
-  const { msbHome, runtimeRoot, trustedRoots } = runtimePlaces(options)
-  const { instanceId, quotas, sourceWork, audit, setupRuntime = createRuntimeSetup } = options
+  const { msbHome, runtimeRoot } = runtimePlaces(options)
+  const { instanceId, quotas, sourceWork, audit } = options
   let setup: LocalRuntimeSetup | null = null
   try {
-    mkdirSync(msbHome, { recursive: true, mode: 0o700 })
-    const archive = packaged ? undefined : process.env.QUORLIN_GUEST_IMAGE_ARCHIVE
-    setup = setupRuntime({
-      packaged,
-      trustedRoots,
-      guestImageDir: resources.guestImageDir,
-      runtimeRoot,
-      msbHome,
-      platformSlug: arch === 'arm64' ? 'linux-arm64' : 'linux-amd64',
-      imageCacheDir: options.paths.imagesDir,
-      imageArchivePath: archive ? resolve(archive) : undefined,
-    })
+    setup = createSetup(options)
     await setup.prepare()
     const { assets, release } = setup
     const backend = new MicrosandboxExecutionBackend({

@@ -3,8 +3,10 @@ import { applyDesignPack } from '../assistant/design/apply-design-pack.ts'
 import { errorMessage } from '../core/coded-error.ts'
 import type { DiagnosticRecord } from '../core/records/diagnostic-record.ts'
 import { redactText } from '../core/redaction.ts'
+import type { RuntimeLocations } from '../runtime/runtime-places.ts'
 import { createSandboxDataRemoval } from '../runtime/sandbox-data.ts'
 import { setWatchdogPauseHook } from '../runtime/sandbox-library.ts'
+import { prepareAhead } from '../runtime/secure-runtime.ts'
 import { registerWorkspaceIpc } from './app-channels.ts'
 import { AppKernel } from './app-kernel.ts'
 import { WorkspaceIpcRouter } from './ipc-router.ts'
@@ -62,18 +64,16 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
   })
 }
 
+function runtimeLocations({ dataRoot, locations }: Host): RuntimeLocations {
+  const { packaged, projectRoot, compiledRoot, resources } = locations
+  return { packaged, projectRoot, compiledRoot, resourcesPath: resources, paths: globalPaths(dataRoot) }
+}
+
 export function readRegistry(host: Host): void {
-  const { packaged, projectRoot, compiledRoot, resources, workspaceTemplate } = host.locations
   host.registry = new WorkspaceRegistry({
     globalRoot: host.dataRoot,
-    templateDir: workspaceTemplate,
-    removeRuntimeData: createSandboxDataRemoval({
-      packaged,
-      projectRoot,
-      compiledRoot,
-      resourcesPath: resources,
-      paths: globalPaths(host.dataRoot),
-    }),
+    templateDir: host.locations.workspaceTemplate,
+    removeRuntimeData: createSandboxDataRemoval(runtimeLocations(host)),
     applyDesignPack: (sourceDir, packId, starterDir) => applyDesignPack(sourceDir, packId, { starterDir }),
   })
 }
@@ -83,6 +83,8 @@ export function joinApps(host: Host): { openLastApp: () => Promise<void> } {
   const router = new WorkspaceIpcRouter(host.pausableIpc)
   let appKernel: Kernel | null = null
   registerWorkspaceIpc(host.pausableIpc, () => appKernel)
+  // The window takes as long to open as this computer to show that it can run apps.
+  void prepareAhead(runtimeLocations(host))
   setWatchdogPauseHook((load) => (host.watchdog ? host.watchdog.whilePaused(load) : load()))
 
   return {
