@@ -16,7 +16,7 @@ function failure(message: string, code?: string): Error {
 }
 
 /** A library whose guests only start and stop, each start as the test wants it. */
-async function openBackend(start: (attempt: number) => unknown = () => {}) {
+async function openBackend(start: (attempt: number) => unknown = () => {}, bootTimeoutMs = 30_000) {
   const folder = mkdtempDisposableSync(join(tmpdir(), 'q-'))
   const root = realpathSync(folder.path)
   const source = join(root, 'source')
@@ -55,7 +55,7 @@ async function openBackend(start: (attempt: number) => unknown = () => {}) {
     sourceWork,
     importSdk: async () => library,
     repairImage: async () => repairs.push(starts.length),
-    bootTimeoutMs: 200,
+    bootTimeoutMs,
   })
   const prepare = () => backend.prepareProject({ projectId: 'one', workspaceHostPath: source })
   return {
@@ -118,7 +118,7 @@ test('a taken port is replaced, a lost image repaired, and any other failure tol
 
 test('a guest that comes up too late is stopped', async ({ waitFor }) => {
   const late = Promise.withResolvers<void>()
-  await using guest = await openBackend(() => late.promise)
+  await using guest = await openBackend(() => late.promise, 200)
   await assert.rejects(guest.prepare(), { code: 'BOOT_TIMEOUT' })
   late.resolve()
   await waitFor(() => assert.equal(guest.stopped.length, 1), { interval: 1 })
