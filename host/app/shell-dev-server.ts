@@ -47,16 +47,15 @@ export function startShellDevServer({
   })
   let url: string | null = null
   let closing: Promise<void> | null = null
-  const ready = withDeadline(
-    readyUrl(child).then((found) => {
+  const ready = readyUrl(child).then(
+    (found) => {
       url = found
-    }),
-    READY_MS,
-    'The shell page server',
-  ).catch((error) => {
-    child.kill()
-    throw error
-  })
+    },
+    (error) => {
+      child.kill()
+      throw error
+    },
+  )
   // The start-up looks at the outcome only when it needs the page.
   ready.catch(() => {})
   return {
@@ -85,7 +84,11 @@ function readyUrl(child: ChildProcess): Promise<string> {
   child.on('exit', (status, signal) =>
     reject(new Error(`The shell page server ended early (${status ?? signal}):\n${output}`)),
   )
-  return promise
+  const timer = setTimeout(
+    () => reject(new Error(`The shell page server did not answer within ${READY_MS}ms:\n${output}`)),
+    READY_MS,
+  )
+  return promise.finally(() => clearTimeout(timer))
 }
 
 async function end(child: ChildProcess): Promise<void> {

@@ -1,5 +1,5 @@
 import { chmodSync, readdirSync, rmSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
+import { chmod, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hasErrorCode } from './coded-error.ts'
 
@@ -7,6 +7,18 @@ function makeWritable(folder: string): void {
   chmodSync(folder, 0o700)
   for (const entry of readdirSync(folder, { withFileTypes: true })) {
     if (entry.isDirectory()) makeWritable(join(folder, entry.name))
+  }
+}
+
+async function makeWritableInPieces(folder: string): Promise<void> {
+  try {
+    await chmod(folder, 0o700)
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
+      if (entry.isDirectory()) await makeWritableInPieces(join(folder, entry.name))
+    }
+  } catch (error) {
+    // A removal that has failed still goes on with the folders beside.
+    if (!hasErrorCode(error, 'ENOENT')) throw error
   }
 }
 
@@ -29,7 +41,7 @@ export async function removeTreeInPieces(folder: string): Promise<void> {
     await rm(folder, ALL)
   } catch (error) {
     if (!hasErrorCode(error, 'EACCES', 'EPERM')) throw error
-    makeWritable(folder)
+    await makeWritableInPieces(folder)
     await rm(folder, ALL)
   }
 }

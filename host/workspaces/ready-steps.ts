@@ -23,7 +23,14 @@ function openApp({ kernel, record }: WorkspaceSession): OpenApp {
     url: kernel.appUrl,
     recentDiagnostics: (count) => kernel.diagnostics.recent(count) as DiagnosticRecord[],
     record: (observation) => void kernel.diagnostics.record(observation),
-    toggleZen: () => void kernel.setZen(!kernel.zen),
+    toggleZen() {
+      try {
+        kernel.setZen(!kernel.zen)
+      } catch (error) {
+        // The key press has no caller: on a full disk the error would end the application.
+        kernel.diagnostics.record({ kind: 'config', operation: 'save', message: errorMessage(error) })
+      }
+    },
   }
 }
 

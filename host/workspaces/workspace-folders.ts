@@ -63,12 +63,17 @@ export function reconcileFolders(paths: GlobalPaths, records: readonly Identifie
   return idsAfter(DOOMED_PREFIX, paths.trashDir).filter((id) => !listed.has(id))
 }
 
-/** The size of a folder and of all below it, following no link. */
+/** The size of a folder and of all below it, following no link. What the app has locked counts as nothing. */
 export async function folderBytes(folder: string): Promise<number> {
-  let bytes = (await lstat(folder)).size
-  for (const entry of await readdir(folder, { withFileTypes: true })) {
+  let bytes = await ownBytes(folder)
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name)
-    bytes += entry.isDirectory() ? await folderBytes(path) : (await lstat(path)).size
+    bytes += entry.isDirectory() ? await folderBytes(path) : await ownBytes(path)
   }
   return bytes
+}
+
+async function ownBytes(path: string): Promise<number> {
+  const status = await lstat(path).catch(() => null)
+  return status?.size ?? 0
 }

@@ -211,6 +211,7 @@ test('deleting counts the bytes, removes the sandbox data, and what fails waits 
   const registry = root.open({ removeRuntimeData })
   const app = await registry.create()
   writeFileSync(join(app.paths.sourceDir, 'data'), Buffer.alloc(100_000))
+  mkdirSync(join(app.paths.sourceDir, 'locked by the app'), { mode: 0 })
   registry.trash(app.localWorkspaceId)
   const { deletedBytes } = await registry.permanentlyDelete(app.localWorkspaceId)
   assert.ok(deletedBytes > 100_000)

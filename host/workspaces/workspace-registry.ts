@@ -523,7 +523,7 @@ export class WorkspaceRegistry {
     }
     const seen = new Set<string>()
     for (const { localWorkspaceId, lifecycle, name } of file.workspaces) {
-      if (seen.has(localWorkspaceId)) throw unreadable('Duplicate local workspace ID')
+      if (seen.has(localWorkspaceId)) throw new CodedError('INVALID_FILE', 'Duplicate local workspace ID')
       seen.add(localWorkspaceId)
       if (!folders[lifecycle].has(localWorkspaceId)) {
         throw refusal('WORKSPACE_STORAGE_MISSING', `Workspace storage is missing: ${name}`)

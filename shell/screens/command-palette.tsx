@@ -6,6 +6,7 @@ import { Dialog, DialogTitle } from './controls/dialog.tsx'
 
 export function CommandPalette() {
   const open = useShellUiStore((ui) => ui.commandOpen)
+  const appShown = useShellUiStore((ui) => ui.iframeUrl !== '')
   const { setCommandOpen } = useShellUiStore.getState()
   return (
     <Dialog
@@ -34,8 +35,9 @@ export function CommandPalette() {
                   <Menu.Item
                     key={command.label}
                     value={`${group} ${command.label}`}
+                    disabled={command.needsApp && !appShown}
                     onSelect={() => runCommand(command)}
-                    className="flex h-9 items-center justify-between rounded-md px-2.5 data-[selected=true]:bg-hover"
+                    className="flex h-9 items-center justify-between rounded-md px-2.5 data-[disabled=true]:opacity-45 data-[selected=true]:bg-hover"
                   >
                     {command.label}
                     <span className="text-xs text-soft">{group}</span>

@@ -6,6 +6,8 @@ import { useShellUiStore } from './shell-ui-store.ts'
 export interface Command {
   label: string
   group: string
+  /** Of no use while no app is shown. */
+  needsApp?: true
   run(): void
 }
 
@@ -13,7 +15,12 @@ const ui = useShellUiStore.getState
 const { groups, themes } = paletteTexts
 
 export const commands: Command[] = [
-  { group: groups.action, label: paletteTexts.point, run: () => ui().startElementPicker() },
+  {
+    group: groups.action,
+    label: paletteTexts.point,
+    needsApp: true,
+    run: () => ui().startElementPicker(),
+  },
   { group: groups.action, label: paletteTexts.zen, run: () => runInBackground(shellApi().setZen(true)) },
   { group: groups.settings, label: paletteTexts.appearance, run: () => ui().openSettings('appearance') },
   { group: groups.settings, label: paletteTexts.danger, run: () => ui().openSettings('danger') },

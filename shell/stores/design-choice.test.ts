@@ -27,6 +27,11 @@ test('a chosen design is the app’s, and the one before it can come back once',
   await changeDesign(mono)
   assert.equal(host.callsOf('designPackTransition').length, 1)
 
+  // A newer wish for the app came first, and its design stays.
+  host.answers.designPackTransition = { value: { state: 'stopped', active: { id: mono.id } } }
+  await changeDesign(useDesignPackStore.getState().packs[0]!)
+  assert.equal(lastToast()?.title, 'Mono is now your app’s design')
+
   // The catalog is what tells which checkpoint there is to go back to.
   useDesignPackStore.setState({ lastCheckpoint: 'checkpoint-000007' })
   await restorePreviousDesign()

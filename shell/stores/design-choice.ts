@@ -21,7 +21,8 @@ export async function changeDesign(pack: DesignPackView): Promise<void> {
   useShellUiStore.getState().setDesignChooserOpen(false)
   try {
     const answer = await activate(pack.id)
-    if (!answer.noop) toast.success(chooserTexts.changed(pack.label))
+    // A newer wish for the app, such as a stop, can come first: then the design is the one before.
+    if (!answer.noop && answer.active?.id === pack.id) toast.success(chooserTexts.changed(pack.label))
   } catch (failure) {
     toast.error(chooserTexts.failed(pack.label), { description: designFailureDescription(failure) })
   }

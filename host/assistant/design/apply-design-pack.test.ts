@@ -90,7 +90,10 @@ test('an app without the local components gets them and keeps its React and its 
     'vite.config.mjs',
     'import react from "@vitejs/plugin-react"\nexport default { plugins: [react()] }\n',
   )
-  app.write('src/styles.css', '@import "old.css";\n.mine { color: red }\n')
+  app.write(
+    'src/styles.css',
+    `@import "old.css";\n@import url('https://fonts.test/css2?family=Inter:wght@400;700');\n.mine { color: red }\n`,
+  )
   app.write('quorlin.json', '{ "version": 2, "packageManager": { "install": "ci" } }')
   app.apply('theme.soft-pop')
 
@@ -107,8 +110,7 @@ test('an app without the local components gets them and keeps its React and its 
     app.read('vite.config.mjs'),
     /import tailwindcss from "@tailwindcss\/vite";\n.*\[react\(\), tailwindcss\(\)\]/,
   )
-  assert.match(app.read('src/styles.css'), /^@import "tailwindcss".*Pre-Theme app styles.*\n\.mine/s)
-  assert.doesNotMatch(app.read('src/styles.css'), /old\.css/)
+  assert.match(app.read('src/styles.css'), /^@import "tailwindcss".*Pre-Theme app styles[^\n]*\n\.mine/s)
   assert.deepEqual(app.json('quorlin.json').packageManager, { manager: 'npm', install: 'install' })
 })
 

@@ -49,12 +49,15 @@ export function applyThemePack(root: string, pack: ThemePack, starterDir: string
   return recordActivePack(root, pack)
 }
 
+/** The address of a web font may hold semicolons of its own. */
+const CSS_IMPORT = /^[^\S\n]*@import(?:"[^"\n]*"|'[^'\n]*'|\([^)\n]*\)|[^@;"'(])*;\s*/gm
+
 /** For an app from before the local components: it gets them, and keeps its own styles and React. */
 function moveToFoundation(root: string, pack: ThemePack, app: AppPackage, starterDir: string | null): void {
   if (readActiveDesignPack(root)?.kind === 'known-system')
     throw new Error('This native-system app requires a separately confirmed full migration')
   assertReviewedStarter(starterDir, 'Legacy app needs the reviewed shadcn starter assets for Theme migration')
-  const ownStyles = requireAppText(root, 'src/styles.css').replace(/^[^\S\n]*@import[^;]*;\s*/gm, '')
+  const ownStyles = requireAppText(root, 'src/styles.css').replace(CSS_IMPORT, '')
   const starterStyles = readFileSync(join(starterDir, 'src/styles.css'), 'utf8')
   writeAppJson(root, 'package.json', mergeStarterDependencies(app, starterDir, ['react', 'react-dom']))
   installShadcnFoundation(root, pack, starterDir)

@@ -1,3 +1,4 @@
+import { matches, SHA256 } from '../protocol/values.mts'
 import type { Frontier } from '../protocol.mts'
 import { SNAPSHOT_LIMITS, type SnapshotReceipts, type SparseReceipts } from '../snapshot-validator.mts'
 import { MAX_SEQUENCE_GAP, MAX_SPARSE_RECEIPTS_PER_ORIGIN } from '../store-limits.mts'
@@ -56,6 +57,9 @@ export function mergeReceipts(receipts: Receipts, { frontier, sparseReceipts }: 
   let room = SNAPSHOT_LIMITS.sparseReceipts
   const origins = new Set([...receipts.keys(), ...Object.keys(frontier), ...Object.keys(sparseReceipts)])
   for (const origin of origins) {
+    // Other devices refuse the whole frontier for one that is no incarnation, or for one too many.
+    const fits = matches(origin, SHA256) && receipts.size < SNAPSHOT_LIMITS.origins - 1
+    if (!fits && !receipts.has(origin)) continue
     const known = receipts.get(origin) ?? { applied: 0, sparse: [] }
     const applied = Math.max(known.applied, Object.hasOwn(frontier, origin) ? (frontier[origin] ?? 0) : 0)
     const added = Object.hasOwn(sparseReceipts, origin) ? (sparseReceipts[origin] as number[]) : []
