@@ -23,7 +23,7 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions): Host 
   const { application } = desktop
   const getServerUrl = () => host.pageServer?.url ?? null
   const address = createShellAddress(locations.pageFolder, getServerUrl)
-  const openExternal = createExternalOpener(desktop)
+  const openExternalUrl = createExternalOpener(desktop)
   const disarm = () => host.watchdog?.disarm()
 
   const lifecycle = new AppLifecycle({
@@ -43,7 +43,7 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions): Host 
     address,
     getServerUrl,
     getApps: () => host.apps,
-    openExternal,
+    openExternal: openExternalUrl,
     onClosed: () => application.quit(),
     onSessionEnd: disarm,
   })
@@ -63,13 +63,13 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions): Host 
     dataRoot,
     lifecycle,
     window,
-    openExternal,
+    openExternal: openExternalUrl,
     keyring: new OsKeyring(desktop.secureStorage),
     appIpc: createValidatedIpc(shellIpc, { record }),
     pausableIpc: createValidatedIpc(shellIpc, { record, blocked: () => lifecycle.blocked }),
     dialogs: createNativeDialogs(desktop),
     updates: createDisabledUpdates(application.version),
-    sendEvent: window.sendEvent,
+    sendEvent: window.sendShellEvent,
     pageServer: null,
     registry: null,
     watchdog: null,

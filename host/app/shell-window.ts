@@ -79,7 +79,7 @@ export class ShellWindow {
     await window.loadUrl(startupPage)
   }
 
-  readonly sendEvent: SendShellEvent = (name, payload) => {
+  readonly sendShellEvent: SendShellEvent = (name, payload) => {
     if (name === 'workspace-identity-changed') {
       this.setTitle((payload as { name?: string } | undefined)?.name)
     }
@@ -92,7 +92,7 @@ export class ShellWindow {
     this.#live()?.setTitle(this.#title)
   }
 
-  async loadShell(): Promise<void> {
+  async loadShellPage(): Promise<void> {
     const window = this.#live()
     if (!window) return
     this.#shellLoaded = true
@@ -175,7 +175,7 @@ export class ShellWindow {
   #replayDiagnostics(url: string): void {
     if (!this.#options.address.isShellUrl(url)) return
     const records = this.#options.getApps()?.open?.recentDiagnostics(REPLAYED_DIAGNOSTICS) ?? []
-    for (const record of records) this.sendEvent('diag', record)
+    for (const record of records) this.sendShellEvent('diag', record)
   }
 }
 

@@ -54,5 +54,5 @@ export async function awaitPageServer({ pageServer }: Host): Promise<void> {
 }
 
 export function loadPage({ window }: Host): Promise<void> {
-  return window.loadShell()
+  return window.loadShellPage()
 }

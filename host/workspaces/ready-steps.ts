@@ -25,7 +25,7 @@ function openApp({ kernel, record }: WorkspaceSession): OpenApp {
     record: (observation) => void kernel.diagnostics.record(observation),
     toggleZen() {
       try {
-        kernel.setZen(!kernel.zen)
+        kernel.setZen(!kernel.getZen())
       } catch (error) {
         // The key press has no caller: on a full disk the error would end the application.
         kernel.diagnostics.record({ kind: 'config', operation: 'save', message: errorMessage(error) })

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
-import { type AskTool, askSystemTool } from './system-tool.ts'
+import { type AskTool, runSystemTool } from './system-tool.ts'
 
 export interface LinuxSessionOptions {
   environment?: NodeJS.ProcessEnv
@@ -11,7 +11,7 @@ export interface LinuxSessionOptions {
 /** Whether the login service is closing the person's session; null when it can't tell. */
 export async function linuxLogindClosing({
   environment = process.env,
-  ask = askSystemTool,
+  ask = runSystemTool,
   userId = process.getuid?.(),
 }: LinuxSessionOptions = {}): Promise<boolean | null> {
   const session = environment.XDG_SESSION_ID ?? ''
@@ -34,7 +34,7 @@ export async function linuxSessionEnding(
   closingAtStart: boolean,
   options: LinuxSessionOptions = {},
 ): Promise<boolean> {
-  const { environment = process.env, ask = askSystemTool } = options
+  const { environment = process.env, ask = runSystemTool } = options
   const { WAYLAND_DISPLAY, XDG_RUNTIME_DIR } = environment
   if (WAYLAND_DISPLAY) {
     const socket = isAbsolute(WAYLAND_DISPLAY)

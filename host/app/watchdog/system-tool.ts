@@ -17,7 +17,7 @@ export function findSystemTool(name: string): string | null {
   return [`/usr/bin/${name}`, `/bin/${name}`].find((path) => existsSync(path)) ?? null
 }
 
-export async function askSystemTool(name: string, args: string[]): Promise<ToolAnswer | null> {
+export async function runSystemTool(name: string, args: string[]): Promise<ToolAnswer | null> {
   const path = findSystemTool(name)
   if (!path) return null
   const { promise, resolve } = Promise.withResolvers<ToolAnswer | null>()

@@ -2,19 +2,26 @@ import { randomUUID } from 'node:crypto'
 import { z } from 'zod'
 import { CodedError } from '../../core/coded-error.ts'
 
-/** Each timing with its usual value and the range that a given one is brought into. */
+/** Between two signs of life. */
+export const MAIN_WATCHDOG_HEARTBEAT_MS = 1000
+/** Silence after which a live main process counts as hung. */
+export const MAIN_WATCHDOG_TIMEOUT_MS = 20_000
+/** How long an announced pause counts as a sign of life. */
+export const MAIN_WATCHDOG_MAX_PAUSE_MS = 120_000
+/** Wait after the main process has gone without a word. */
+export const MAIN_WATCHDOG_PARENT_EXIT_GRACE_MS = 5000
+/** Within this time only so many relaunches are made. */
+export const MAIN_WATCHDOG_RESTART_WINDOW_MS = 300_000
+export const MAIN_WATCHDOG_MAX_RESTARTS = 2
+
+/** The usual value of each timing, and the range that a given one is brought into. */
 const TIMINGS = {
-  /** Between two signs of life. */
-  heartbeatMs: { usual: 1000, min: 100, max: 10_000 },
-  /** Silence after which a live main process counts as hung. */
-  timeoutMs: { usual: 20_000, min: 1000, max: 120_000 },
-  /** How long an announced pause counts as a sign of life. */
-  maxPauseMs: { usual: 120_000, min: 1000, max: 600_000 },
-  /** Wait after the main process has gone without a word. */
-  parentExitGraceMs: { usual: 5000, min: 0, max: 60_000 },
-  /** Within this time only `maxRestarts` relaunches are made. */
-  restartWindowMs: { usual: 300_000, min: 10_000, max: 86_400_000 },
-  maxRestarts: { usual: 2, min: 0, max: 10 },
+  heartbeatMs: { usual: MAIN_WATCHDOG_HEARTBEAT_MS, min: 100, max: 10_000 },
+  timeoutMs: { usual: MAIN_WATCHDOG_TIMEOUT_MS, min: 1000, max: 120_000 },
+  maxPauseMs: { usual: MAIN_WATCHDOG_MAX_PAUSE_MS, min: 1000, max: 600_000 },
+  parentExitGraceMs: { usual: MAIN_WATCHDOG_PARENT_EXIT_GRACE_MS, min: 0, max: 60_000 },
+  restartWindowMs: { usual: MAIN_WATCHDOG_RESTART_WINDOW_MS, min: 10_000, max: 86_400_000 },
+  maxRestarts: { usual: MAIN_WATCHDOG_MAX_RESTARTS, min: 0, max: 10 },
 } as const
 
 type Timing = keyof typeof TIMINGS

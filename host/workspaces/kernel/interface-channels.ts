@@ -6,7 +6,7 @@ export function registerInterfaceChannels(kernel: WorkspaceKernel): void {
   const { journal, diagnostics, identity } = kernel
   const { ipc, dialogs } = kernel.options
 
-  ipc.handle('ui-state', () => ({ zen: kernel.zen }))
+  ipc.handle('ui-state', () => ({ zen: kernel.getZen() }))
   ipc.handle('set-zen', (_event, zen) => ({ zen: kernel.setZen(zen) }))
 
   ipc.handle('diag-report', (_event, report) => {

@@ -139,7 +139,7 @@ export class WorkspaceKernel {
     if (this.runtimeAllowed) this.sendEvent('reload-app', {})
   }
 
-  get zen(): boolean {
+  getZen(): boolean {
     return Boolean(this.config.getSettings().zen)
   }
 
@@ -147,8 +147,8 @@ export class WorkspaceKernel {
     const settings = this.config.getSettings()
     settings.zen = Boolean(zen)
     this.config.saveSettings(settings)
-    this.sendEvent('zen-changed', { zen: this.zen })
-    return this.zen
+    this.sendEvent('zen-changed', { zen: this.getZen() })
+    return this.getZen()
   }
 
   sourceStateChanged(sourceState: WorkspaceRecord['sourceState']): boolean {
