@@ -127,6 +127,7 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
   }
 
   stop(): Promise<AppProcessStatus> {
+    this.#stopRequested = true
     if (this.#status.state === 'stopped' && !this.#handle) return Promise.resolve(this.status())
     if (this.#stopping) return this.#stopping
     const stopping = this.#stop()
@@ -184,7 +185,7 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
       if (handle) await this.#becomeReady(run, handle)
     } catch (error) {
       if (!this.#isOvertaken(run) && this.#status.state !== 'stopping' && this.#status.state !== 'stopped') {
-        await this.#fail(error)
+        await this.#fail(run, error)
       }
     } finally {
       if (this.#generation === run.generation) this.#readiness = null
@@ -288,7 +289,7 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
     }
   }
 
-  async #fail(cause: unknown): Promise<never> {
+  async #fail(run: Run, cause: unknown): Promise<void> {
     const handle = this.#handle
     if (handle) {
       try {
@@ -298,6 +299,8 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
         this.#logs.append('stderr', `Could not stop failed app handle: ${errorMessage(error)}\n`)
       }
     }
+    // Whoever stopped the app meanwhile is not told that it crashed.
+    if (this.#isOvertaken(run)) return
     const error = errorMessage(cause)
     this.#move('failed', { pid: null, error, stoppedAt: now() })
     throw new CodedError('APP_START_FAILED', error, { cause })
@@ -334,7 +337,6 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
   }
 
   async #stop(): Promise<AppProcessStatus> {
-    this.#stopRequested = true
     this.#readiness?.abort()
     this.#move('stopping', { error: null })
     const handle = this.#handle

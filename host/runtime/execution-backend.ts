@@ -235,7 +235,9 @@ export class MicrosandboxExecutionBackend
       handle.cancel({ reason: handle.kind === 'app' ? 'stopped' : 'canceled' }),
     )
     await Promise.all(ending)
-    await this.guestFilesystem.drain('filesystem drain')
+    await this.guestFilesystem.drain('filesystem drain').catch(() => {
+      // What hangs there ends with the guest; left running, neither would ever end.
+    })
     await this.#machine.stop()
     if (this.#isDisposing) await this.#machine.dispose()
   }

@@ -98,6 +98,8 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
   readonly #started = Promise.withResolvers<ExecutionStatus>()
   readonly #result = Promise.withResolvers<ExecutionResult>()
   #exec: ExecStream | null = null
+  /** Whether the guest was asked to start anything, and so may be running it. */
+  #mayRun = false
   #hasStarted = false
   #cancelReason: FinalHandleState | null = null
   #cancelling: Promise<ExecutionResult> | null = null
@@ -172,7 +174,7 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
   }
 
   async #failed(cause: unknown): Promise<void> {
-    if (this.#exec) {
+    if (this.#mayRun) {
       try {
         await this.#cleanScope()
       } catch (error) {
@@ -193,6 +195,7 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
       )
     }
     const { cwd } = this.options
+    this.#mayRun = true
     const starting = sandbox.execStreamWith('/usr/bin/python3', {
       args: ['-I', '-S', '-c', EXEC_SUPERVISOR_SCRIPT, ...this.argv],
       cwd: cwd === '.' ? GUEST_WORKSPACE : `${GUEST_WORKSPACE}/${cwd}`,

@@ -199,10 +199,10 @@ export class GuestMachine {
 
   /** Ends what an earlier process left running for this app; once, and before anything new starts. */
   async reconcile() {
-    if (this.#reconciled || !this.#library) {
+    if (this.#reconciled) {
       return { reconciled: false, sandboxesStopped: 0, volumesPreserved: 0, snapshotsPreserved: 0 }
     }
-    const found = await this.#owned(this.#library).reconcile()
+    const found = await this.#owned(await this.#loadLibrary()).reconcile()
     this.#reconciled = true
     return found
   }
