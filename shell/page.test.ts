@@ -92,20 +92,33 @@ test('apps come, go and come back without a mouse', async () => {
   async function find(open: string, item: string) {
     await page.getByRole('button', { name: open }).press('Enter')
     await highlighted().waitFor()
-    await page.keyboard.type(item)
-    await highlighted(item).waitFor()
+    // A menu forgets what was typed after a second, and its list may still be on its way.
+    const typed = async () => {
+      await page.keyboard.type(item)
+      await highlighted(item).waitFor({ timeout: 1500 })
+    }
+    for (let tries = 1; tries < 6; tries++) {
+      if (
+        await typed().then(
+          () => true,
+          () => false,
+        )
+      )
+        return
+    }
+    await typed()
   }
   async function choose(open: string, item: string) {
     await find(open, item)
     await page.keyboard.press('Enter')
   }
   await choose('Recipe box', 'New')
-  await page.getByRole('dialog').waitFor()
+  await page.locator('[role=dialog] input:focus').waitFor()
   await page.keyboard.type('Garden diary')
   await page.keyboard.press('Enter')
 
   await choose('Garden diary', 'Rename')
-  await page.getByRole('dialog').waitFor()
+  await page.locator('[role=dialog] input:focus').waitFor()
   await page.keyboard.type('Orchard')
   await page.keyboard.press('Enter')
   await page.locator('button:focus', { hasText: 'Orchard' }).waitFor()
