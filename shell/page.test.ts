@@ -88,34 +88,27 @@ test('apps come, go and come back without a mouse', async () => {
   }
   page.on('dialog', agree)
   await tab.play({ app: '/' })
-  const highlighted = (hasText?: string) => page.locator('[data-highlighted]', { hasText })
+  const highlighted = (hasText?: RegExp) => page.locator('[data-highlighted]', { hasText })
   async function find(open: string, item: string) {
     await page.getByRole('button', { name: open }).press('Enter')
     await highlighted().waitFor()
-    // A menu forgets what was typed after a second, and its list may still be on its way.
-    const typed = async () => {
-      await page.keyboard.type(item)
-      await highlighted(item).waitFor({ timeout: 1500 })
-    }
-    for (let tries = 1; tries < 6; tries++) {
-      if (
-        await typed().then(
-          () => true,
-          () => false,
-        )
-      )
-        return
-    }
-    await typed()
+    // "Restore Orchard" stays for a moment after Orchard has been restored.
+    const beginning = new RegExp(`^${item}`)
+    await page.locator('[role=menuitem]', { hasText: beginning }).first().waitFor()
+    await page.keyboard.type(item)
+    await highlighted(beginning).waitFor()
   }
   async function choose(open: string, item: string) {
     await find(open, item)
-    await page.keyboard.press('Enter')
+    await highlighted(new RegExp(`^${item}`)).press('Enter')
   }
+  // Another app brings the page anew: what is typed before it is there gets lost.
+  const switching = (act: () => Promise<void>) => Promise.all([page.waitForEvent('load'), act()])
+
   await choose('Recipe box', 'New')
   await page.locator('[role=dialog] input:focus').waitFor()
   await page.keyboard.type('Garden diary')
-  await page.keyboard.press('Enter')
+  await switching(() => page.keyboard.press('Enter'))
 
   await choose('Garden diary', 'Rename')
   await page.locator('[role=dialog] input:focus').waitFor()
@@ -123,10 +116,10 @@ test('apps come, go and come back without a mouse', async () => {
   await page.keyboard.press('Enter')
   await page.locator('button:focus', { hasText: 'Orchard' }).waitFor()
 
-  await choose('Orchard', 'Move')
+  await switching(() => choose('Orchard', 'Move'))
   await choose('Recipe box', 'Restore')
-  await choose('Recipe box', 'Orchard')
-  await choose('Orchard', 'Move')
+  await switching(() => choose('Recipe box', 'Orchard'))
+  await switching(() => choose('Orchard', 'Move'))
   await find('Recipe box', 'Restore')
   await page.keyboard.press('ArrowDown')
   await page.locator('[data-highlighted][aria-label^="Delete"]').press('Enter')

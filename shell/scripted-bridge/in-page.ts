@@ -14,8 +14,6 @@ declare global {
   var scriptedHost: ReturnType<typeof createSmallHost>
 }
 
-const stateKey = 'scripted-host'
-
 function hideRendererName() {
   const { prototype } = WebGL2RenderingContext
   const getExtension = prototype.getExtension as (name: string) => unknown
@@ -27,18 +25,16 @@ function hideRendererName() {
 // The bridge belongs to the window's own page; the frames in it are the app's.
 if (window === window.top) {
   const script: PageScript = JSON.parse(new URLSearchParams(location.search).get('host') ?? '{}')
-  // A reload is what the real host does after a switch; every other visit starts afresh.
+  // A reload is what the real host does after a switch; every other visit starts afresh. The state lies in the
+  // history entry: on a busy machine the page is back before its session storage is.
+  const kept: HostState | null = history.state
   const [visit] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
-  if (visit?.type !== 'reload') {
-    sessionStorage.clear()
-    localStorage.clear()
-  }
-  const kept = sessionStorage.getItem(stateKey)
+  if (kept === null && visit?.type !== 'reload') localStorage.clear()
   globalThis.scriptedHost = createSmallHost({
     ...script,
-    state: kept ? JSON.parse(kept) : script.state,
+    state: kept ?? script.state,
     switched(state) {
-      sessionStorage.setItem(stateKey, JSON.stringify(state))
+      history.replaceState(state, '')
       location.reload()
     },
   })
