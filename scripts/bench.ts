@@ -1,6 +1,12 @@
-import { commands, files, longestBlock, openingAnApp } from '../host/runtime/bench.ts'
-import { appliedOperations, catchUp, localWrites, snapshot, writeToEvent } from '../runtime/app-sync/bench.ts'
-import { callRoundTrip, startAndSwitch } from '../tests/application-bench.ts'
+import { commands, files, longestBlock, openingAnApp } from '../host/runtime/testing/bench.ts'
+import {
+  appliedOperations,
+  catchUp,
+  localWrites,
+  snapshot,
+  writeToEvent,
+} from '../runtime/app-sync/testing/bench.ts'
+import { callRoundTrip, startAndSwitch } from '../tests/bench/application.ts'
 
 /** One line for each thing that a person waits for. Machines differ: compare ratios within one run. */
 const measures = [

@@ -66,7 +66,7 @@ const parts: Part[] = [
   },
   {
     name: 'the page',
-    inputs: ['shell', 'host/core/channels.ts', 'host/core/records', 'package-lock.json'],
+    inputs: ['shell', 'host/core/ipc/channels.ts', 'host/core/records', 'package-lock.json'],
     build: () =>
       run(
         join(dist, 'node'),
@@ -95,7 +95,7 @@ const parts: Part[] = [
         copyFile(join(root, 'host', 'app', 'installed.mjs'), join(target, 'main.mjs')),
         bundleHost('app/main.ts', 'application'),
         bundleHost('app/watchdog/main-watchdog.ts', 'main-watchdog'),
-        bundleHost('runtime/source-worker.ts', 'source-worker'),
+        bundleHost('runtime/source/source-worker.ts', 'source-worker'),
       ])
     },
   },

@@ -9,7 +9,7 @@ import { parseArgs } from 'node:util'
 import { type Browser, chromium } from 'playwright-core'
 import { applyDesignPack } from '../host/assistant/design/apply-design-pack.ts'
 import { designPackCatalog } from '../host/assistant/design/design-catalog.ts'
-import { allocateLoopbackPort } from '../host/runtime/loopback-port.ts'
+import { allocateLoopbackPort } from '../host/runtime/backend/loopback-port.ts'
 
 const REPOSITORY = join(import.meta.dirname, '..')
 const TEMPLATE = join(REPOSITORY, 'workspace-template')

@@ -1,5 +1,5 @@
 import { createRoot } from 'react-dom/client'
-import { ShellRoot } from './screens/shell-root.tsx'
+import { ShellRoot } from './root/shell-root.tsx'
 import './styles.css'
 
 createRoot(document.getElementById('root')!).render(<ShellRoot />)

@@ -4,9 +4,9 @@ import { after, before, test } from 'node:test'
 import type { AxeResults } from 'axe-core'
 import type { Dialog, Page } from 'playwright-core'
 import { transformWithOxc } from 'vite'
-import { openStage, type Stage, type Tab } from './scripted-bridge/browser.ts'
-import { scenes } from './scripted-bridge/scenes.ts'
-import { runtimeStatus } from './scripted-bridge/small-host.ts'
+import { openStage, type Stage, type Tab } from './testing/browser.ts'
+import { scenes } from './testing/scenes.ts'
+import { runtimeStatus } from './testing/small-host.ts'
 
 declare const axe: { run(context: object, options: object): Promise<AxeResults> }
 

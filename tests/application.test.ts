@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { once } from 'node:events'
 import { statSync } from 'node:fs'
 import { after, before, test } from 'node:test'
-import { RunningApplication, until } from './running-application.ts'
+import { RunningApplication, until } from './support/running-application.ts'
 
 let quorlin: RunningApplication
 

@@ -32,10 +32,8 @@ const ARROWS: { of: string; from: string[]; types?: string[] }[] = [
   { of: 'shell', from: [], types: ['host/core'] },
   { of: 'host/core', from: ['runtime/app-sync'] },
   { of: 'host/app/main.ts', from: EVERYONE },
-  { of: 'host/app/start.ts', from: EVERYONE },
-  { of: 'host/app/start-steps.ts', from: EVERYONE },
+  { of: 'host/app/start', from: EVERYONE },
   { of: 'host/workspaces/kernel', from: EVERYONE },
-  { of: 'host/workspaces/ready-steps.ts', from: EVERYONE },
   {
     of: 'host',
     from: ['host/core', 'host/workspaces/paths.ts', 'runtime/app-sync'],
@@ -61,7 +59,7 @@ test('imports follow the arrows of the house', async () => {
   const files = stdout
     .split('\n')
     .filter(
-      (path) => /\.(m?ts|tsx)$/.test(path) && !/\bbench\.ts$/.test(path) && !/\.(test|fixture)\./.test(path),
+      (path) => /\.(m?ts|tsx)$/.test(path) && !/\/testing\//.test(path) && !/\.(test|fixture)\./.test(path),
     )
   const wrong: string[] = []
   for (const file of files) {

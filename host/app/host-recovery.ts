@@ -1,4 +1,4 @@
-import type { ValidatedIpc } from '../core/validated-ipc.ts'
+import type { ValidatedIpc } from '../core/ipc/validated-ipc.ts'
 import type { Host } from './host.ts'
 
 /** Tells the page once that the watchdog had to bring the application back. */

@@ -1,7 +1,7 @@
 import packageFile from '../../package.json' with { type: 'json' }
 import { createDesktop } from '../../platform/desktop/create-desktop.ts'
-import { launch } from './launch.ts'
-import { locate } from './locations.ts'
+import { launch } from './start/launch.ts'
+import { locate } from './start/locations.ts'
 
 const locations = locate(import.meta.filename)
 const desktop = createDesktop({
@@ -10,4 +10,4 @@ const desktop = createDesktop({
   packaged: locations.packaged,
   resourcesDirectory: locations.resources,
 })
-await launch(desktop, locations, async () => (await import('./start.ts')).start)
+await launch(desktop, locations, async () => (await import('./start/start.ts')).start)

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { createNativeDialogs } from './native-dialogs.ts'
-import { ScriptedDesktop } from './scripted-desktop.ts'
+import { ScriptedDesktop } from './testing/scripted-desktop.ts'
 
 test('a cancelled dialog changes nothing, and only the first button means yes', async () => {
   const scripted = new ScriptedDesktop()

@@ -1,6 +1,6 @@
 import type { Desktop } from '../../platform/desktop/desktop.ts'
+import type { ValidatedIpc } from '../core/ipc/validated-ipc.ts'
 import type { UpdateStatus } from '../core/records/support-records.ts'
-import type { ValidatedIpc } from '../core/validated-ipc.ts'
 
 export interface UpdateService {
   status(): UpdateStatus

@@ -11,7 +11,7 @@ import {
 import { chmodSync, readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { hasErrorCode } from '../core/coded-error.ts'
-import { writeJsonAtomic } from '../core/json-file.ts'
+import { writeJsonAtomic } from '../core/files/json-file.ts'
 
 export interface DeviceIdentitySecret {
   version: 1

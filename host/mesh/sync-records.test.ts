@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { canonicalSha256 } from '../core/canonical-json.ts'
-import { generationJobMatchesActivation } from './generation-job-match.ts'
-import { peerSyncProtocol, syncCapability } from './sync-capability.ts'
+import { peerSyncProtocol, syncCapability } from './app-bridge/sync-capability.ts'
+import { generationJobMatchesActivation } from './generations/generation-job-match.ts'
 
 test('a peer speaks the protocol of its capabilities, else the one of its record', () => {
   assert.deepEqual(syncCapability(), { protocol: 4 })

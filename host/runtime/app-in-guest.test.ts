@@ -5,7 +5,7 @@ import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSy
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { openAppInGuest, SMALL_APP } from './app-in-guest.fixture.ts'
+import { openAppInGuest, SMALL_APP } from './testing/app-in-guest.ts'
 
 const PATIENCE = { interval: 2, timeout: 60_000 }
 let app: Awaited<ReturnType<typeof openAppInGuest>>
@@ -164,7 +164,7 @@ test('after a killed process the next opening finds no old guest, every volume a
   const dataRoot = mkdtempSync(join(tmpdir(), 'quorlin-crash-'))
   const localWorkspaceId = crypto.randomUUID()
   const mark = `mark-${localWorkspaceId}`
-  const worker = join(import.meta.dirname, 'app-in-guest.crash-worker.ts')
+  const worker = join(import.meta.dirname, 'testing/app-crash-worker.ts')
   for (const [action, moment] of [
     ['install', 'installing dependencies'],
     ['restore', 'checkpointing and replacing project'],

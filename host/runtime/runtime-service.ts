@@ -6,22 +6,22 @@ import type {
   RuntimeSetupStatus,
 } from '../core/records/runtime-records.ts'
 import { redactText } from '../core/redaction.ts'
-import type { DiagnosticJournal } from '../workspaces/diagnostic-journal.ts'
-import type { DiagnosticsRecorder } from '../workspaces/diagnostics-recorder.ts'
+import type { DiagnosticJournal } from '../workspaces/diagnostics/diagnostic-journal.ts'
+import type { DiagnosticsRecorder } from '../workspaces/diagnostics/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../workspaces/paths.ts'
-import { AppRuntime, type IntegrationEnvironment } from './app-runtime.ts'
-import { DependencyInstaller } from './dependency-installer.ts'
 import {
   type ExecutionBackend,
   type GuestFilesystem,
   requireExecutionBackend,
   requireGuestFilesystem,
-} from './execution-contract.ts'
+} from './contract/execution-contract.ts'
+import { AppRuntime, type IntegrationEnvironment } from './processes/app-runtime.ts'
+import { DependencyInstaller } from './processes/dependency-installer.ts'
+import type { CommandOptions, ProjectCommand, WorkspaceCommandResult } from './processes/workspace-command.ts'
+import { createWorkspaceCommands, type WorkspaceCommands } from './processes/workspace-commands.ts'
 import { abortError, describeFailure, isAbortError, rootCauseText, wrapFailure } from './runtime-failure.ts'
-import type { ReadinessGate, RuntimeSetup } from './runtime-setup.ts'
-import type { SourceWork } from './source-work.ts'
-import type { CommandOptions, ProjectCommand, WorkspaceCommandResult } from './workspace-command.ts'
-import { createWorkspaceCommands, type WorkspaceCommands } from './workspace-commands.ts'
+import type { ReadinessGate, RuntimeSetup } from './setup/runtime-setup.ts'
+import type { SourceWork } from './source/source-work.ts'
 
 const MAX_ERROR = 2000
 const MAX_TAIL = 8000

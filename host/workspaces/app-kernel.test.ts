@@ -6,7 +6,7 @@ import { mock, test } from 'node:test'
 import { CodedError } from '../core/coded-error.ts'
 import type { WorkspaceRecord } from '../core/records/app-records.ts'
 import { AppKernel, type AppKernelOptions, type Session } from './app-kernel.ts'
-import { WorkspaceRegistry } from './workspace-registry.ts'
+import { WorkspaceRegistry } from './registry/workspace-registry.ts'
 
 mock.method(console, 'log', () => {})
 

@@ -1,16 +1,16 @@
-import type { SendShellEvent } from '../core/channels.ts'
 import { CodedError, errorMessage, hasErrorCode, userMessageOf } from '../core/coded-error.ts'
-import { toIpcFailure } from '../core/ipc-result.ts'
+import type { SendShellEvent } from '../core/ipc/channels.ts'
+import { toIpcFailure } from '../core/ipc/ipc-result.ts'
 import type { SwitchNotice, WorkspaceAccessState, WorkspaceRecord } from '../core/records/app-records.ts'
 import type { WorkspacePaths } from './paths.ts'
-import { runStage, type StageError } from './shutdown-stage.ts'
-import { MAX_NAME, MAX_REQUEST_ID, workspaceIdentityView } from './workspace-record.ts'
+import { MAX_NAME, MAX_REQUEST_ID, workspaceIdentityView } from './registry/workspace-record.ts'
 import type {
   CreateOptions,
   JoinedAuthority,
   WorkspaceEntry,
   WorkspaceRegistry,
-} from './workspace-registry.ts'
+} from './registry/workspace-registry.ts'
+import { runStage, type StageError } from './shutdown-stage.ts'
 
 /** An open app, as far as the kernel must know it. */
 export interface Session {

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { CodedError, hasErrorCode } from '../core/coded-error.ts'
-import { readJsonFile, setAsideCorruptFile, writeJsonAtomic } from '../core/json-file.ts'
+import { readJsonFile, setAsideCorruptFile, writeJsonAtomic } from '../core/files/json-file.ts'
 
 const record = z.looseObject({})
 

@@ -1,11 +1,11 @@
 import { CodedError } from '../core/coded-error.ts'
 import type { WorkspaceRecord } from '../core/records/app-records.ts'
 import type { Session } from './app-kernel.ts'
-import type { WorkspaceIpcRegistrar, WorkspaceIpcRouter } from './ipc-router.ts'
+import type { WorkspaceIpcRegistrar, WorkspaceIpcRouter } from './channels/ipc-router.ts'
 import { workspaceParts } from './kernel/build-order.ts'
 import { type KernelOptions, WorkspaceKernel, type WorkspacePart } from './kernel/workspace-kernel.ts'
 import type { WorkspacePaths } from './paths.ts'
-import type { WorkspaceRegistry } from './workspace-registry.ts'
+import type { WorkspaceRegistry } from './registry/workspace-registry.ts'
 
 export interface WorkspaceSessionOptions {
   record: WorkspaceRecord

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { test } from 'node:test'
-import { surroundings, type TestSurroundings, until } from './test-surroundings.ts'
+import { surroundings, type TestSurroundings, until } from './testing/test-surroundings.ts'
 
 /** Runs a program that has a desktop, and collects what it says. */
 function run(around: TestSurroundings, body: string): { child: ChildProcess; said: () => string[] } {

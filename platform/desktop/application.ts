@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { findBrowser } from './browser-launch.ts'
+import { findBrowser } from './browser/browser-launch.ts'
 import type {
   ApplicationPaths,
   DesktopApplication,
@@ -11,9 +11,9 @@ import type {
   Unsubscribe,
 } from './desktop.ts'
 import { DesktopError } from './desktop-error.ts'
-import type { ExternalTools } from './external-tools.ts'
-import { InstanceLock } from './instance-lock.ts'
 import { Listeners } from './listeners.ts'
+import type { ExternalTools } from './system/external-tools.ts'
+import { InstanceLock } from './system/instance-lock.ts'
 
 const WILL_QUIT_LIMIT_MS = 2000
 

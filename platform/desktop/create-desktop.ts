@@ -1,9 +1,8 @@
 import path from 'node:path'
 import { DesktopProcess } from './application.ts'
-import { DesktopMenu } from './application-menu.ts'
-import { colorNumber } from './background-color.ts'
-import { BridgeRouter } from './bridge-router.ts'
-import { launchBrowser, type RunningBrowser } from './browser-launch.ts'
+import { launchBrowser, type RunningBrowser } from './browser/browser-launch.ts'
+import { FilteringProxy } from './browser/filtering-proxy.ts'
+import { PageHost } from './browser/page-host.ts'
 import type {
   Desktop,
   DesktopOptions,
@@ -13,15 +12,16 @@ import type {
   OffscreenWindowOptions,
 } from './desktop.ts'
 import { DesktopError } from './desktop-error.ts'
-import { ZenityDialogs } from './dialogs.ts'
-import { ExternalTools } from './external-tools.ts'
-import { FilteringProxy } from './filtering-proxy.ts'
-import { ChromiumMainWindow } from './main-window.ts'
-import { ChromiumOffscreenWindow } from './offscreen-window.ts'
-import { PageHost } from './page-host.ts'
-import { SystemPowerMonitor } from './power-monitor.ts'
-import { KeyringStorage } from './secure-storage.ts'
-import { X11Display } from './x11-display.ts'
+import { ZenityDialogs } from './system/dialogs.ts'
+import { ExternalTools } from './system/external-tools.ts'
+import { SystemPowerMonitor } from './system/power-monitor.ts'
+import { KeyringStorage } from './system/secure-storage.ts'
+import { DesktopMenu } from './window/application-menu.ts'
+import { colorNumber } from './window/background-color.ts'
+import { BridgeRouter } from './window/bridge-router.ts'
+import { ChromiumMainWindow } from './window/main-window.ts'
+import { ChromiumOffscreenWindow } from './window/offscreen-window.ts'
+import { X11Display } from './window/x11-display.ts'
 
 /** A browser for its links may stay open behind the tool that starts it. */
 const OPENED_AFTER_MS = 3000

@@ -5,8 +5,8 @@ import { readFileSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { testAsOrdinaryUser } from './test-as-ordinary-user.ts'
-import { describeSandbox, openTestLibrary, type TestLibrary } from './test-guest.ts'
+import { testAsOrdinaryUser } from './testing/test-as-ordinary-user.ts'
+import { describeSandbox, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
 
 let opened: TestLibrary
 
@@ -57,7 +57,7 @@ for (const [what, others] of Object.entries(killed)) {
     const { library, home } = opened
     const name = `crash-${others.length}-${process.pid}`
     const folder = join(home, 'sandboxes', name)
-    const program = join(import.meta.dirname, 'test-host-process.ts')
+    const program = join(import.meta.dirname, 'testing/test-host-process.ts')
     const host = spawn(process.execPath, [program, home, name], { stdio: ['ignore', 'pipe', 'inherit'] })
     const lastRow = await killWhileWriting(host, () => others(join(folder, 'running.json')))
 

@@ -6,8 +6,8 @@ import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { CreateSandbox, RunningSandbox } from './sandbox.ts'
-import { testAsOrdinaryUser } from './test-as-ordinary-user.ts'
-import { describeSandbox, openTestLibrary, type TestLibrary } from './test-guest.ts'
+import { testAsOrdinaryUser } from './testing/test-as-ordinary-user.ts'
+import { describeSandbox, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
 
 let opened: TestLibrary
 let options: CreateSandbox

@@ -4,8 +4,8 @@ import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { promisify } from 'node:util'
-import { testAsOrdinaryUser } from './test-as-ordinary-user.ts'
-import { IMAGE, openTestLibrary, type TestLibrary } from './test-guest.ts'
+import { testAsOrdinaryUser } from './testing/test-as-ordinary-user.ts'
+import { IMAGE, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
 
 const run = promisify(execFile)
 

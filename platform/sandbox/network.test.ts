@@ -7,7 +7,7 @@ import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { RunningSandbox } from './sandbox.ts'
-import { describeSandbox, openTestLibrary, type TestLibrary } from './test-guest.ts'
+import { describeSandbox, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
 
 // Only root may make hosts to talk to.
 const skip = process.getuid!() !== 0

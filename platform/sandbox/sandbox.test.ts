@@ -4,8 +4,8 @@ import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import type { ExecEvent, RunningSandbox, SandboxLibrary } from './sandbox.ts'
-import { testAsOrdinaryUser } from './test-as-ordinary-user.ts'
-import { describeSandbox, IMAGE, openTestLibrary, type TestLibrary } from './test-guest.ts'
+import { testAsOrdinaryUser } from './testing/test-as-ordinary-user.ts'
+import { describeSandbox, IMAGE, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
 
 let opened: TestLibrary
 let library: SandboxLibrary

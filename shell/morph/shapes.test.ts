@@ -1,8 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { traceBrandMark } from '../testing/trace-brand-mark.ts'
 import { brandMark } from './brand-mark.ts'
 import { morphStage } from './shapes.ts'
-import { traceBrandMark } from './trace-brand-mark.ts'
 
 test('the solid holds each form and moves on to the next', () => {
   const cases: [seconds: number, from: string, to: string, progress: number][] = [

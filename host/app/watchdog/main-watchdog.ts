@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { readFileSync, statSync } from 'node:fs'
-import { writeJsonAtomic } from '../../core/json-file.ts'
+import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { scriptEnvironment } from '../script-environment.ts'
 import { linuxLogindClosing, linuxSessionEnding } from './linux-session.ts'
 import { isProcessAlive, terminateMainProcessTree } from './process-tree.ts'

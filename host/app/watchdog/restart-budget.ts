@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { writeJsonAtomic } from '../../core/json-file.ts'
+import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { finiteNumber, plainObject } from '../../core/loose-values.ts'
 import type { MainWatchdogConfig } from './watchdog-config.ts'
 

@@ -1,8 +1,8 @@
 import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { CodedError } from '../../core/coded-error.ts'
-import { writeJsonAtomic } from '../../core/json-file.ts'
-import { readUntrustedFile } from '../../core/untrusted-file.ts'
+import { writeJsonAtomic } from '../../core/files/json-file.ts'
+import { readUntrustedFile } from '../../core/files/untrusted-file.ts'
 import { requireRecord } from './record-checks.ts'
 
 /**

@@ -5,8 +5,8 @@ import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { loadAppRuntimeConfig } from '../../core/app-runtime-config.ts'
-import { allocateLoopbackPort } from '../../runtime/loopback-port.ts'
+import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
+import { allocateLoopbackPort } from '../../runtime/backend/loopback-port.ts'
 
 const ROOT = join(import.meta.dirname, '../../..')
 let folder: string

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { isDesignPackId } from '../../core/design-pack-id.ts'
+import { isDesignPackId } from '../../core/app-config/design-pack-id.ts'
 import { BASE_THEME_TOKENS, DESIGN_STYLE_TOKENS, type Sides, type TokenMap } from './design-tokens.ts'
 import { KNOWN_SYSTEM_PREVIEWS, KNOWN_SYSTEMS, type KnownSystem, type SystemFamily } from './known-systems.ts'
 import { requireRecord, requireText } from './record-checks.ts'

@@ -1,7 +1,7 @@
-import { registerCheckpointChannels } from './checkpoint-channels.ts'
-import { registerDesignChannels } from './design-channels.ts'
-import { registerInterfaceChannels } from './interface-channels.ts'
-import { registerRuntimeChannels } from './runtime-channels.ts'
+import { registerCheckpointChannels } from '../channels/checkpoint-channels.ts'
+import { registerDesignChannels } from '../channels/design-channels.ts'
+import { registerInterfaceChannels } from '../channels/interface-channels.ts'
+import { registerRuntimeChannels } from '../channels/runtime-channels.ts'
 import type { WorkspaceKernel } from './workspace-kernel.ts'
 
 export function channelsPart(kernel: WorkspaceKernel): void {

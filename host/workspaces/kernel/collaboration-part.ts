@@ -1,5 +1,5 @@
 import { createUnsharedCollaboration } from '../../collaboration/unshared-collaboration.ts'
-import { createWorkspaceIdentity } from '../workspace-identity.ts'
+import { createWorkspaceIdentity } from '../registry/workspace-identity.ts'
 import type { WorkspaceKernel } from './workspace-kernel.ts'
 
 export async function collaborationPart(kernel: WorkspaceKernel): Promise<void> {

@@ -1,12 +1,12 @@
 import { rmSync } from 'node:fs'
 import { basename } from 'node:path'
 import { errorMessage } from '../../core/coded-error.ts'
-import { setAsideCorruptFile } from '../../core/json-file.ts'
+import { setAsideCorruptFile } from '../../core/files/json-file.ts'
+import { openSqliteDatabase } from '../../core/files/sqlite.ts'
 import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
-import { openSqliteDatabase } from '../../core/sqlite.ts'
-import { createAudit } from '../audit.ts'
-import { createDiagnosticJournal } from '../diagnostic-journal.ts'
-import { createDiagnosticsRecorder, type Observation } from '../diagnostics-recorder.ts'
+import { createAudit } from '../diagnostics/audit.ts'
+import { createDiagnosticJournal } from '../diagnostics/diagnostic-journal.ts'
+import { createDiagnosticsRecorder, type Observation } from '../diagnostics/diagnostics-recorder.ts'
 import type { WorkspaceKernel } from './workspace-kernel.ts'
 
 const SQLITE_CORRUPT = 11

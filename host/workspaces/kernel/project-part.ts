@@ -1,6 +1,6 @@
-import { DesignPackService } from '../../assistant/design-pack-service.ts'
-import { ProjectLifecycle } from '../../runtime/project-lifecycle.ts'
-import { createToolServices } from '../tool-services.ts'
+import { DesignPackService } from '../../assistant/design/design-pack-service.ts'
+import { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
+import { createToolServices } from './tool-services.ts'
 import type { WorkspaceKernel } from './workspace-kernel.ts'
 
 export function projectPart(kernel: WorkspaceKernel): void {

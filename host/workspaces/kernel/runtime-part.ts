@@ -1,9 +1,9 @@
 import { statfsSync } from 'node:fs'
-import { resolveRuntimeQuotas } from '../../runtime/runtime-quotas.ts'
+import { resolveRuntimeQuotas } from '../../runtime/policy/runtime-quotas.ts'
 import { RuntimeService } from '../../runtime/runtime-service.ts'
-import { createSecureRuntime } from '../../runtime/secure-runtime.ts'
-import { SourceWork } from '../../runtime/source-work.ts'
-import { guestAppEnvironment } from '../guest-environment.ts'
+import { createSecureRuntime } from '../../runtime/setup/secure-runtime.ts'
+import { SourceWork } from '../../runtime/source/source-work.ts'
+import { guestAppEnvironment } from './guest-environment.ts'
 import { createBridgeToken, type WorkspaceKernel } from './workspace-kernel.ts'
 
 const DEFAULT_FILE_SYSTEM_BYTES = 256 * 1024 ** 3

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { z } from 'zod'
-import { THINKING_LEVELS } from '../../core/channels.ts'
 import { CodedError, errorMessage } from '../../core/coded-error.ts'
+import { THINKING_LEVELS } from '../../core/ipc/channels.ts'
 import { collectSecretValues } from '../../core/redaction.ts'
 import { formatSchemaError } from '../../core/schema-checks.ts'
 import { createConfigStore } from '../config-store.ts'

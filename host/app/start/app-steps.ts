@@ -1,0 +1,145 @@
+import { applyDesignPack } from '../../assistant/design/apply-design-pack.ts'
+import { errorMessage } from '../../core/coded-error.ts'
+import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
+import { redactText } from '../../core/redaction.ts'
+import { createSandboxDataRemoval } from '../../runtime/sandbox/sandbox-data.ts'
+import { setWatchdogPauseHook } from '../../runtime/sandbox/sandbox-library.ts'
+import type { RuntimeLocations } from '../../runtime/setup/runtime-places.ts'
+import { prepareAhead } from '../../runtime/setup/secure-runtime.ts'
+import { AppKernel } from '../../workspaces/app-kernel.ts'
+import { registerWorkspaceIpc } from '../../workspaces/channels/app-channels.ts'
+import { WorkspaceIpcRouter } from '../../workspaces/channels/ipc-router.ts'
+import { globalPaths } from '../../workspaces/paths.ts'
+import { WorkspaceRegistry } from '../../workspaces/registry/workspace-registry.ts'
+import { WorkspaceSession } from '../../workspaces/workspace-session.ts'
+import type { Apps, Host, OpenApp } from '../host.ts'
+
+type Kernel = AppKernel<WorkspaceSession>
+
+/** The open app as window, menu and quitting see it. */
+function openApp({ kernel, record }: WorkspaceSession): OpenApp {
+  return {
+    name: record.name,
+    url: kernel.appUrl,
+    recentDiagnostics: (count) => kernel.diagnostics.recent(count) as DiagnosticRecord[],
+    record: (observation) => void kernel.diagnostics.record(observation),
+    toggleZen() {
+      try {
+        kernel.setZen(!kernel.getZen())
+      } catch (error) {
+        // The key press has no caller: on a full disk the error would end the application.
+        kernel.diagnostics.record({ kind: 'config', operation: 'save', message: errorMessage(error) })
+      }
+    },
+  }
+}
+
+function isBusy(appKernel: Kernel): boolean {
+  const runtime = appKernel.activeSession?.kernel.runtime
+  if (appKernel.pendingTransitions > 0) return true
+  return runtime !== undefined && (runtime.isBusy() || runtime.workspaceCommands.listActive().length > 0)
+}
+
+function createAppKernel(host: Host, registry: WorkspaceRegistry, router: WorkspaceIpcRouter): Kernel {
+  const { desktop, locations, dialogs, sendEvent, deviceIdentity, window } = host
+  const { application } = desktop
+  return new AppKernel<WorkspaceSession>({
+    registry,
+    emit: sendEvent,
+    createSession: ({ record, paths }) =>
+      new WorkspaceSession({
+        record,
+        paths,
+        registry,
+        ipcRouter: router,
+        kernelOptions: {
+          application,
+          projectRoot: locations.projectRoot,
+          compiledRoot: locations.compiledRoot,
+          resourcesPath: locations.resources,
+          sendEvent,
+          dialogs,
+          deviceId: deviceIdentity?.deviceId ?? 'local-device',
+        },
+      }),
+    onSwitchBegin: () => router.deactivate(),
+    onSessionActivated: (session) => {
+      router.activate(session.ipcRegistrar)
+      window.setTitle(session.record.name)
+    },
+    onSwitchEnd: () => window.reloadShell(),
+  })
+}
+
+function runtimeLocations({ dataRoot, locations }: Host): RuntimeLocations {
+  const { packaged, projectRoot, compiledRoot, resources } = locations
+  return { packaged, projectRoot, compiledRoot, resourcesPath: resources, paths: globalPaths(dataRoot) }
+}
+
+export function readRegistry(host: Host): void {
+  host.registry = new WorkspaceRegistry({
+    globalRoot: host.dataRoot,
+    templateDir: host.locations.workspaceTemplate,
+    removeRuntimeData: createSandboxDataRemoval(runtimeLocations(host)),
+    applyDesignPack: (sourceDir, packId, starterDir) => applyDesignPack(sourceDir, packId, { starterDir }),
+  })
+}
+
+/** The apps' own part of the start-up: their channels at once, the last opened app when its turn comes. */
+export function joinApps(host: Host): { openLastApp: () => Promise<void> } {
+  const router = new WorkspaceIpcRouter(host.pausableIpc)
+  let appKernel: Kernel | null = null
+  registerWorkspaceIpc(host.pausableIpc, () => appKernel)
+  // The window takes as long to open as this computer to show that it can run apps.
+  void prepareAhead(runtimeLocations(host))
+  setWatchdogPauseHook((load) => (host.watchdog ? host.watchdog.whilePaused(load) : load()))
+
+  return {
+    async openLastApp() {
+      const registry = host.registry
+      if (!registry) throw new Error('The registry of apps must be read first')
+      const kernel = createAppKernel(host, registry, router)
+      appKernel = kernel
+      host.apps = {
+        get open() {
+          return kernel.activeSession && openApp(kernel.activeSession)
+        },
+        get busy() {
+          return isBusy(kernel)
+        },
+        blockWork: () => router.deactivate(),
+        shutdown: () => kernel.shutdown(),
+      } satisfies Apps
+      for (const { record, error } of await kernel.openAtStartup()) {
+        reportUnopened(host, record.localWorkspaceId, error)
+      }
+      reportRelaunch(host)
+      // What earlier runs could not delete may take long, and nobody waits for it.
+      void registry.finishDeletions()
+    },
+  }
+}
+
+function reportUnopened(host: Host, localWorkspaceId: string, error: unknown): void {
+  const message = `Could not open app ${localWorkspaceId} at startup`
+  const reason = redactText(errorMessage(error), { maxLength: 1000 })
+  console.error(`[startup] ${message}: ${reason}`)
+  host.apps?.open?.record({
+    kind: 'host-recovery',
+    operation: 'workspace-open',
+    level: 'error',
+    message,
+    detail: { localWorkspaceId, error: reason },
+  })
+}
+
+function reportRelaunch(host: Host): void {
+  if (!host.recovery) return
+  host.apps?.open?.record({
+    kind: 'host-recovery',
+    operation: 'watchdog-relaunch',
+    level: 'error',
+    message: 'Quorlin recovered after its main process stopped responding.',
+    detail: host.recovery,
+  })
+}

@@ -1,0 +1,241 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, type TestContext, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
+import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
+import type { Apps, Host, Observation, ReadyStep } from '../host.ts'
+import { ScriptedDesktop } from '../testing/scripted-desktop.ts'
+import { prepareDataRoot } from './data-root.ts'
+import { locate } from './locations.ts'
+import { startHost } from './start-host.ts'
+import { loadPage, openWindow, startWatchdog } from './start-steps.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'start-'))
+const hosts: Host[] = []
+after(() => {
+  for (const host of hosts) host.watchdog?.disarm()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** What the start-up writes for whoever started it, kept out of the output of the tests. */
+function consoleErrors({ mock }: TestContext): () => string {
+  const written = mock.method(console, 'error', () => {}).mock
+  return () => written.calls.map((call) => String(call.arguments[0]).split('\n')[0]).join('\n')
+}
+
+async function until(condition: () => unknown): Promise<void> {
+  while (!condition()) await sleep(5)
+}
+
+function startScripted(scripted: ScriptedDesktop, openApps: ReadyStep = () => {}): Host {
+  const locations = {
+    ...locate(join(folder, 'host', 'main.mjs')),
+    watchdogModule: join(import.meta.dirname, '..', 'watchdog', 'main-watchdog.ts'),
+  }
+  const dataRoot = mkdtempSync(join(folder, 'root-'))
+  const host = startHost({ desktop: scripted.desktop, locations, dataRoot }, () => [
+    openWindow,
+    startWatchdog,
+    openApps,
+    loadPage,
+  ])
+  hosts.push(host)
+  return host
+}
+
+/** An open app that writes down what it is told. */
+function scriptedApps(errors: { stage: string; error: unknown }[] = []) {
+  const records: Observation[] = []
+  const log: string[] = []
+  const apps: Apps = {
+    open: {
+      name: 'Notes',
+      url: 'http://127.0.0.1:4000/',
+      recentDiagnostics: (count) => [{ id: count } as DiagnosticRecord],
+      record: (observation) => records.push(observation),
+      toggleZen: () => log.push('zen'),
+    },
+    busy: false,
+    blockWork: () => log.push('blocked'),
+    shutdown: async () => {
+      log.push('shutdown')
+      return { errors }
+    },
+  }
+  return { apps, records, log }
+}
+
+async function startWithApps(errors?: { stage: string; error: unknown }[]) {
+  const scripted = new ScriptedDesktop()
+  const { apps, ...seen } = scriptedApps(errors)
+  const host = startScripted(scripted, (starting) => {
+    starting.apps = apps
+    starting.window.setTitle(apps.open?.name)
+  })
+  await until(() => scripted.loaded.length === 2)
+  return { scripted, host, ...seen }
+}
+
+test('the shell page follows the start-up page, and alone may call', async () => {
+  const { scripted, host, records } = await startWithApps()
+  const [startupPage, shellPage] = scripted.loaded as [string, string]
+  assert.match(startupPage, /^data:text\/html/)
+  assert.equal(shellPage, `file://${folder}/shell/dist/index.html`)
+  assert.equal(scripted.title, 'Notes')
+  assert.deepEqual(scripted.events, [{ name: 'diag', payload: { id: 5 } }])
+  assert.equal(scripted.switches.get('password-store'), 'gnome-libsecret')
+
+  const answer = (await scripted.call('app-update-status')) as { value: { state: string } }
+  assert.equal(answer.value.state, 'disabled')
+  for (const frame of [
+    { url: shellPage, isMainFrame: false },
+    { url: startupPage, isMainFrame: true },
+  ]) {
+    assert.throws(() => scripted.call('app-update-status', undefined, frame), { code: 'UNTRUSTED_FRAME' })
+  }
+  host.pausableIpc.handle('workspace-url', () => Promise.reject(new Error('no url')))
+  await scripted.call('workspace-url')
+  assert.equal(records.at(-1)?.message, 'workspace-url failed: no url')
+
+  host.recovery = { reason: 'parent-exited' }
+  const recoveries = [
+    await scripted.call('host-recovery-status'),
+    await scripted.call('host-recovery-status'),
+  ]
+  assert.deepEqual(recoveries, [
+    { ok: true, value: { reason: 'parent-exited' } },
+    { ok: true, value: null },
+  ])
+})
+
+test('the window keeps its page and the previewed app where they belong', async () => {
+  const { scripted, host, records, log } = await startWithApps()
+  const shell = { url: scripted.loaded[1]!, isMainFrame: true }
+  const preview = { url: 'http://127.0.0.1:4000/', isMainFrame: false }
+  const navigate = (url: string, isMainFrame: boolean) => scripted.navigationGuard({ url, isMainFrame })
+
+  scripted.tell('newWindowRefused', { url: 'https://docs.example/', opener: shell })
+  scripted.tell('newWindowRefused', { url: 'file:///etc/passwd', opener: shell })
+  scripted.tell('newWindowRefused', { url: 'https://evil.example/', opener: preview })
+  assert.deepEqual([navigate(shell.url, true), navigate('https://site.example/', true)], [true, false])
+  assert.deepEqual(scripted.opened, ['https://docs.example/', 'https://site.example/'])
+
+  assert.deepEqual(
+    [navigate('http://127.0.0.1:4000/a', false), navigate('https://x.example/a', false)],
+    [true, false],
+  )
+  assert.equal(navigate('nonsense', false), false)
+  assert.equal(await scripted.requestGuard('http://127.0.0.1:9/'), false)
+  scripted.tell('download', 'https://x.example/file')
+  assert.deepEqual(
+    records.map(({ message }) => message),
+    [
+      'Blocked preview popup',
+      'Blocked preview navigation to https://x.example',
+      'Blocked preview navigation to invalid-url',
+      'Blocked browser request to http://127.0.0.1:9',
+      'Blocked browser download from https://x.example',
+    ],
+  )
+
+  const zen = scripted.windowOptions?.keys?.[0]
+  zen?.pressed({ repeat: false })
+  zen?.pressed({ repeat: false })
+  zen?.pressed({ repeat: true })
+  assert.deepEqual(log, ['zen'])
+
+  Object.assign(scripted.windowState, { focused: false, visible: false, minimised: true })
+  assert.equal(host.window.inUse, false)
+  scripted.tell('secondInstance')
+  await until(() => host.window.inUse)
+
+  const titles: [name: string | undefined, title: string][] = [
+    ['Line\nbreak', 'Line break'],
+    [undefined, 'Untitled app'],
+    ['\u0000', 'Untitled app'],
+    ['x'.repeat(130), 'x'.repeat(120)],
+  ]
+  for (const [name, title] of titles) {
+    host.sendEvent('workspace-identity-changed', { name } as never)
+    assert.equal(scripted.title, title)
+  }
+})
+
+test('closing the window shuts the open app down once; meanwhile only some channels answer', async () => {
+  const { scripted, host, log } = await startWithApps()
+  host.pausableIpc.handle('workspace-list', () => [])
+  const worker = once(host.watchdog!.child, 'exit')
+  scripted.closeWindow()
+  assert.equal(((await scripted.call('workspace-list')) as { code: string }).code, 'PAUSED')
+  assert.equal(((await scripted.call('app-update-status')) as { ok: boolean }).ok, true)
+  await until(() => scripted.exits.length > 0)
+  assert.deepEqual([log, scripted.exits], [['blocked', 'shutdown'], [0]])
+  host.sendEvent('reload-app', {})
+  assert.deepEqual(await worker, [0, null])
+  assert.equal(existsSync(join(host.dataRoot, 'main-watchdog-recovery.json')), false)
+})
+
+test('after a failed clean-up the person chooses what is left', async (context) => {
+  const written = consoleErrors(context)
+  const failure = [{ stage: 'stop-app', error: new Error('stuck') }]
+  const open = await startWithApps(failure)
+  await open.host.lifecycle.quit()
+  assert.deepEqual(open.scripted.boxes[0]?.buttons, ['Restart Quorlin', 'Keep open'])
+  assert.deepEqual(open.scripted.exits, [])
+  open.scripted.answers = [0]
+  await open.host.lifecycle.quit()
+  assert.deepEqual([open.scripted.relaunches, open.scripted.exits], [1, [0]])
+
+  const closed = await startWithApps(failure)
+  closed.scripted.closeWindow()
+  await until(() => closed.scripted.exits.length > 0)
+  assert.deepEqual(closed.scripted.boxes[0]?.buttons, ['Restart Quorlin', 'Quit anyway'])
+  assert.deepEqual(closed.scripted.exits, [1])
+  assert.match(written(), /^(\[shutdown\] CodedError: Workspace cleanup failed\s*){3}$/)
+})
+
+test('a failing step ends the start with a message, and the watchdog stays out of it', async (context) => {
+  const written = consoleErrors(context)
+  const scripted = new ScriptedDesktop()
+  const host = startScripted(scripted, () => {
+    throw new Error('no registry')
+  })
+  await until(() => scripted.exits.length > 0)
+  assert.deepEqual(scripted.exits, [1])
+  assert.equal(scripted.boxes[0]?.message, 'Quorlin couldn’t start.')
+  assert.deepEqual(scripted.boxes[0]?.buttons, ['Quit'])
+  assert.equal(scripted.windowState.visible, false)
+  assert.equal(host.watchdog?.heartbeat(), false)
+  assert.equal(written(), 'Error: no registry')
+})
+
+test('a window closed while the application starts is a quit, not a failure', async (context) => {
+  const written = consoleErrors(context)
+  const scripted = new ScriptedDesktop()
+  startScripted(scripted, async () => {
+    await until(() => scripted.loaded.length === 1)
+    scripted.closeWindow()
+    throw new Error('The window was closed')
+  })
+  await until(() => scripted.exits.length > 0)
+  assert.deepEqual([scripted.exits, scripted.boxes, scripted.loaded.length], [[0], [], 1])
+  assert.equal(written(), 'Error: The window was closed')
+})
+
+test('the data root comes from the environment or the platform, and is private', () => {
+  const application = { name: 'Quorlin', paths: { applicationData: join(folder, 'data') } }
+  const cases: [given: NodeJS.ProcessEnv, packaged: boolean, root: string, custom: string][] = [
+    [{}, true, join(folder, 'data', 'Quorlin'), '0'],
+    [{ QUORLIN_DATA_DIR: ' ' }, false, join(folder, 'data', 'quorlin'), '0'],
+    [{ QUORLIN_GLOBAL_ROOT: join(folder, 'b') }, true, join(folder, 'b'), '1'],
+    [{ QUORLIN_DATA_DIR: `${folder}/x/../c/`, QUORLIN_GLOBAL_ROOT: '/b' }, true, join(folder, 'c'), '1'],
+  ]
+  for (const [environment, packaged, root, custom] of cases) {
+    assert.equal(prepareDataRoot({ ...application, packaged } as never, environment), root)
+    assert.equal(statSync(root).mode & 0o777, 0o700)
+    assert.deepEqual([environment.QUORLIN_GLOBAL_ROOT, environment.QUORLIN_CUSTOM_DATA_ROOT], [root, custom])
+  }
+})

@@ -1,0 +1,58 @@
+import { join } from 'node:path'
+import { loadDeviceIdentity } from '../../membership/device-identity.ts'
+import { globalPaths } from '../../workspaces/paths.ts'
+import { describeFailure } from '../failure-dialogs.ts'
+import type { Host } from '../host.ts'
+import { showUpdateStatus } from '../update-service.ts'
+import { consumeMainRecoveryMarker } from '../watchdog/recovery-marker.ts'
+import { startMainWatchdog } from '../watchdog/start-main-watchdog.ts'
+import { applicationMenu } from '../window/application-menu.ts'
+import { readShellDevPort, startShellDevServer } from '../window/shell-dev-server.ts'
+
+export function followPower(host: Host): void {
+  host.desktop.power.onShutdown(() => host.watchdog?.disarm())
+}
+
+export function startPageServer(host: Host): void {
+  const { packaged, shellSource } = host.locations
+  if (packaged) return
+  host.pageServer = startShellDevServer({ shellFolder: shellSource, port: readShellDevPort(process.env) })
+}
+
+export function allowAssistiveTechnology({ desktop }: Host): void {
+  desktop.application.setAccessibilityEnabled(true)
+}
+
+export async function openWindow({ desktop, window, updates, sendEvent }: Host): Promise<void> {
+  function checkForUpdates(): void {
+    sendEvent('app-update-requested', undefined)
+    showUpdateStatus(desktop, updates).catch((error) => console.error(describeFailure(error)))
+  }
+  desktop.menu.set(applicationMenu(desktop.application.platform, { checkForUpdates }))
+  await window.open()
+}
+
+export function startWatchdog(host: Host): void {
+  const { executable, launchArguments } = host.desktop.application
+  const markerPath = join(host.dataRoot, 'main-watchdog-recovery.json')
+  host.recovery = consumeMainRecoveryMarker(markerPath)
+  host.watchdog = startMainWatchdog({
+    module: host.locations.watchdogModule,
+    markerPath,
+    executable,
+    argv: [...launchArguments],
+  })
+}
+
+export function loadDevice(host: Host): void {
+  const { deviceIdentityPath } = globalPaths(host.dataRoot)
+  host.deviceIdentity = loadDeviceIdentity({ secretPath: deviceIdentityPath })
+}
+
+export async function awaitPageServer({ pageServer }: Host): Promise<void> {
+  await pageServer?.ready
+}
+
+export function loadPage({ window }: Host): Promise<void> {
+  return window.loadShellPage()
+}

@@ -1,0 +1,37 @@
+import type { Host } from '../host.ts'
+import { quitOnSignals } from '../termination-signals.ts'
+import { joinApps, readRegistry } from './app-steps.ts'
+import type { HostOptions } from './create-host.ts'
+import { startHost } from './start-host.ts'
+import {
+  allowAssistiveTechnology,
+  awaitPageServer,
+  followPower,
+  loadDevice,
+  loadPage,
+  openWindow,
+  startPageServer,
+  startWatchdog,
+} from './start-steps.ts'
+import { reportStrayFailures } from './stray-failures.ts'
+
+/** Starts the application with all its services. Each joins here, with its own place in the order. */
+export function start(options: HostOptions): Host {
+  return startHost(options, (host) => {
+    const { openLastApp } = joinApps(host)
+    return [
+      reportStrayFailures,
+      quitOnSignals,
+      followPower,
+      startPageServer,
+      allowAssistiveTechnology,
+      openWindow,
+      readRegistry,
+      startWatchdog,
+      loadDevice,
+      openLastApp,
+      awaitPageServer,
+      loadPage,
+    ]
+  })
+}

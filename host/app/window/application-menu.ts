@@ -1,0 +1,23 @@
+import type { DesktopApplication, MenuTemplate } from '../../../platform/desktop/desktop.ts'
+
+export interface HelpActions {
+  checkForUpdates(): void
+}
+
+export function applicationMenu(
+  platform: DesktopApplication['platform'],
+  { checkForUpdates }: HelpActions,
+): MenuTemplate[] {
+  return [
+    ...(platform === 'darwin' ? [{ role: 'appMenu' } as const] : []),
+    { role: 'fileMenu' },
+    { role: 'editMenu' },
+    { role: 'viewMenu' },
+    { role: 'windowMenu' },
+    {
+      id: 'help',
+      label: 'Help',
+      items: [{ id: 'check-for-updates', label: 'Check for updates…', run: checkForUpdates }],
+    },
+  ]
+}

@@ -1,0 +1,159 @@
+import { createHash } from 'node:crypto'
+import type { AppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
+import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
+import { readUntrustedFile } from '../../core/files/untrusted-file.ts'
+import type { GuestFilesystem } from '../contract/execution-contract.ts'
+
+export type PackageManager = AppRuntimeConfig['packageManager']
+
+export interface GuestImageIdentity {
+  reference: string
+  manifestDigest: string
+}
+
+export type MarkerState = 'installing' | 'ready' | 'failed'
+
+interface DependencyMarker {
+  version: 1
+  state: MarkerState
+  fingerprint: string
+  packageManager: PackageManager
+  guestImage: GuestImageIdentity
+  updatedAt: string
+}
+
+const MARKER_FOLDER = '/workspace/node_modules'
+const MARKER_NAME = '.quorlin-dependencies.json'
+const MARKER_PATH = `${MARKER_FOLDER}/${MARKER_NAME}`
+/** The note stays: a clearing that is cut off itself must be seen too. */
+export const CLEAR_COMMAND = [
+  ...['find', 'node_modules', '-mindepth', '1', '-maxdepth', '1', '!', '-name', MARKER_NAME],
+  ...['-exec', 'rm', '-rf', '{}', '+'],
+]
+const MAX_MARKER_BYTES = 16_384
+const MAX_PACKAGE_FILE_BYTES = 64 * 1024 * 1024
+
+const managers = {
+  npm: {
+    lockfiles: ['npm-shrinkwrap.json', 'package-lock.json'],
+    install: (mode: string) => [
+      'npm',
+      mode === 'ci' ? 'ci' : 'install',
+      '--no-audit',
+      '--no-fund',
+      '--prefer-offline',
+    ],
+    verify: ['npm', 'ls', '--depth=0', '--silent'],
+  },
+  pnpm: {
+    lockfiles: ['pnpm-lock.yaml'],
+    install: (mode: string) => ['pnpm', 'install', ...(mode === 'frozen' ? ['--frozen-lockfile'] : [])],
+    verify: ['pnpm', 'list', '--depth=0'],
+  },
+  yarn: {
+    lockfiles: ['yarn.lock'],
+    install: (mode: string) => ['yarn', 'install', ...(mode === 'frozen' ? ['--frozen-lockfile'] : [])],
+    verify: ['yarn', 'check', '--integrity'],
+  },
+}
+
+function commandsOf({ manager }: PackageManager) {
+  if (Object.hasOwn(managers, manager)) return managers[manager]
+  throw new CodedError('INVALID_INPUT', `Unsupported package manager: ${manager}`)
+}
+
+export function installCommand(packageManager: PackageManager): string[] {
+  return commandsOf(packageManager).install(packageManager.install)
+}
+
+export function verifyCommand(packageManager: PackageManager): string[] {
+  return commandsOf(packageManager).verify
+}
+
+function readPackageFile(sourceDir: string, name: string): Buffer | null {
+  return readUntrustedFile(sourceDir, name, {
+    maxBytes: MAX_PACKAGE_FILE_BYTES,
+    refusal: `${name} must be an ordinary file of at most 64 MiB`,
+  })
+}
+
+export function hasPackageFile(sourceDir: string): boolean {
+  return readPackageFile(sourceDir, 'package.json') !== null
+}
+
+/** Changes whenever an install could bring other packages: package files, manager or guest image. */
+export function dependencyFingerprint(
+  sourceDir: string,
+  packageManager: PackageManager,
+  guestImage: GuestImageIdentity | null,
+): string {
+  const describe = (name: string) => {
+    const content = readPackageFile(sourceDir, name)
+    return {
+      name,
+      present: content !== null,
+      bytes: content?.length ?? 0,
+      sha256: content && createHash('sha256').update(content).digest('hex'),
+    }
+  }
+  const { manager, install } = packageManager
+  const record = {
+    version: 1,
+    packageManager: { manager, install },
+    package: describe('package.json'),
+    lockfiles: commandsOf(packageManager).lockfiles.map(describe),
+    guestImage,
+  }
+  return createHash('sha256').update(JSON.stringify(record)).digest('hex')
+}
+
+/** The note beside the installed packages that tells what they were installed from. */
+export class DependencyNote {
+  readonly #files: GuestFilesystem
+  readonly #guestImage: GuestImageIdentity
+
+  constructor(files: GuestFilesystem, guestImage: GuestImageIdentity) {
+    this.#files = files
+    this.#guestImage = guestImage
+  }
+
+  async read(): Promise<{ state: MarkerState; fingerprint: string } | 'missing' | 'malformed'> {
+    try {
+      if (!(await this.#files.guestPathExists(MARKER_PATH))) return 'missing'
+      const bytes = await this.#files.readGuestFile(MARKER_PATH, { maxBytes: MAX_MARKER_BYTES })
+      const marker = JSON.parse(Buffer.from(bytes).toString('utf8')) as Partial<DependencyMarker> | null
+      const valid =
+        marker?.version === 1 &&
+        ['installing', 'ready', 'failed'].includes(marker.state ?? '') &&
+        /^[0-9a-f]{64}$/.test(marker.fingerprint ?? '')
+      return valid ? { state: marker.state!, fingerprint: marker.fingerprint! } : 'malformed'
+    } catch (error) {
+      return hasErrorCode(error, 'GUEST_PATH_MISSING') ? 'missing' : 'malformed'
+    }
+  }
+
+  async write(state: MarkerState, fingerprint: string, packageManager: PackageManager): Promise<void> {
+    const { manager, install } = packageManager
+    const marker: DependencyMarker = {
+      version: 1,
+      state,
+      fingerprint,
+      packageManager: { manager, install },
+      guestImage: this.#guestImage,
+      updatedAt: new Date().toISOString(),
+    }
+    await this.#files.writeGuestFile(MARKER_PATH, `${JSON.stringify(marker)}\n`, {
+      maxBytes: MAX_MARKER_BYTES,
+    })
+  }
+
+  /** True when packages lie there that no note speaks of. */
+  async hasUnnotedPackages(): Promise<boolean> {
+    try {
+      const entries = await this.#files.listGuestDirectory(MARKER_FOLDER, { maxEntries: 4096 })
+      return entries.some(({ name }) => name !== MARKER_NAME)
+    } catch {
+      return false
+    }
+  }
+}

@@ -1,0 +1,178 @@
+import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
+import { CodedError } from '../../core/coded-error.ts'
+import type { AppRuntimePhase } from '../../core/records/runtime-records.ts'
+import type { DiagnosticJournal } from '../../workspaces/diagnostics/diagnostic-journal.ts'
+import { type ExecutionBackend, requireGuestFilesystem } from '../contract/execution-contract.ts'
+import { describeFailure, wrapFailure } from '../runtime-failure.ts'
+import {
+  CLEAR_COMMAND,
+  DependencyNote,
+  dependencyFingerprint,
+  type GuestImageIdentity,
+  hasPackageFile,
+  installCommand,
+  type PackageManager,
+  verifyCommand,
+} from './app-dependencies.ts'
+import type { WorkspaceCommandResult } from './workspace-command.ts'
+import type { WorkspaceCommands } from './workspace-commands.ts'
+
+const VERIFY_TIMEOUT_MS = 60_000
+const INSTALL_TIMEOUT_MS = 20 * 60_000
+const MAX_TAIL = 8000
+
+export interface DependencyInstallerOptions {
+  sourceDir: string
+  backend: ExecutionBackend
+  commands: WorkspaceCommands
+  journal?: DiagnosticJournal
+}
+
+/** Tells how far it is; throws when a newer action of the person's has overtaken the start. */
+export type Progress = (phase?: AppRuntimePhase) => void
+
+/** Brings an app's packages to what its package files say, and knows when there is nothing to do. */
+export class DependencyInstaller {
+  readonly #options: DependencyInstallerOptions
+  readonly #guestImage: GuestImageIdentity | null
+  #invalidated = false
+  #command: AbortController | null = null
+
+  constructor(options: DependencyInstallerOptions) {
+    this.#options = options
+    const { kind, imageReference, imageManifestDigest } = options.backend as ExecutionBackend & {
+      imageReference?: string
+      imageManifestDigest?: string
+    }
+    this.#guestImage =
+      kind === 'microsandbox'
+        ? { reference: imageReference ?? 'unknown', manifestDigest: imageManifestDigest ?? 'unknown' }
+        : null
+  }
+
+  /** The next start installs, whatever the note beside the packages says. */
+  invalidate(): void {
+    this.#invalidated = true
+  }
+
+  abort(): void {
+    this.#command?.abort()
+  }
+
+  async ensure(progress: Progress, { force = false } = {}): Promise<WorkspaceCommandResult | null> {
+    progress()
+    const { sourceDir } = this.#options
+    if (!hasPackageFile(sourceDir)) return null
+    const { packageManager } = await loadAppRuntimeConfig(sourceDir)
+    progress('checking dependencies')
+    const fingerprint = this.#fingerprint(packageManager)
+    const note = this.#note()
+    const found = (await note?.read()) ?? 'missing'
+    progress()
+    if (note && !force && !this.#invalidated) {
+      if (typeof found === 'object' && found.state === 'ready' && found.fingerprint === fingerprint) {
+        return null
+      }
+      if (found === 'missing' && (await note.hasUnnotedPackages())) {
+        const verified = await this.#verify(packageManager, note, progress)
+        if (verified) return verified
+      }
+    }
+    if (typeof found === 'object' && found.state !== 'ready') await this.#clearPackages(progress)
+    return this.#install(packageManager, fingerprint, note, progress)
+  }
+
+  /** Half-written packages of an install that was cut off look whole to the package manager: none would be mended. */
+  async #clearPackages(progress: Progress): Promise<void> {
+    const result = await this.#run(CLEAR_COMMAND, VERIFY_TIMEOUT_MS)
+    progress()
+    requireInstalled(result)
+  }
+
+  async #verify(packageManager: PackageManager, note: DependencyNote, progress: Progress) {
+    progress('verifying existing dependencies')
+    const result = await this.#run(verifyCommand(packageManager), VERIFY_TIMEOUT_MS)
+    progress()
+    if (result.status !== 'succeeded') return null
+    await note.write('ready', this.#fingerprint(packageManager), packageManager)
+    this.#invalidated = false
+    return result
+  }
+
+  async #install(
+    packageManager: PackageManager,
+    fingerprint: string,
+    note: DependencyNote | null,
+    progress: Progress,
+  ): Promise<WorkspaceCommandResult> {
+    progress('installing dependencies')
+    const command = installCommand(packageManager)
+    const { manager, install: mode } = packageManager
+    const entry = this.#options.journal?.startOperation({
+      subsystem: 'runtime',
+      operation: 'dependency-install',
+      message: `Install app dependencies with ${command[0]}`,
+      detail: { manager, mode },
+    })
+    let result: WorkspaceCommandResult | null = null
+    try {
+      await note?.write('installing', fingerprint, packageManager)
+      progress()
+      result = await this.#run(command, INSTALL_TIMEOUT_MS)
+      progress()
+      requireInstalled(result)
+      // The install may have written the lock file.
+      await note?.write('ready', this.#fingerprint(packageManager), packageManager)
+      this.#invalidated = false
+      const { exitCode } = result
+      entry?.succeed({ message: 'App dependencies installed', detail: { manager, exitCode } })
+      return result
+    } catch (error) {
+      await note?.write('failed', fingerprint, packageManager).catch(() => {
+        // Without the note the next start installs again, which is what a failed install needs.
+      })
+      entry?.fail({
+        message: 'App dependency installation failed',
+        detail: {
+          manager,
+          exitCode: result?.exitCode ?? null,
+          cancelled: result?.cancelled ?? false,
+          timedOut: result?.timedOut ?? false,
+          ...describeFailure(error),
+          outputTail: (result?.stderr || result?.stdout || '').slice(-MAX_TAIL),
+        },
+      })
+      throw wrapFailure('DEPENDENCIES_FAILED', error)
+    }
+  }
+
+  async #run(command: string[], timeoutMs: number): Promise<WorkspaceCommandResult> {
+    const controller = new AbortController()
+    this.#command = controller
+    try {
+      const { signal } = controller
+      return await this.#options.commands.startWorkspaceCommand({ command, timeoutMs, signal }).result
+    } finally {
+      if (this.#command === controller) this.#command = null
+    }
+  }
+
+  #fingerprint(packageManager: PackageManager): string {
+    return dependencyFingerprint(this.#options.sourceDir, packageManager, this.#guestImage)
+  }
+
+  #note(): DependencyNote | null {
+    return (
+      this.#guestImage && new DependencyNote(requireGuestFilesystem(this.#options.backend), this.#guestImage)
+    )
+  }
+}
+
+function requireInstalled(result: WorkspaceCommandResult): void {
+  if (result.status === 'succeeded') return
+  if (result.cancelled) throw new CodedError('CANCELLED', 'Dependency install was canceled')
+  if (result.timedOut) throw new CodedError('TIMEOUT', 'Dependency install timed out')
+  throw new Error(
+    result.stderr || result.stdout || result.error || `Dependency install exited with ${result.exitCode}`,
+  )
+}

@@ -1,0 +1,110 @@
+import { createHash } from 'node:crypto'
+import {
+  accessSync,
+  chmodSync,
+  constants,
+  lstatSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { isAbsolute, join } from 'node:path'
+import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
+import { plainObject } from '../../core/loose-values.ts'
+import { isInside, sandboxAssetError } from './sandbox-assets.ts'
+
+/** Sockets below a longer home would pass the length that the system allows their paths. */
+const LONGEST_HOME_BYTES = 40
+const HOME_FOLDERS = ['cache', 'volumes', 'snapshots', 'logs', 'secrets']
+
+/** Creates the library's private home and returns its real path, which must stay below `controlledRoot`. */
+export function prepareMsbHome(home: string, controlledRoot: string): string {
+  if (!isAbsolute(home) || !isAbsolute(controlledRoot)) {
+    throw sandboxAssetError('ASSETS_UNTRUSTED', 'MSB_HOME and its controlled root must be absolute paths')
+  }
+  const [realRoot, realHome] = [controlledRoot, home].map((folder) => {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    return realpathSync(folder)
+  }) as [string, string]
+  if (!isInside(realHome, realRoot)) {
+    throw sandboxAssetError('ASSETS_UNTRUSTED', "MSB_HOME must stay below Quorlin's controlled runtime root")
+  }
+  if (process.platform !== 'win32') chmodSync(realHome, 0o700)
+  accessSync(realHome, constants.R_OK | constants.W_OK | constants.X_OK)
+  return realHome
+}
+
+/** A short private folder that leads to a home with a long path; null when the home's own path is short enough. */
+export function shortSandboxAlias(
+  home: string,
+  environment: NodeJS.ProcessEnv,
+  platform: NodeJS.Platform = process.platform,
+): string | null {
+  if (platform !== 'darwin' && platform !== 'linux') return null
+  if (Buffer.byteLength(home) <= LONGEST_HOME_BYTES) return null
+  const name = createHash('sha256').update(home).digest('hex').slice(0, 12)
+  const alias = `/tmp/quorlin-sbx-${name}`
+  preparePrivateFolder(alias)
+  const link = join(alias, 'home')
+  linkOnce(home, link)
+  environment.MSB_CONFIG_PATH = configureHome(home, link, alias)
+  return alias
+}
+
+/** Everyone can write to `/tmp`: somebody else may have made the folder first. */
+function preparePrivateFolder(path: string): void {
+  try {
+    mkdirSync(path, { mode: 0o700 })
+  } catch (error) {
+    if (!hasErrorCode(error, 'EEXIST')) throw error
+  }
+  const folder = lstatSync(path)
+  if (!folder.isDirectory() || (process.getuid && folder.uid !== process.getuid())) {
+    throw sandboxAssetError(
+      'ASSETS_UNTRUSTED',
+      'Short Microsandbox sandbox path is not a private directory owned by this user',
+    )
+  }
+  chmodSync(path, 0o700)
+}
+
+function linkOnce(home: string, link: string): void {
+  try {
+    symlinkSync(home, link)
+  } catch (error) {
+    if (!hasErrorCode(error, 'EEXIST')) throw error
+  }
+  if (!lstatSync(link).isSymbolicLink() || readlinkSync(link) !== home) {
+    throw sandboxAssetError(
+      'ASSETS_UNTRUSTED',
+      'Short Microsandbox home alias does not point to its controlled durable home',
+    )
+  }
+}
+
+function configureHome(home: string, link: string, alias: string): string {
+  const path = join(home, 'config.json')
+  const configuration = readConfiguration(path)
+  const folders = Object.fromEntries(HOME_FOLDERS.map((name) => [name, join(home, name)]))
+  const paths = { ...folders, ...plainObject(configuration.paths), sandboxes: alias }
+  const temporary = `${path}.tmp-${process.pid}`
+  writeFileSync(temporary, `${JSON.stringify({ ...configuration, home: link, paths }, null, 2)}\n`, {
+    mode: 0o600,
+  })
+  renameSync(temporary, path)
+  chmodSync(path, 0o600)
+  return path
+}
+
+function readConfiguration(path: string): Record<string, unknown> {
+  try {
+    return plainObject(JSON.parse(readFileSync(path, 'utf8')))
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return {}
+    throw new CodedError('RUNTIME_CONFIG_UNREADABLE', `Could not read ${path}`, { cause: error })
+  }
+}

@@ -1,0 +1,256 @@
+import { EventEmitter } from 'node:events'
+import { existsSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { CodedError, errorCode, errorMessage } from '../../core/coded-error.ts'
+import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
+import type {
+  RuntimeDoctorReport,
+  RuntimeRemediation,
+  RuntimeSetupStatus,
+} from '../../core/records/runtime-records.ts'
+import { EXAMINATIONS, probeByTrialGuest, rememberExaminations } from '../sandbox/helper-examination.ts'
+import { type HelperRun, type RunHelper, runHelper, runReport } from '../sandbox/helper-run.ts'
+import { resolveMicrosandboxAssets, type SandboxAssets } from '../sandbox/sandbox-assets.ts'
+import {
+  configureMicrosandbox,
+  microsandboxProcessEnv,
+  preflightNativeAddon,
+} from '../sandbox/sandbox-library.ts'
+import { cacheDevelopmentImage } from './development-image.ts'
+import { type RuntimeDoctorOptions, runRuntimeDoctor } from './runtime-doctor.ts'
+import { archiveMatchesRelease, type RuntimeReleaseRecord, verifyRuntimeRelease } from './runtime-release.ts'
+
+const LOAD_TIMEOUT_MS = 180_000
+const HELPER_TIMEOUT_MS = 30_000
+export const CANNOT_RUN_APPS = "Quorlin can't run apps right now."
+
+export type PlatformSlug = 'linux-arm64' | 'linux-amd64'
+
+export interface RuntimeSetupOptions {
+  packaged: boolean
+  trustedRoots: readonly string[]
+  guestImageDir: string
+  runtimeRoot: string
+  msbHome: string
+  platformSlug: PlatformSlug
+  /** Required for a run from the sources. */
+  imageCacheDir?: string
+  imageArchivePath?: string
+  spawnImpl?: RunHelper
+  doctor?: (options: RuntimeDoctorOptions) => Promise<RuntimeDoctorReport>
+}
+
+type StatusListener = (status: RuntimeSetupStatus) => void
+
+/** Every path that runs generated code asks this first; it throws while this computer can't run any. */
+export interface ReadinessGate {
+  assertReady(label: string): true
+}
+
+/** What a workspace knows of this computer's readiness, whether apps can run here or not. */
+export interface RuntimeSetup extends ReadinessGate {
+  status(): RuntimeSetupStatus
+  prepare(options?: { signal?: AbortSignal }): Promise<RuntimeSetupStatus>
+  on(event: 'status', listener: StatusListener): unknown
+  off(event: 'status', listener: StatusListener): unknown
+}
+
+/** What this process has loaded, by home and digest; a library that has lost an image says so at the next boot. */
+const loadedImages = new Set<string>()
+
+let setupQueue: Promise<unknown> = Promise.resolve()
+
+/** Two preparations never overlap, whichever workspaces they are for. */
+function serializeRuntimeSetup<T>(step: () => Promise<T>): Promise<T> {
+  const result = setupQueue.then(step)
+  setupQueue = result.catch(() => {
+    // It fails for its own caller; the next one starts anew.
+  })
+  return result
+}
+
+function requireRunning(signal: AbortSignal | undefined): void {
+  if (signal?.aborted) throw new DOMException('Secure runtime setup was paused', 'AbortError')
+}
+
+function releaseFiles(guestImageDir: string, slug: PlatformSlug) {
+  return {
+    manifest: join(guestImageDir, 'manifests', `${slug}.json`),
+    release: join(guestImageDir, 'manifests', `${slug}.release.json`),
+    publicKey: join(guestImageDir, 'signing', 'release-public-key.pem'),
+    archive: join(guestImageDir, '.artifacts', `guest-node24-1-${slug}.oci.tar`),
+  }
+}
+
+/** Proves that apps can run here: the signed image is loaded, and the doctor finds nothing. */
+export class LocalRuntimeSetup
+  extends EventEmitter<{ status: [RuntimeSetupStatus] }>
+  implements RuntimeSetup
+{
+  readonly assets: SandboxAssets
+  readonly release: RuntimeReleaseRecord
+  readonly #options: RuntimeSetupOptions
+  readonly #files: ReturnType<typeof releaseFiles>
+  #status: RuntimeSetupStatus
+
+  constructor(options: RuntimeSetupOptions) {
+    super()
+    const { packaged, platformSlug, trustedRoots } = options
+    const files = releaseFiles(options.guestImageDir, platformSlug)
+    const required = [files.manifest, files.release, files.publicKey, ...(packaged ? [files.archive] : [])]
+    const missing = required.find((path) => !existsSync(path))
+    if (missing) {
+      throw new CodedError('RELEASE_CORRUPT', `Bundled runtime asset is missing: ${basename(missing)}`)
+    }
+    if (!packaged && !options.imageCacheDir) {
+      throw new CodedError('RUNTIME_PATH', 'Development runtime setup needs an image cache')
+    }
+    this.release = verifyRuntimeRelease({ releasePath: files.release, publicKeyPath: files.publicKey })
+    if (this.release.platform !== platformSlug.replace('-', '/')) {
+      const message = `Signed guest platform ${this.release.platform} does not match ${platformSlug}`
+      throw new CodedError('RELEASE_CORRUPT', message)
+    }
+    this.assets = resolveMicrosandboxAssets({ trustedRoots })
+    void preflightNativeAddon(this.assets.addonPath)
+    this.#options = options
+    this.#files = files
+    this.#status = {
+      state: 'idle',
+      executionAllowed: false,
+      error: null,
+      developmentMode: !packaged,
+      updatedAt: new Date().toISOString(),
+    }
+  }
+
+  status(): RuntimeSetupStatus {
+    return structuredClone(this.#status)
+  }
+
+  assertReady(label = 'Secure runtime'): true {
+    if (this.#status.executionAllowed) return true
+    throw new CodedError('RUNTIME_UNAVAILABLE', `${label} is unavailable`, { userMessage: CANNOT_RUN_APPS })
+  }
+
+  prepare({ signal }: { signal?: AbortSignal } = {}): Promise<RuntimeSetupStatus> {
+    return serializeRuntimeSetup(() => this.#prepare(signal))
+  }
+
+  /** Loads and verifies the image again, for a sandbox library that has lost it. */
+  repairImage({ signal }: { signal?: AbortSignal } = {}) {
+    return serializeRuntimeSetup(() => this.#loadImage(signal))
+  }
+
+  #change(fields: Partial<RuntimeSetupStatus>): void {
+    this.#status = { ...this.#status, ...fields, updatedAt: new Date().toISOString() }
+    this.emit('status', this.#status)
+  }
+
+  async #prepare(signal: AbortSignal | undefined): Promise<RuntimeSetupStatus> {
+    this.#change({ state: 'verifying', executionAllowed: false, remediation: null })
+    let remediation: RuntimeRemediation | null = null
+    try {
+      const { msbHome, runtimeRoot, spawnImpl = runHelper } = this.#options
+      configureMicrosandbox({ assets: this.assets, msbHome, controlledRoot: runtimeRoot })
+      const ask = rememberExaminations(spawnImpl)
+      // The answers are there by the time that the image is.
+      for (const question of EXAMINATIONS) void this.#msb([question], HELPER_TIMEOUT_MS, ask)
+      const archivePath = await this.#ensureImage(signal)
+      requireRunning(signal)
+      const doctor = await this.#examine(archivePath, ask)
+      if (!doctor.ready) {
+        const failed = doctor.checks.find(({ status }) => status === 'fail')
+        remediation = failed?.remediation ?? null
+        const message = [failed?.summary, failed?.detail].filter(Boolean).join(': ')
+        throw new CodedError('DOCTOR_FAILED', message || 'Microsandbox doctor failed', {
+          userMessage: CANNOT_RUN_APPS,
+        })
+      }
+      this.#change({ state: 'ready', executionAllowed: true, doctor, error: null })
+      return this.status()
+    } catch (error) {
+      const paused = error instanceof Error && error.name === 'AbortError'
+      if (!paused) {
+        const code = errorCode(error) ?? 'RUNTIME_UNAVAILABLE'
+        const failure = { code, message: errorMessage(error) }
+        this.#change({ state: 'degraded', executionAllowed: false, error: failure, remediation })
+      }
+      throw error
+    }
+  }
+
+  async #imageArchive(): Promise<string> {
+    const { packaged, imageCacheDir, imageArchivePath } = this.#options
+    const { archive } = this.#files
+    if (!packaged) return cacheDevelopmentImage(imageCacheDir!, imageArchivePath ?? archive, this.release)
+    if (await archiveMatchesRelease(archive, this.release)) return archive
+    const message = 'Bundled guest image digest does not match its signed release metadata'
+    throw new CodedError('RELEASE_CORRUPT', message)
+  }
+
+  async #ensureImage(signal: AbortSignal | undefined): Promise<string> {
+    const image = [this.#options.msbHome, this.release.manifestDigest].join('\0')
+    if (loadedImages.has(image)) return this.#imageArchive()
+    const { archivePath } = await this.#loadImage(signal)
+    loadedImages.add(image)
+    return archivePath
+  }
+
+  async #loadImage(signal: AbortSignal | undefined) {
+    const { imageReference, manifestDigest } = this.release
+    requireRunning(signal)
+    const archivePath = await this.#imageArchive()
+    requireRunning(signal)
+    const load = ['load', '--input', archivePath, '--tag', imageReference, '--quiet']
+    const loaded = await this.#msb(load, LOAD_TIMEOUT_MS)
+    if (loaded.error || loaded.status !== 0) {
+      const reason = runReport(loaded, `msb load exited ${loaded.status}`)
+      throw new CodedError('IMAGE_INSTALL_FAILED', reason)
+    }
+    requireRunning(signal)
+    const inspected = await this.#msb(
+      ['image', 'inspect', imageReference, '--format', 'json'],
+      HELPER_TIMEOUT_MS,
+    )
+    if (inspected.error || inspected.status !== 0 || reportedDigest(inspected.stdout) !== manifestDigest) {
+      const message = 'Installed Microsandbox image did not report the signed manifest digest'
+      throw new CodedError('IMAGE_INSTALL_FAILED', message)
+    }
+    return { installed: true, reconciled: true, manifestDigest, archivePath }
+  }
+
+  #msb(args: string[], timeoutMs: number, run = this.#options.spawnImpl ?? runHelper): Promise<HelperRun> {
+    const env = microsandboxProcessEnv({ assets: this.assets, msbHome: this.#options.msbHome })
+    return run(this.assets.helperPath, args, { timeoutMs, env })
+  }
+
+  #examine(imageArchivePath: string, ask: RunHelper): Promise<RuntimeDoctorReport> {
+    const { trustedRoots, runtimeRoot, msbHome, doctor = runRuntimeDoctor } = this.#options
+    return doctor({
+      trustedRoots,
+      runtimeRoot,
+      msbHome,
+      imageManifestPath: this.#files.manifest,
+      imageArchivePath,
+      imageArchiveSha256: this.release.archiveSha256,
+      spawnImpl: ask,
+      virtualizationProbe:
+        process.platform === 'linux'
+          ? () => probeByTrialGuest(() => this.#msb(['doctor'], HELPER_TIMEOUT_MS, ask))
+          : undefined,
+    })
+  }
+}
+
+/** The digest that the helper says the loaded image has. */
+function reportedDigest(output: string): string | null {
+  try {
+    return nonEmptyString(plainObject(JSON.parse(output)).digest) || null
+  } catch {
+    return null
+  }
+}
+
+export function createRuntimeSetup(options: RuntimeSetupOptions): LocalRuntimeSetup {
+  return new LocalRuntimeSetup(options)
+}

@@ -1,0 +1,78 @@
+import { join } from 'node:path'
+import { hasErrorCode } from '../../core/coded-error.ts'
+import { ExecutionContractError } from '../contract/execution-contract.ts'
+import { SourceFolder } from './source-folder.ts'
+
+const MAX_ENTRIES = 250_000
+
+/** Whether the guest's own packages lie there: on the host their folder is empty. */
+function isMountedOver(path: string): boolean {
+  return path === 'node_modules'
+}
+
+/** What the regular files take; counting ends as soon as the sum passes the cut-off. */
+export function sourceBytes(root: string, cutOff = Number.POSITIVE_INFINITY): number {
+  let bytes = 0
+  const visit = (folder: SourceFolder, path: string) => {
+    for (const entry of folder.entries()) {
+      if (bytes > cutOff) return
+      const relative = join(path, entry.name)
+      if (isMountedOver(relative)) continue
+      try {
+        if (entry.isDirectory()) {
+          using child = folder.folder(entry.name)
+          visit(child, relative)
+        } else if (entry.isFile()) {
+          bytes += folder.stat(entry.name).size
+        }
+      } catch {
+        // The app removes files while they are counted; the others count all the same.
+      }
+    }
+  }
+  try {
+    using source = SourceFolder.open(root)
+    visit(source, '')
+  } catch (error) {
+    if (!hasErrorCode(error, 'ENOENT')) throw error
+  }
+  return bytes
+}
+
+/**
+ * A file with a second name would let the guest write to that name, wherever on this computer it is. One
+ * whose names all lie in the source gives nothing away: package managers and `git` make such files there.
+ */
+export function refuseHardLinks(root: string): void {
+  let entries = 0
+  const namesElsewhere = new Map<string, { name: string; count: number }>()
+  const visit = (folder: SourceFolder, path: string) => {
+    for (const entry of folder.entries()) {
+      const { name } = entry
+      const relative = join(path, name)
+      if (isMountedOver(relative)) continue
+      entries++
+      if (entries > MAX_ENTRIES) {
+        throw new ExecutionContractError('Workspace is too large to verify hard-link isolation safely')
+      }
+      if (entry.isDirectory()) {
+        using child = folder.folder(name)
+        visit(child, relative)
+      } else if (entry.isFile()) {
+        const { nlink } = folder.stat(name)
+        if (nlink === 1) continue
+        const identity = folder.identity(name)
+        const { count } = namesElsewhere.get(identity) ?? { count: nlink }
+        namesElsewhere.set(identity, { name, count: count - 1 })
+      }
+    }
+  }
+  using source = SourceFolder.open(root)
+  visit(source, '')
+  const reachable = namesElsewhere.values().find(({ count }) => count > 0)
+  if (reachable) {
+    throw new ExecutionContractError(
+      `Workspace contains a hard-linked file that cannot be safely mounted: ${reachable.name}`,
+    )
+  }
+}

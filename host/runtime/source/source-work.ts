@@ -1,0 +1,79 @@
+import { Worker } from 'node:worker_threads'
+import { CodedError } from '../../core/coded-error.ts'
+import type { SourceOperations } from './source-worker.ts'
+
+export interface SourceRequest {
+  id: number
+  operation: keyof SourceOperations
+  args: unknown[]
+}
+
+export type SourceAnswer =
+  | { id: number; ok: true; value: unknown }
+  | { id: number; ok: false; code: string | null; message: string; userMessage: string | null }
+
+type Result<O extends keyof SourceOperations> = ReturnType<SourceOperations[O]>
+
+// The installed application holds the worker as a built file beside its one bundle.
+const WORKER = new URL(
+  import.meta.url.endsWith('.ts') ? './source-worker.ts' : './source-worker.mjs',
+  import.meta.url,
+)
+
+/** One app's walks and copies of its source: in order, and never on the main loop. */
+export class SourceWork {
+  #worker: Worker | null = null
+  #nextId = 1
+  readonly #waiting = new Map<number, PromiseWithResolvers<unknown>>()
+
+  run<O extends keyof SourceOperations>(
+    operation: O,
+    ...args: Parameters<SourceOperations[O]>
+  ): Promise<Result<O>> {
+    const id = this.#nextId++
+    const answer = Promise.withResolvers<unknown>()
+    this.#waiting.set(id, answer)
+    const worker = this.#open()
+    // While something is asked for, the answer is worth staying alive for.
+    worker.ref()
+    worker.postMessage({ id, operation, args } satisfies SourceRequest)
+    return answer.promise as Promise<Result<O>>
+  }
+
+  async dispose(): Promise<void> {
+    // Work that has begun is finished: half a restore would wait for the next opening.
+    await Promise.allSettled([...this.#waiting.values()].map(({ promise }) => promise))
+    const worker = this.#worker
+    this.#worker = null
+    await worker?.terminate()
+  }
+
+  #open(): Worker {
+    if (this.#worker) return this.#worker
+    const worker = new Worker(WORKER)
+    worker.on('message', (answer: SourceAnswer) => this.#settle(worker, answer))
+    worker.on('error', (error) => this.#fail(worker, error))
+    worker.on('exit', () => this.#fail(worker, new Error('The source worker ended')))
+    this.#worker = worker
+    return worker
+  }
+
+  #settle(worker: Worker, answer: SourceAnswer): void {
+    const waiting = this.#waiting.get(answer.id)
+    this.#waiting.delete(answer.id)
+    if (this.#waiting.size === 0) worker.unref()
+    if (answer.ok) waiting?.resolve(answer.value)
+    else if (answer.code === null) waiting?.reject(new Error(answer.message))
+    else {
+      const { code, message, userMessage } = answer
+      waiting?.reject(new CodedError(code, message, userMessage === null ? {} : { userMessage }))
+    }
+  }
+
+  #fail(worker: Worker, error: unknown): void {
+    if (this.#worker !== worker) return
+    this.#worker = null
+    for (const { reject } of this.#waiting.values()) reject(error)
+    this.#waiting.clear()
+  }
+}

@@ -1,0 +1,123 @@
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { acquireFileLock } from '../../core/files/file-lock.ts'
+import type { SendShellEvent } from '../../core/ipc/channels.ts'
+import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
+import { ensureWorkspaceDirectories, globalPaths, workspacePaths } from '../../workspaces/paths.ts'
+import { MicrosandboxExecutionBackend } from '../backend/execution-backend.ts'
+import { type QuotaOverrides, resolveRuntimeQuotas } from '../policy/runtime-quotas.ts'
+import { RuntimeService } from '../runtime-service.ts'
+import { createSandboxDataRemoval } from '../sandbox/sandbox-data.ts'
+import { createSecureRuntime } from '../setup/secure-runtime.ts'
+import { ProjectLifecycle } from '../source/project-lifecycle.ts'
+import { SourceWork } from '../source/source-work.ts'
+
+const root = join(import.meta.dirname, '../../..')
+const compiledRoot = join(root, 'dist')
+// One home for all tests: the guest image is unpacked there once.
+process.env.QUORLIN_MSB_HOME ??= join(compiledRoot, 'test-sandboxes', 'home')
+
+/** A server that needs no packages. */
+export const SMALL_APP = {
+  'quorlin.json': JSON.stringify({ version: 2, app: { command: ['node', 'server.mjs'] } }),
+  'server.mjs': `
+    import { createServer } from 'node:http'
+    createServer((_, answer) => answer.end('hello')).listen(process.env.PORT, process.env.HOST)
+  `,
+}
+
+export interface AppInGuestOptions {
+  files?: Record<string, string>
+  /** Starts from the application's own template. */
+  template?: boolean
+  quotas?: QuotaOverrides
+  localWorkspaceId?: string
+  dataRoot?: string
+}
+
+/** One app as the application runs it, in a real guest. */
+export async function openAppInGuest({
+  files = SMALL_APP,
+  template = false,
+  quotas,
+  localWorkspaceId = crypto.randomUUID(),
+  dataRoot = mkdtempSync(join(tmpdir(), 'quorlin-guest-')),
+}: AppInGuestOptions = {}) {
+  const paths = globalPaths(dataRoot)
+  const workspace = ensureWorkspaceDirectories(workspacePaths(paths, localWorkspaceId))
+  const { sourceDir, checkpointsDir } = workspace
+  const write = (tree: Record<string, string>) => {
+    for (const [path, text] of Object.entries(tree)) {
+      mkdirSync(dirname(join(sourceDir, path)), { recursive: true })
+      writeFileSync(join(sourceDir, path), text)
+    }
+  }
+  if (template) cpSync(join(root, 'workspace-template'), sourceDir, { recursive: true })
+  else write(files)
+
+  const sourceWork = new SourceWork()
+  await sourceWork.run('recoverInterruptedRestore', sourceDir, checkpointsDir)
+  const locations = { packaged: false, paths, projectRoot: root, compiledRoot, resourcesPath: compiledRoot }
+  // Two processes must not unpack the image at once: one application has a home to itself, tests share theirs.
+  const unpacking = acquireFileLock(process.env.QUORLIN_MSB_HOME!, { timeoutMs: 120_000 })
+  const secure = await createSecureRuntime({
+    ...locations,
+    instanceId: localWorkspaceId,
+    quotas: resolveRuntimeQuotas({ overrides: quotas }),
+    sourceWork,
+  }).finally(unpacking.release)
+  const backend = secure.backend
+  if (!(backend instanceof MicrosandboxExecutionBackend)) {
+    throw new Error(`This computer runs no apps: ${secure.runtimeSetup.status().error?.message}`)
+  }
+  const events: { name: string; status: AppRuntimeStatus }[] = []
+  const sendEvent: SendShellEvent = (name, payload) => {
+    events.push({ name, status: payload as AppRuntimeStatus })
+  }
+  const runtime = new RuntimeService({
+    paths: workspace,
+    runtimeSetup: secure.runtimeSetup,
+    backend,
+    backendKind: secure.kind,
+    sourceWork,
+    integrationEnv: { QUORLIN_APP_SYNC_RUNTIME_ROOT: secure.appSyncRuntimeRoot },
+    sendEvent,
+  })
+  const project = new ProjectLifecycle({
+    paths: workspace,
+    runtime,
+    sourceWork,
+    sendEvent,
+  })
+  await runtime.prepareProject({ projectId: localWorkspaceId })
+  /** Ends everything as closing the app does: its data stays. */
+  const close = async () => {
+    await runtime.disposeWorkloads()
+    await runtime.disposeBackend()
+    await sourceWork.dispose()
+  }
+  return {
+    backend,
+    runtime,
+    project,
+    paths: workspace,
+    events,
+    write,
+    /** Another app in the same place. */
+    async startOver(tree: Record<string, string>) {
+      await runtime.stop()
+      await backend.stopProject()
+      for (const name of readdirSync(sourceDir)) rmSync(join(sourceDir, name), { recursive: true })
+      write(tree)
+      events.length = 0
+    },
+    close,
+    async [Symbol.asyncDispose]() {
+      await close()
+      await createSandboxDataRemoval(locations)(localWorkspaceId)
+      await rm(dataRoot, { recursive: true, force: true })
+    },
+  }
+}

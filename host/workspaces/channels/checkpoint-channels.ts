@@ -1,0 +1,49 @@
+import { errorMessage } from '../../core/coded-error.ts'
+import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
+
+export function registerCheckpointChannels(kernel: WorkspaceKernel): void {
+  const { project, audit } = kernel
+  const { ipc } = kernel.options
+
+  async function audited<T>(
+    step: () => Promise<T>,
+    failure: { operation: string; message: string; detail?: Record<string, unknown> },
+  ): Promise<T> {
+    try {
+      return await step()
+    } catch (error) {
+      audit('checkpoints', failure.operation, failure.message, {
+        ...failure.detail,
+        outcome: 'failed',
+        error: errorMessage(error),
+        stack: error instanceof Error ? error.stack?.slice(0, 4000) : undefined,
+      })
+      throw error
+    }
+  }
+
+  ipc.handle('checkpoints-list', () => project.list())
+  ipc.handle('checkpoint-create', (_event, { label }) =>
+    audited(
+      async () => {
+        const checkpoint = await project.create(label || 'manual checkpoint', false)
+        audit('checkpoints', 'checkpoint', `Created checkpoint ${checkpoint.id}`, {
+          id: checkpoint.id,
+          label: checkpoint.label,
+        })
+        return { checkpoint }
+      },
+      { operation: 'checkpoint_failed', message: 'Checkpoint creation failed' },
+    ),
+  )
+  ipc.handle('checkpoint-restore', (_event, { id }) =>
+    audited(
+      async () => {
+        await project.restore(id)
+        audit('checkpoints', 'restore', `Restored project checkpoint ${id}`, { id })
+        return { restored: id }
+      },
+      { operation: 'restore_failed', message: 'Checkpoint restore failed', detail: { id } },
+    ),
+  )
+}

@@ -1,0 +1,79 @@
+import { existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { lstat, readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { WorkspaceRecord } from '../../core/records/app-records.ts'
+import { type GlobalPaths, UUID_PATTERN, workspacePaths } from '../paths.ts'
+
+const DOOMED_PREFIX = '.deleted-'
+const UNFINISHED_PREFIX = '.unfinished-'
+
+type Identified = Pick<WorkspaceRecord, 'localWorkspaceId' | 'lifecycle'>
+
+export function folderOf(paths: GlobalPaths, { localWorkspaceId, lifecycle }: Identified): string {
+  return workspacePaths(paths, localWorkspaceId, { lifecycle }).workspaceRoot
+}
+
+/** Where a deleted app's folder waits for its removal; the name keeps the id, so that it can come back. */
+export function doomedFolder(paths: GlobalPaths, id: string): string {
+  return join(paths.trashDir, `${DOOMED_PREFIX}${id}`)
+}
+
+function unfinishedMark(paths: GlobalPaths, id: string): string {
+  return join(paths.workspacesDir, `${UNFINISHED_PREFIX}${id}`)
+}
+
+/** Marks a folder that has no record yet; a mark that outlives its process dooms the folder. */
+export function markUnfinished(paths: GlobalPaths, id: string): () => void {
+  const mark = unfinishedMark(paths, id)
+  writeFileSync(mark, '', { mode: 0o600 })
+  return () => rmSync(mark, { force: true })
+}
+
+function idsAfter(prefix: string, folder: string): string[] {
+  return readdirSync(folder)
+    .filter((name) => name.startsWith(prefix))
+    .map((name) => name.slice(prefix.length))
+    .filter((id) => UUID_PATTERN.test(id))
+}
+
+/**
+ * Puts folders back where the registry says, after a process that ended between moving one and
+ * writing the other. Returns the ids whose folders no record names any more.
+ */
+export function reconcileFolders(paths: GlobalPaths, records: readonly Identified[]): string[] {
+  const listed = new Set(records.map((record) => record.localWorkspaceId))
+  for (const record of records) {
+    const place = folderOf(paths, record)
+    if (existsSync(place)) continue
+    const elsewhere = folderOf(paths, {
+      ...record,
+      lifecycle: record.lifecycle === 'active' ? 'trash' : 'active',
+    })
+    const found = [elsewhere, doomedFolder(paths, record.localWorkspaceId)].find(existsSync)
+    if (found) renameSync(found, place)
+  }
+  for (const id of idsAfter(UNFINISHED_PREFIX, paths.workspacesDir)) {
+    const folder = folderOf(paths, { localWorkspaceId: id, lifecycle: 'active' })
+    if (!listed.has(id) && existsSync(folder)) {
+      rmSync(doomedFolder(paths, id), { recursive: true, force: true })
+      renameSync(folder, doomedFolder(paths, id))
+    }
+    rmSync(unfinishedMark(paths, id), { force: true })
+  }
+  return idsAfter(DOOMED_PREFIX, paths.trashDir).filter((id) => !listed.has(id))
+}
+
+/** The size of a folder and of all below it, following no link. What the app has locked counts as nothing. */
+export async function folderBytes(folder: string): Promise<number> {
+  let bytes = await ownBytes(folder)
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    const path = join(folder, entry.name)
+    bytes += entry.isDirectory() ? await folderBytes(path) : await ownBytes(path)
+  }
+  return bytes
+}
+
+async function ownBytes(path: string): Promise<number> {
+  const status = await lstat(path).catch(() => null)
+  return status?.size ?? 0
+}

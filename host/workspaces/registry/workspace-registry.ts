@@ -1,0 +1,561 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, lstatSync, readdirSync, readFileSync, renameSync } from 'node:fs'
+import { cp } from 'node:fs/promises'
+import { isAbsolute, join, resolve } from 'node:path'
+import { isDesignPackId } from '../../core/app-config/design-pack-id.ts'
+import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
+import { writeJsonAtomic } from '../../core/files/json-file.ts'
+import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
+import type { WorkspaceRecord } from '../../core/records/app-records.ts'
+import { formatSchemaError, SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
+import {
+  assertUuid,
+  ensureGlobalDirectories,
+  ensureWorkspaceDirectories,
+  type GlobalPaths,
+  globalPaths,
+  type WorkspacePaths,
+  workspacePaths,
+} from '../paths.ts'
+import { doomedFolder, folderBytes, folderOf, markUnfinished, reconcileFolders } from './workspace-folders.ts'
+import {
+  type JoinRequest,
+  MAX_DEVICE_NAME,
+  MAX_NAME,
+  MAX_NAMED_DEVICES,
+  MAX_REQUEST_ID,
+  visibleText,
+  type WorkspaceRegistryFile,
+  workspaceRegistrySchema,
+} from './workspace-record.ts'
+
+export type WorkspaceEntry = WorkspaceRecord & { paths: WorkspacePaths }
+
+export interface WorkspaceRegistryOptions {
+  globalRoot: string
+  templateDir: string
+  now?: () => Date
+  createId?: () => string
+  /** Writes a design pack into a new app's source. */
+  applyDesignPack?: (sourceDir: string, packId: string, starterDir: string) => unknown
+  /** Removes what the sandbox keeps of a deleted app: its volumes and snapshots. */
+  removeRuntimeData?: (localWorkspaceId: string) => Promise<void>
+}
+
+export interface CreateOptions {
+  name?: string
+  pendingOnboarding?: boolean
+  designPackId?: string | null
+  /** Runs on the finished folder before the app is listed. */
+  prepare?: (entry: WorkspaceEntry) => unknown
+}
+
+export interface JoinedAuthority {
+  epoch?: unknown
+  key?: string
+  ownerPublicKeyPem?: string
+  certificate?: { workspaceId?: string } & Record<string, unknown>
+  members?: unknown[]
+}
+
+export interface CreateJoinedOptions {
+  workspaceId: string
+  name?: string
+  authority: JoinedAuthority
+  joinRequestId?: string | null
+}
+
+const INCOMPATIBLE = 'Workspace registry format is incompatible; use a new workspace data root'
+
+/** An error whose technical message is also what the person reads. */
+function refusal(code: string, message: string): CodedError {
+  return new CodedError(code, message, { userMessage: message })
+}
+
+function unreadable(reason: string, cause?: unknown): CodedError {
+  return new CodedError('INVALID_FILE', reason, { userMessage: INCOMPATIBLE, cause })
+}
+
+function copyTree(from: string, to: string): Promise<void> {
+  return cp(from, to, { recursive: true, force: true, verbatimSymlinks: true })
+}
+
+/**
+ * The list of every app below the data root, and its only writer. Each operation reads the file, checks it
+ * whole and writes it back; a folder that moves does so before the file, and the next start puts it back
+ * where the file says when the process ended in between.
+ */
+export class WorkspaceRegistry {
+  readonly paths: GlobalPaths
+  readonly templateDir: string
+  readonly now: () => Date
+  readonly createId: () => string
+  readonly #options: WorkspaceRegistryOptions
+  #lastRead: { text: string; file: WorkspaceRegistryFile } | null = null
+  #doomed: string[]
+
+  constructor(options: WorkspaceRegistryOptions) {
+    this.#options = options
+    this.paths = ensureGlobalDirectories(globalPaths(options.globalRoot))
+    this.templateDir = options.templateDir
+    this.now = options.now ?? (() => new Date())
+    this.createId = options.createId ?? randomUUID
+    if (!existsSync(this.paths.registryPath)) {
+      this.#write({ version: 2, workspaces: [], joinRequests: [] })
+    }
+    this.#doomed = reconcileFolders(this.paths, this.#parse().workspaces)
+    this.#read()
+  }
+
+  list({ includeTrash = false }: { includeTrash?: boolean } = {}): WorkspaceRecord[] {
+    const lastUse = (record: WorkspaceRecord) => record.lastOpenedAt ?? record.createdAt
+    return this.#read()
+      .workspaces.filter((record) => includeTrash || record.lifecycle === 'active')
+      .sort((a, b) => (lastUse(a) < lastUse(b) ? 1 : lastUse(a) > lastUse(b) ? -1 : 0))
+  }
+
+  get(localWorkspaceId: string): WorkspaceEntry {
+    return this.#entry(this.#find(this.#read(), localWorkspaceId))
+  }
+
+  joinRequests(): JoinRequest[] {
+    return this.#read().joinRequests
+  }
+
+  async create({
+    name = 'Untitled app',
+    pendingOnboarding = false,
+    designPackId = null,
+    prepare,
+  }: CreateOptions = {}): Promise<WorkspaceEntry> {
+    if (designPackId !== null && !isDesignPackId(designPackId)) throw new Error('Invalid design pack ID')
+    const record = this.#newRecord({
+      name: visibleText(name, MAX_NAME, 'workspace name'),
+      activeDesignPackId: designPackId,
+      onboardingCompletedAt: pendingOnboarding ? null : this.#time(),
+    })
+    return this.#build(record, async (entry) => {
+      await this.#copyTemplate(entry.paths.sourceDir)
+      if (designPackId !== null) await this.#applyDesign(entry.paths.sourceDir, designPackId)
+      await prepare?.(entry)
+    })
+  }
+
+  async createJoined({
+    workspaceId,
+    name = 'Shared app',
+    authority,
+    joinRequestId = null,
+  }: CreateJoinedOptions): Promise<WorkspaceEntry> {
+    const sharedId = assertUuid(workspaceId, 'shared workspace ID')
+    const known = this.#read().workspaces
+    if (known.some((record) => record.lifecycle === 'active' && record.workspaceId === sharedId)) {
+      throw refusal('WORKSPACE_EXISTS', 'This shared workspace already exists locally')
+    }
+    if (!authority?.key || authority.certificate?.workspaceId !== sharedId) {
+      throw new CodedError('INVALID_INPUT', 'Joined workspace authority is incomplete')
+    }
+    const record = this.#newRecord({
+      workspaceId: sharedId,
+      name: visibleText(name, MAX_NAME, 'workspace name'),
+      joined: true,
+      joinRequestId:
+        joinRequestId === null ? null : visibleText(joinRequestId, MAX_REQUEST_ID, 'join request ID'),
+      onboardingCompletedAt: this.#time(),
+    })
+    return this.#build(record, async ({ paths }) => {
+      await this.#copyTemplate(paths.sourceDir)
+      writeJsonAtomic(paths.meshAuthorityPath, {
+        version: 3,
+        workspaceId: sharedId,
+        epoch: authority.epoch,
+        key: authority.key,
+        ownerPublicKeyPem: authority.ownerPublicKeyPem,
+        certificate: authority.certificate,
+        members: authority.members ?? [authority.certificate],
+        revokedDeviceIds: [],
+        lastMembershipTransition: null,
+        controlCheckedAt: null,
+        updatedAt: this.#time(),
+      })
+    })
+  }
+
+  async createPrivateCopy({
+    name = 'Recovered private copy',
+    sourceDir,
+  }: {
+    name?: string
+    sourceDir: string
+  }): Promise<WorkspaceEntry> {
+    if (typeof sourceDir !== 'string' || !isAbsolute(sourceDir)) {
+      throw new CodedError('INVALID_ARGUMENT', 'Private copy source must be trusted and absolute')
+    }
+    const source = resolve(sourceDir)
+    if (!lstatSync(source, { throwIfNoEntry: false })?.isDirectory()) {
+      throw new CodedError('INVALID_ARGUMENT', 'Private copy source must be a regular directory')
+    }
+    const record = this.#newRecord({
+      name: visibleText(name, MAX_NAME, 'workspace name'),
+      sourceState: 'shaped',
+      onboardingCompletedAt: this.#time(),
+    })
+    return this.#build(record, ({ paths }) => copyTree(source, paths.sourceDir))
+  }
+
+  addJoinRequest(requestId: string): JoinRequest[] {
+    const id = visibleText(requestId, MAX_REQUEST_ID, 'join request ID')
+    const file = this.#read()
+    if (!file.joinRequests.some((request) => request.requestId === id)) {
+      file.joinRequests.push({ requestId: id, createdAt: this.#time() })
+      this.#write(file)
+    }
+    return file.joinRequests
+  }
+
+  removeJoinRequest(requestId: string): JoinRequest[] {
+    const file = this.#read()
+    file.joinRequests = file.joinRequests.filter((request) => request.requestId !== requestId)
+    this.#write(file)
+    return file.joinRequests
+  }
+
+  rename(localWorkspaceId: string, name?: string): WorkspaceRecord {
+    return this.#change(localWorkspaceId, (record) => {
+      if (record.lifecycle !== 'active') {
+        throw refusal('WORKSPACE_LIFECYCLE', 'Cannot rename a trashed workspace')
+      }
+      this.#ownName(record, name)
+    })
+  }
+
+  completeOnboarding(localWorkspaceId: string, name?: string): WorkspaceRecord {
+    return this.#change(localWorkspaceId, (record) => {
+      this.#ownName(record, name)
+      record.onboardingCompletedAt ??= this.#time()
+    })
+  }
+
+  adoptSharedName(
+    localWorkspaceId: string,
+    { name, revision }: { name: string; revision: number },
+  ): { record: WorkspaceRecord; changed: boolean } {
+    const given = visibleText(name, MAX_NAME, 'workspace name')
+    return this.#adopt(localWorkspaceId, (record) => {
+      if (revision < record.nameRevision) return null
+      if (revision === record.nameRevision && given === record.name) return null
+      const changed = given !== record.name
+      record.name = given
+      record.nameRevision = revision
+      return changed
+    })
+  }
+
+  nameDevice(localWorkspaceId: string, deviceId: string, name: string): WorkspaceRecord {
+    return this.#change(localWorkspaceId, (record) => {
+      if (record.joined) {
+        throw refusal('NOT_OWNER', 'Only the owner of this shared app can name its devices.')
+      }
+      if (!SHA256_HEX_PATTERN.test(deviceId)) throw new CodedError('INVALID_ARGUMENT', 'Device ID is invalid')
+      if (name.trim() === '') {
+        delete record.deviceNames[deviceId]
+      } else {
+        const named = Object.keys(record.deviceNames)
+        if (!(deviceId in record.deviceNames) && named.length >= MAX_NAMED_DEVICES) {
+          throw new CodedError('INVALID_ARGUMENT', 'Too many devices are named')
+        }
+        record.deviceNames[deviceId] = visibleText(name, MAX_DEVICE_NAME, 'device name')
+      }
+      record.deviceNamesRevision++
+    })
+  }
+
+  adoptSharedDeviceNames(
+    localWorkspaceId: string,
+    { names, revision }: { names: Record<string, string>; revision: number },
+  ): { record: WorkspaceRecord; changed: boolean } {
+    return this.#adopt(localWorkspaceId, (record) => {
+      if (revision <= record.deviceNamesRevision) return null
+      record.deviceNames = { ...names }
+      record.deviceNamesRevision = revision
+      return true
+    })
+  }
+
+  setActiveDesignPack(localWorkspaceId: string, designPackId: string | null): WorkspaceRecord {
+    if (designPackId !== null && !isDesignPackId(designPackId)) throw new Error('Invalid design pack ID')
+    return this.#change(localWorkspaceId, (record) => {
+      record.activeDesignPackId = designPackId
+    })
+  }
+
+  setSourceState(
+    localWorkspaceId: string,
+    sourceState: WorkspaceRecord['sourceState'],
+  ): { record: WorkspaceRecord; changed: boolean } {
+    if (sourceState !== 'blank' && sourceState !== 'shaped') {
+      throw new CodedError('INVALID_ARGUMENT', 'Invalid workspace source state')
+    }
+    return this.#adopt(localWorkspaceId, (record) => {
+      if (record.sourceState === sourceState) return null
+      record.sourceState = sourceState
+      return true
+    })
+  }
+
+  /** Fails with the registry's own words when the app can't be opened. */
+  requireOpenable(localWorkspaceId: string): WorkspaceRecord {
+    const record = this.#find(this.#read(), localWorkspaceId)
+    if (record.lifecycle !== 'active') {
+      throw refusal('WORKSPACE_LIFECYCLE', 'Cannot open a trashed workspace')
+    }
+    return record
+  }
+
+  markOpened(localWorkspaceId: string): WorkspaceRecord {
+    this.requireOpenable(localWorkspaceId)
+    return this.#change(localWorkspaceId, (record) => {
+      record.lastOpenedAt = this.#time()
+    })
+  }
+
+  trash(localWorkspaceId: string): WorkspaceRecord {
+    return this.#move(localWorkspaceId, 'active', 'trash')
+  }
+
+  restore(localWorkspaceId: string): WorkspaceRecord {
+    return this.#move(localWorkspaceId, 'trash', 'active')
+  }
+
+  async permanentlyDelete(
+    localWorkspaceId: string,
+  ): Promise<{ localWorkspaceId: string; deletedBytes: number }> {
+    const file = this.#read()
+    const record = this.#find(file, localWorkspaceId)
+    if (record.lifecycle !== 'trash') {
+      throw refusal('WORKSPACE_LIFECYCLE', 'Only trashed workspaces can be permanently deleted')
+    }
+    const id = record.localWorkspaceId
+    const doomed = doomedFolder(this.paths, id)
+    file.workspaces = file.workspaces.filter((other) => other !== record)
+    this.#moveThenWrite(folderOf(this.paths, record), doomed, file)
+    const deletedBytes = await folderBytes(doomed)
+    await this.#removeDoomed(id)
+    return { localWorkspaceId: id, deletedBytes }
+  }
+
+  /** Removes what an earlier run could not: called once the window is up, since it may take long. */
+  async finishDeletions(): Promise<void> {
+    for (const id of this.#doomed.splice(0)) await this.#removeDoomed(id)
+  }
+
+  async #removeDoomed(id: string): Promise<void> {
+    try {
+      await this.#options.removeRuntimeData?.(id)
+      await removeTreeInPieces(doomedFolder(this.paths, id))
+    } catch {
+      // The app is gone from the list; what is left of it is removed at the next start.
+    }
+  }
+
+  #time(): string {
+    return this.now().toISOString()
+  }
+
+  #entry(record: WorkspaceRecord): WorkspaceEntry {
+    const { localWorkspaceId, lifecycle } = record
+    return { ...record, paths: workspacePaths(this.paths, localWorkspaceId, { lifecycle }) }
+  }
+
+  #newRecord(fields: Partial<WorkspaceRecord> & { name: string }): WorkspaceRecord {
+    const now = this.#time()
+    const localWorkspaceId = assertUuid(this.createId(), 'generated local workspace ID')
+    const workspaceId = fields.workspaceId ?? assertUuid(this.createId(), 'generated shared workspace ID')
+    if (this.#read().workspaces.some((record) => record.localWorkspaceId === localWorkspaceId)) {
+      throw new CodedError('INVALID_ARGUMENT', 'Generated duplicate workspace ID')
+    }
+    return {
+      version: 2,
+      localWorkspaceId,
+      workspaceId,
+      nameRevision: 0,
+      joined: false,
+      deviceNames: {},
+      deviceNamesRevision: 0,
+      lifecycle: 'active',
+      sourceState: 'blank',
+      activeDesignPackId: null,
+      joinRequestId: null,
+      createdAt: now,
+      updatedAt: now,
+      lastOpenedAt: null,
+      trashedAt: null,
+      onboardingCompletedAt: null,
+      ...fields,
+    }
+  }
+
+  /** Fills a new app's folder and lists the app only when nothing is missing. */
+  async #build(record: WorkspaceRecord, fill: (entry: WorkspaceEntry) => unknown): Promise<WorkspaceEntry> {
+    const entry = this.#entry(record)
+    const finished = markUnfinished(this.paths, record.localWorkspaceId)
+    try {
+      ensureWorkspaceDirectories(entry.paths)
+      await fill(entry)
+      writeJsonAtomic(entry.paths.metadataPath, record)
+      const file = this.#read()
+      file.workspaces.push(record)
+      if (record.joinRequestId !== null) {
+        file.joinRequests = file.joinRequests.filter(({ requestId }) => requestId !== record.joinRequestId)
+      }
+      this.#write(file)
+    } catch (error) {
+      await removeTreeInPieces(entry.paths.workspaceRoot).catch(() => {
+        // The mark stays, so the next start removes the rest.
+      })
+      if (!existsSync(entry.paths.workspaceRoot)) finished()
+      throw error
+    }
+    finished()
+    return entry
+  }
+
+  async #copyTemplate(sourceDir: string): Promise<void> {
+    if (!existsSync(this.templateDir)) {
+      throw new CodedError('TEMPLATE_MISSING', 'workspace template not found')
+    }
+    await copyTree(this.templateDir, sourceDir)
+  }
+
+  async #applyDesign(sourceDir: string, designPackId: string): Promise<void> {
+    if (!existsSync(join(sourceDir, 'components.json'))) {
+      throw new CodedError('INVALID_INPUT', 'Selected design pack requires the generated-app starter')
+    }
+    await this.#options.applyDesignPack?.(sourceDir, designPackId, this.templateDir)
+  }
+
+  #ownName(record: WorkspaceRecord, name?: string): void {
+    if (name === undefined) return
+    if (record.joined) throw refusal('NOT_OWNER', 'Only the owner of this shared app can rename it.')
+    const given = visibleText(name, MAX_NAME, 'workspace name')
+    if (given === record.name) return
+    record.name = given
+    record.nameRevision++
+  }
+
+  #change(localWorkspaceId: string, change: (record: WorkspaceRecord) => void): WorkspaceRecord {
+    const file = this.#read()
+    const record = this.#find(file, localWorkspaceId)
+    change(record)
+    this.#save(file, record)
+    return record
+  }
+
+  /** A change that may leave the record as it is; `apply` answers null then. */
+  #adopt(localWorkspaceId: string, apply: (record: WorkspaceRecord) => boolean | null) {
+    const file = this.#read()
+    const record = this.#find(file, localWorkspaceId)
+    const changed = apply(record)
+    if (changed !== null) this.#save(file, record)
+    return { record, changed: changed === true }
+  }
+
+  #save(file: WorkspaceRegistryFile, record: WorkspaceRecord): void {
+    record.updatedAt = this.#time()
+    writeJsonAtomic(this.#entry(record).paths.metadataPath, record)
+    this.#write(file)
+  }
+
+  #move(
+    localWorkspaceId: string,
+    from: WorkspaceRecord['lifecycle'],
+    to: WorkspaceRecord['lifecycle'],
+  ): WorkspaceRecord {
+    const file = this.#read()
+    const record = this.#find(file, localWorkspaceId)
+    if (record.lifecycle !== from) throw refusal('WORKSPACE_LIFECYCLE', `Workspace is not ${from}`)
+    const before = this.#entry(record).paths
+    const old = { ...record }
+    record.lifecycle = to
+    record.trashedAt = to === 'trash' ? this.#time() : null
+    record.updatedAt = this.#time()
+    writeJsonAtomic(before.metadataPath, record)
+    try {
+      this.#moveThenWrite(before.workspaceRoot, folderOf(this.paths, record), file)
+    } catch (error) {
+      try {
+        writeJsonAtomic(before.metadataPath, old)
+      } catch {
+        // Nothing reads this copy back, and on a full disk the first error is the one that tells why.
+      }
+      throw error
+    }
+    return record
+  }
+
+  #moveThenWrite(from: string, to: string, file: WorkspaceRegistryFile): void {
+    renameSync(from, to)
+    try {
+      this.#write(file)
+    } catch (error) {
+      renameSync(to, from)
+      throw error
+    }
+  }
+
+  #find(file: WorkspaceRegistryFile, localWorkspaceId: string): WorkspaceRecord {
+    const id = assertUuid(localWorkspaceId, 'local workspace ID')
+    const record = file.workspaces.find((candidate) => candidate.localWorkspaceId === id)
+    if (!record) throw refusal('UNKNOWN_WORKSPACE', 'Unknown workspace')
+    return record
+  }
+
+  #write(file: WorkspaceRegistryFile): void {
+    writeJsonAtomic(this.paths.registryPath, file)
+  }
+
+  /** The file's content, checked whole; the caller may change what it gets. */
+  #read(): WorkspaceRegistryFile {
+    const file = this.#parse()
+    const folders = {
+      active: new Set(readdirSync(this.paths.workspacesDir)),
+      trash: new Set(readdirSync(this.paths.trashDir)),
+    }
+    const seen = new Set<string>()
+    for (const { localWorkspaceId, lifecycle, name } of file.workspaces) {
+      if (seen.has(localWorkspaceId)) throw new CodedError('INVALID_FILE', 'Duplicate local workspace ID')
+      seen.add(localWorkspaceId)
+      if (!folders[lifecycle].has(localWorkspaceId)) {
+        throw refusal('WORKSPACE_STORAGE_MISSING', `Workspace storage is missing: ${name}`)
+      }
+    }
+    return file
+  }
+
+  #parse(): WorkspaceRegistryFile {
+    let text: string
+    try {
+      text = readFileSync(this.paths.registryPath, 'utf8')
+    } catch (error) {
+      if (hasErrorCode(error, 'ENOENT')) throw unreadable('Workspace registry is missing', error)
+      throw unreadable(`Workspace registry is invalid: ${errorMessage(error)}`, error)
+    }
+    // The same text was judged before: only its copy is due.
+    if (this.#lastRead?.text !== text) {
+      this.#lastRead = { text, file: parseRegistry(text) }
+    }
+    return structuredClone(this.#lastRead.file)
+  }
+}
+
+function parseRegistry(text: string): WorkspaceRegistryFile {
+  let value: unknown
+  try {
+    value = JSON.parse(text)
+  } catch (error) {
+    throw unreadable(`Workspace registry is invalid: ${errorMessage(error)}`, error)
+  }
+  const result = workspaceRegistrySchema.safeParse(value)
+  if (result.success) return result.data
+  throw unreadable(`Workspace registry is invalid: ${formatSchemaError(result.error)}`, result.error)
+}

@@ -1,0 +1,188 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
+import path from 'node:path'
+import { DesktopError } from '../desktop-error.ts'
+import type { ExternalTools } from '../system/external-tools.ts'
+import { BrowserConnection } from './browser-connection.ts'
+
+export interface BrowserLaunchOptions {
+  tools: ExternalTools
+  profileDirectory: string
+  proxyUrl: string
+  /** Further switches, in the form of `--name=value`. */
+  switches: readonly string[]
+}
+
+export interface RunningBrowser {
+  connection: BrowserConnection
+  process: ChildProcess
+  /** Settles when it has started, or has failed to. */
+  versions: Promise<{ browser: string; engine: string }>
+}
+
+/** The browser never opens a connection to this port, so its own services find nobody and tell nobody. */
+const NOWHERE = 'http://127.0.0.1:1/'
+
+const OFF_FEATURES = [
+  'Translate',
+  'NetworkTimeServiceQuerying',
+  'OptimizationHints',
+  'MediaRouter',
+  'DialMediaRouteProvider',
+]
+
+const SWITCHES = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--hide-crash-restore-bubble',
+  '--disable-background-networking',
+  '--disable-breakpad',
+  '--disable-client-side-phishing-detection',
+  '--disable-component-update',
+  '--disable-default-apps',
+  '--disable-domain-reliability',
+  '--disable-extensions',
+  // A page that waits for the person's answer is not a page that hangs.
+  '--disable-hang-monitor',
+  '--disable-sync',
+  '--no-pings',
+  `--component-updater=url-source=${NOWHERE}`,
+  // `--gaia-url` would do the same, with a warning across the window.
+  `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: NOWHERE } } })}`,
+  // The browser would ask for the person's keyring, and wait for it, only to store its cookies.
+  '--password-store=basic',
+  // Whatever does not pass the proxy is not judged.
+  '--proxy-bypass-list=<-loopback>',
+  '--disable-quic',
+  '--dns-prefetch-disable',
+  '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+]
+
+const COMPLAINTS_LENGTH = 1000
+const PREVIOUS_END_MS = 3000
+
+const BLOCK = 2
+const PREFERENCES = {
+  autofill: { credit_card_enabled: false, profile_enabled: false },
+  // Its dictionaries would be fetched from outside.
+  browser: { enable_spellchecking: false },
+  credentials_enable_service: false,
+  net: { network_prediction_options: BLOCK },
+  profile: { exit_type: 'Normal', password_manager_enabled: false },
+  search: { suggest_enabled: false },
+  signin: { allowed: false, allowed_on_next_startup: false },
+  translate: { enabled: false },
+  webrtc: { ip_handling_policy: 'disable_non_proxied_udp' },
+}
+
+const BROWSERS = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome']
+
+export function findBrowser(tools: ExternalTools): string {
+  const found = BROWSERS.map((name) => tools.find(name)).find((path) => path !== undefined)
+  if (!found) throw new DesktopError('NO_BROWSER', 'Quorlin needs Chromium, which is not installed.')
+  return found
+}
+
+export async function launchBrowser(options: BrowserLaunchOptions): Promise<RunningBrowser> {
+  await endPreviousBrowser(options.profileDirectory)
+  await writePreferences(options.profileDirectory)
+  const { tools } = options
+  const [program, parameters] = tools.tethered(findBrowser(tools), [
+    ...SWITCHES,
+    ...rootSwitches(),
+    `--user-data-dir=${options.profileDirectory}`,
+    `--proxy-server=${options.proxyUrl}`,
+    ...joinFeatures(options.switches),
+  ])
+  const child = spawn(program, parameters, {
+    env: tools.environment,
+    // A group of its own: Control+C in a terminal reaches the application, which then ends in order.
+    detached: true,
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+  })
+  const connection = new BrowserConnection(child)
+  const versions = readVersions(connection, child)
+  // Whoever waits for them hears of a failure.
+  versions.catch(() => {})
+  return { connection, process: child, versions }
+}
+
+async function readVersions(connection: BrowserConnection, child: ChildProcess) {
+  let complaints = ''
+  child.stderr!.setEncoding('utf8').on('data', (text: string) => {
+    complaints = (complaints + text).slice(-COMPLAINTS_LENGTH)
+  })
+  try {
+    const { product, jsVersion } = await connection.browser.send('Browser.getVersion')
+    return { browser: product as string, engine: jsVersion as string }
+  } catch (cause) {
+    throw new DesktopError('BROWSER_FAILED', `Chromium ended while it started. ${complaints}`.trim(), {
+      cause,
+    })
+  }
+}
+
+/**
+ * After a crash of the application its browser needs a moment to follow. A new one would hand its page to the old
+ * one and end; it would also refuse a profile whose last user had another host name.
+ */
+async function endPreviousBrowser(profileDirectory: string): Promise<void> {
+  const lock = path.join(profileDirectory, 'SingletonLock')
+  const pid = Number(/-(\d+)$/.exec(await readlink(lock).catch(() => ''))?.[1])
+  const deadline = performance.now() + PREVIOUS_END_MS
+  while (pid && (await isBrowserOf(profileDirectory, pid))) {
+    if (performance.now() > deadline) killIfThere(pid)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  }
+  await rm(lock, { force: true })
+}
+
+function killIfThere(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL')
+  } catch {
+    // It has just ended.
+  }
+}
+
+async function isBrowserOf(profileDirectory: string, pid: number): Promise<boolean> {
+  const command = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')
+  return command.includes(`--user-data-dir=${profileDirectory}`)
+}
+
+/** Root has no sandbox to start, and would be told so in a bar across the window. */
+function rootSwitches(): string[] {
+  return process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
+}
+
+/** The browser obeys only the last switch of a name, so all features that are off stand in one. */
+function joinFeatures(switches: readonly string[]): string[] {
+  const prefix = '--disable-features='
+  const features = switches.filter((one) => one.startsWith(prefix)).map((one) => one.slice(prefix.length))
+  return [
+    ...switches.filter((one) => !one.startsWith(prefix)),
+    prefix + [...OFF_FEATURES, ...features].join(','),
+  ]
+}
+
+async function writePreferences(profileDirectory: string): Promise<void> {
+  const file = path.join(profileDirectory, 'Default', 'Preferences')
+  await mkdir(path.dirname(file), { recursive: true, mode: 0o700 })
+  // A damaged file is one that the browser would replace as well.
+  const stored = await readFile(file, 'utf8')
+    .then(JSON.parse)
+    .catch(() => ({}))
+  await writeFile(file, JSON.stringify(merge(stored, PREFERENCES)), { mode: 0o600 })
+}
+
+function merge(stored: unknown, wanted: unknown): unknown {
+  if (!isRecord(wanted)) return wanted
+  const result: Record<string, unknown> = isRecord(stored) ? { ...stored } : {}
+  for (const [key, value] of Object.entries(wanted)) result[key] = merge(result[key], value)
+  return result
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}

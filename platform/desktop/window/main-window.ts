@@ -1,0 +1,345 @@
+import type { ProtocolSession, ProtocolValue } from '../browser/browser-connection.ts'
+import type { RunningBrowser } from '../browser/browser-launch.ts'
+import type { FilteringProxy } from '../browser/filtering-proxy.ts'
+import { OWN_WORLD, PageGate, type PageQuestion } from '../browser/page-gate.ts'
+import type { PageHost } from '../browser/page-host.ts'
+import type {
+  DesktopDialogs,
+  MainWindow,
+  MainWindowOptions,
+  NavigationGuard,
+  PageFrame,
+  Unsubscribe,
+} from '../desktop.ts'
+import { Listeners } from '../listeners.ts'
+import { acceleratorPattern, type DesktopMenu, type EditCommand } from './application-menu.ts'
+import { setBackgroundColor } from './background-color.ts'
+import type { BridgeRouter } from './bridge-router.ts'
+import { browserKeys } from './browser-keys.ts'
+import { watchFrames } from './frame-watch.ts'
+import { GuardedPage } from './guarded-page.ts'
+import { type FrameNotice, type KeyPattern, pageScripts } from './page-scripts.ts'
+import type { X11Display } from './x11-display.ts'
+
+export interface MainWindowParts {
+  browser: RunningBrowser
+  proxy: FilteringProxy
+  pageHost: PageHost
+  calls: BridgeRouter
+  dialogs: DesktopDialogs
+  menu: DesktopMenu
+  display: X11Display | undefined
+  packaged: boolean
+}
+
+interface WindowKey {
+  pattern: KeyPattern
+  pressed(event: { repeat: boolean }): void
+}
+
+const FIRST_PAINT_LIMIT_MS = 3000
+const CLOSE_LIMIT_MS = 3000
+const CRASH_PAUSE_MS = 10_000
+
+export class ChromiumMainWindow implements MainWindow {
+  readonly #parts: MainWindowParts
+  readonly #options: MainWindowOptions
+  readonly #keys: readonly WindowKey[]
+  #page!: GuardedPage
+  #gate!: PageGate
+  #destroyed = false
+  #focused = false
+  #visible = true
+  #minimised = false
+  #hidden = false
+  #screenWindow: number | undefined
+  #ownUrl = ''
+  #lastCrash = -Infinity
+  #closed = new Listeners()
+
+  static async open(parts: MainWindowParts, options: MainWindowOptions): Promise<ChromiumMainWindow> {
+    const window = new ChromiumMainWindow(parts, options)
+    await window.#open()
+    return window
+  }
+
+  private constructor(parts: MainWindowParts, options: MainWindowOptions) {
+    this.#parts = parts
+    this.#options = options
+    this.#keys = [
+      ...(options.keys ?? []).map(
+        ({ code, control = false, shift = false, alt = false, meta = false, pressed }) => ({
+          pattern: { code, control, shift, alt, meta },
+          pressed,
+        }),
+      ),
+      ...parts.menu.keys().map(({ pattern, itemId }) => ({
+        pattern,
+        pressed: ({ repeat }: { repeat: boolean }) => !repeat && parts.menu.run(itemId),
+      })),
+      { pattern: acceleratorPattern('F10'), pressed: () => this.#showMenu() },
+      ...browserKeys(parts.packaged).map((pattern) => ({ pattern, pressed: () => {} })),
+    ]
+  }
+
+  get session() {
+    return this.#page.session
+  }
+  get destroyed(): boolean {
+    return this.#destroyed
+  }
+  get focused(): boolean {
+    return this.#focused && !this.#hidden && !this.#destroyed
+  }
+  get visible(): boolean {
+    return this.#visible && !this.#hidden && !this.#destroyed
+  }
+  get minimised(): boolean {
+    return this.#minimised && !this.#destroyed
+  }
+  get url(): string {
+    return this.#page.url
+  }
+
+  setTitle(title: string): void {
+    this.#gate.setTitle(title)
+  }
+
+  loadFile(path: string): Promise<void> {
+    return this.#load(this.#parts.pageHost.showFile(path))
+  }
+
+  async loadUrl(url: string): Promise<void> {
+    return this.#load(url.startsWith('data:text/html') ? await this.#parts.pageHost.showData(url) : url)
+  }
+
+  reload(): Promise<void> {
+    return this.#load(this.#page.browserUrl)
+  }
+
+  sendEvent(event: string, payload?: unknown): void {
+    if (!this.#destroyed) this.#gate.sendEvent(event, payload)
+  }
+
+  async edit(command: EditCommand): Promise<void> {
+    await this.#page.protocol.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
+  }
+
+  copyText(text: string): Promise<void> {
+    return this.#gate.copyText(text)
+  }
+
+  async toggleFullScreen(): Promise<void> {
+    const { windowState } = await this.#bounds()
+    await this.#setState(windowState === 'fullscreen' ? 'normal' : 'fullscreen')
+  }
+
+  async show(): Promise<void> {
+    const window = this.#hidden ? await this.screenWindow() : undefined
+    this.#hidden = false
+    if (window) this.#parts.display?.show(window)
+    else await this.restore()
+  }
+
+  /** Where nobody can take the window off the screen, it goes to the task bar. */
+  async hide(): Promise<void> {
+    const window = await this.screenWindow()
+    if (!window) return this.minimise()
+    this.#hidden = true
+    this.#parts.display?.hide(window)
+  }
+
+  minimise(): Promise<void> {
+    return this.#setState('minimized')
+  }
+
+  async restore(): Promise<void> {
+    if (this.#minimised) await this.#setState('normal')
+  }
+
+  /** Its number on the X server, when that shows it. */
+  async screenWindow(): Promise<number | undefined> {
+    this.#screenWindow ??= await this.#parts.display?.findWindow(this.#parts.browser.process.pid!)
+    return this.#screenWindow
+  }
+
+  async focus(): Promise<void> {
+    await this.#page.protocol.send('Page.bringToFront')
+  }
+
+  async close(): Promise<void> {
+    if (this.#destroyed) return
+    const { connection, process } = this.#parts.browser
+    connection.browser.tell('Browser.close')
+    // A page in an endless loop, or one that waits for an answer, would keep the browser open.
+    const timer = setTimeout(() => process.kill('SIGKILL'), CLOSE_LIMIT_MS)
+    await connection.closed.finally(() => clearTimeout(timer))
+  }
+
+  onClosed(listener: () => void): Unsubscribe {
+    return this.#closed.add(listener)
+  }
+
+  /** No system that this runs on tells a window of it. */
+  onSessionEnd(_listener: () => void): Unsubscribe {
+    return () => {}
+  }
+
+  onFinishedLoading(listener: (url: string) => void): Unsubscribe {
+    return this.#page.finishedLoading.add(listener)
+  }
+
+  onNewWindowRefused(listener: (request: { url: string; opener: PageFrame }) => void): Unsubscribe {
+    return this.#page.newWindowRefused.add(listener)
+  }
+
+  setNavigationGuard(guard: NavigationGuard): void {
+    this.#page.setNavigationGuard(guard)
+  }
+
+  async #open(): Promise<void> {
+    const { browser, proxy, pageHost } = this.#parts
+    browser.connection.closed.then(() => {
+      this.#destroyed = true
+      this.#closed.tell()
+    })
+    this.#page = await GuardedPage.open({
+      connection: browser.connection,
+      proxy,
+      pageHost,
+      openTarget: firstPage,
+      prepare: (session, frameId, isMainFrame) => this.#prepare(session, frameId, isMainFrame),
+    })
+    this.#page.crashed.add(() => this.#recover())
+    await this.#firstPaint()
+    await this.#readState().catch(() => {})
+  }
+
+  /** Before its page the browser paints its own colour; where possible the window appears only after that. */
+  async #firstPaint(): Promise<void> {
+    const deadline = performance.now() + FIRST_PAINT_LIMIT_MS
+    // A window that opens behind others is not painted until someone looks at it.
+    const limit = new Promise<boolean>((resolve) => setTimeout(resolve, FIRST_PAINT_LIMIT_MS, true))
+    // The page may still be on its way, which ends the question.
+    while (!(await Promise.race([this.#isPainted(), limit])) && performance.now() < deadline) {
+      await new Promise((resolve) => setTimeout(resolve, 10))
+    }
+    this.#parts.display?.unveil()
+  }
+
+  async #isPainted(): Promise<boolean> {
+    const expression = `new Promise((done) =>
+      requestAnimationFrame(() => requestAnimationFrame(() => done(location.protocol === 'http:'))))`
+    const question = this.#page.protocol.send('Runtime.evaluate', { expression, awaitPromise: true })
+    return question.then(
+      ({ result }) => result.value === true,
+      () => false,
+    )
+  }
+
+  async #prepare(session: ProtocolSession, frameId: string, isMainFrame: boolean): Promise<void> {
+    watchFrames(session, frameId, OWN_WORLD, (notice) => this.#notice(notice))
+    if (isMainFrame) {
+      const { bridge, title, backgroundColor } = this.#options
+      await setBackgroundColor(session, backgroundColor)
+      const { calls, pageHost } = this.#parts
+      this.#gate = await PageGate.open({
+        ...{ session, frameId, bridge, title, calls, pageHost },
+        askPerson: (question) => this.#askPerson(question),
+        trustedUrl: () => (this.#showsOwnPage() ? this.url : undefined),
+      })
+    } else if (this.#options.frameScript) {
+      await session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#options.frameScript })
+    }
+    await session.send('Page.addScriptToEvaluateOnNewDocument', {
+      worldName: OWN_WORLD,
+      source: pageScripts.watcher(this.#keys.map((key) => key.pattern)),
+    })
+  }
+
+  async #load(url: string): Promise<void> {
+    this.#ownUrl = url
+    const { origin } = new URL(url)
+    const permissions = ['clipboardSanitizedWrite']
+    await this.#parts.browser.connection.browser.send('Browser.grantPermissions', { origin, permissions })
+    await this.#page.load(url)
+    // Going back would lead from the application to the page that was shown while it started.
+    this.#page.protocol.tell('Page.resetNavigationHistory')
+  }
+
+  #notice(notice: FrameNotice): void {
+    if ('focus' in notice) this.#readState().catch(() => {})
+    else if ('menu' in notice) this.#showMenu(notice.menu.at)
+    else if ('item' in notice) this.#parts.menu.run(notice.item)
+    else this.#keys[notice.key]?.pressed({ repeat: notice.repeat })
+  }
+
+  #showsOwnPage(): boolean {
+    const origin = URL.parse(this.#ownUrl)?.origin
+    return origin !== undefined && origin !== 'null' && origin === URL.parse(this.#page.browserUrl)?.origin
+  }
+
+  #showMenu(at?: { x: number; y: number }): void {
+    const { menus } = this.#parts.menu
+    if (menus.length > 0) this.#gate.showMenu({ menus, at })
+  }
+
+  async #readState(): Promise<void> {
+    const [{ result }, bounds] = await Promise.all([
+      this.#page.protocol.send('Runtime.evaluate', {
+        expression: '[document.hasFocus(), document.visibilityState === "visible"]',
+        returnByValue: true,
+      }),
+      this.#bounds(),
+    ])
+    const [focused, visible] = result.value
+    this.#focused = focused
+    this.#minimised = bounds.windowState === 'minimized'
+    this.#visible = visible && !this.#minimised
+  }
+
+  async #bounds(): Promise<ProtocolValue> {
+    const { browser } = this.#parts.browser.connection
+    return (await browser.send('Browser.getWindowForTarget', { targetId: this.#page.targetId })).bounds
+  }
+
+  async #setState(windowState: 'normal' | 'minimized' | 'fullscreen'): Promise<void> {
+    const { browser } = this.#parts.browser.connection
+    const { windowId } = await browser.send('Browser.getWindowForTarget', { targetId: this.#page.targetId })
+    await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
+    this.#minimised = windowState === 'minimized'
+    this.#visible = !this.#minimised
+    // The page tells more when it can; one that waits for an answer cannot.
+    this.#readState().catch(() => {})
+  }
+
+  /** A box that cannot be shown counts as one that was closed: the page waits for the answer. */
+  async #askPerson({ kind, message }: PageQuestion): Promise<boolean> {
+    const [type, buttons] =
+      kind === 'alert' ? (['info', ['OK']] as const) : (['question', ['OK', 'Cancel']] as const)
+    try {
+      return (await this.#parts.dialogs.messageBox({ type, title: this.#gate.title, message, buttons })) === 0
+    } catch (error) {
+      console.error(error)
+      return false
+    }
+  }
+
+  /** A page that crashes comes back once; one that crashes again at once takes its window along. */
+  #recover(): void {
+    const now = performance.now()
+    const again = now - this.#lastCrash < CRASH_PAUSE_MS
+    this.#lastCrash = now
+    if (again) this.close()
+    else this.reload().catch((error) => console.error(error))
+  }
+}
+
+async function firstPage(browser: ProtocolSession): Promise<{ targetId: string }> {
+  const { promise, resolve } = Promise.withResolvers<{ targetId: string }>()
+  const stop = browser.on('Target.targetCreated', ({ targetInfo }) => {
+    if (targetInfo.type === 'page') resolve(targetInfo)
+  })
+  await browser.send('Target.setDiscoverTargets', { discover: true })
+  return promise.finally(stop)
+}

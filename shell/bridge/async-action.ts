@@ -1,0 +1,33 @@
+import { createStore } from 'zustand/vanilla'
+import type { IpcResult } from '../../host/core/ipc/ipc-result.ts'
+import { isIpcResult, toastFailure } from './call-results.ts'
+
+export interface AsyncAction {
+  busy: boolean
+  pending: string | null
+  /** The answer's value, or null after a failure, which has had its toast by then. */
+  run<T>(start: () => Promise<IpcResult<T>>, key?: string): Promise<T | null>
+  run<T>(start: () => Promise<T>, key?: string): Promise<T | null>
+}
+
+export function createAsyncAction() {
+  return createStore<AsyncAction>()((set) => ({
+    busy: false,
+    pending: null,
+    async run(start: () => Promise<unknown>, key?: string) {
+      set({ busy: true, pending: key ?? null })
+      try {
+        const answer = await start()
+        if (!isIpcResult(answer)) return answer
+        if (answer.ok) return answer.value
+        toastFailure(answer)
+        return null
+      } catch (failure) {
+        toastFailure(failure)
+        return null
+      } finally {
+        set({ busy: false, pending: null })
+      }
+    },
+  }))
+}

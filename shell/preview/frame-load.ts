@@ -1,0 +1,59 @@
+import { createStore } from 'zustand/vanilla'
+import { useWorkspaceStore } from '../apps/workspace-store.ts'
+import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+
+export interface FrameTarget {
+  workspaceId: string
+  url: string
+  revision: number
+}
+
+export interface FrameLoad {
+  /** Each attempt has a frame element of its own. */
+  attempt: number
+  /** 1 while the attempt is the one that was made without being asked for. */
+  retries: 0 | 1
+  phase: 'loading' | 'loaded' | 'failed'
+}
+
+/** Whether the app that a frame was made for is still the one to be seen. */
+export function isWantedFrame({ workspaceId, url, revision }: FrameTarget): boolean {
+  const { activeId, switching } = useWorkspaceStore.getState()
+  const { runtimeStatus, iframeUrl, iframeRevision } = useShellUiStore.getState()
+  return (
+    activeId === workspaceId &&
+    !switching &&
+    runtimeStatus.state === 'live' &&
+    iframeUrl === url &&
+    iframeRevision === revision
+  )
+}
+
+/** Watches one frame load: a page that is not there in time is opened once more, then given up. */
+export function superviseFrame(target: FrameTarget, timeoutMs: number, onLoad: () => void) {
+  const store = createStore<FrameLoad>()(() => ({ attempt: 0, retries: 0, phase: 'loading' }))
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function open(attempt: number, retries: 0 | 1) {
+    clearTimeout(timer)
+    store.setState({ attempt, retries, phase: 'loading' })
+    timer = setTimeout(() => {
+      if (!isWantedFrame(target)) return
+      if (retries === 0) open(attempt + 1, 1)
+      else store.setState({ phase: 'failed' })
+    }, timeoutMs)
+  }
+
+  return {
+    store,
+    start: () => open(0, 0),
+    retry: () => open(store.getState().attempt + 1, 0),
+    loaded(attempt: number) {
+      if (attempt !== store.getState().attempt || !isWantedFrame(target)) return
+      clearTimeout(timer)
+      store.setState({ phase: 'loaded' })
+      onLoad()
+    },
+    dispose: () => clearTimeout(timer),
+  }
+}

@@ -1,0 +1,53 @@
+import { type RefObject, useEffect, useState } from 'react'
+import { useStore } from 'zustand'
+import { Button } from '../controls/button.tsx'
+import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { type FrameTarget, superviseFrame } from './frame-load.ts'
+import { PreviewCard, PreviewProgress } from './preview-cards.tsx'
+import { previewTexts } from './texts.ts'
+
+interface PreviewFrameProps extends FrameTarget {
+  frame: RefObject<HTMLIFrameElement | null>
+  timeoutMs: number
+}
+
+function cancelPicker() {
+  const { elementPickerActive, cancelElementPicker } = useShellUiStore.getState()
+  if (elementPickerActive) cancelElementPicker()
+}
+
+export function PreviewFrame({ frame, timeoutMs, ...target }: PreviewFrameProps) {
+  const [supervisor] = useState(() => superviseFrame(target, timeoutMs, cancelPicker))
+  const { attempt, retries, phase } = useStore(supervisor.store)
+
+  useEffect(() => {
+    supervisor.start()
+    return supervisor.dispose
+  }, [supervisor])
+
+  const loaded = phase === 'loaded'
+  return (
+    <>
+      {/* biome-ignore lint/a11y/useIframeTitle: it would hang over the app as a tooltip. */}
+      <iframe
+        key={attempt}
+        ref={frame}
+        src={target.url}
+        aria-label={previewTexts.frame}
+        sandbox="allow-scripts allow-same-origin allow-forms"
+        inert={!loaded}
+        tabIndex={loaded ? 0 : -1}
+        onLoad={() => supervisor.loaded(attempt)}
+        className="size-full bg-white"
+      />
+      {phase === 'loading' && (
+        <PreviewProgress text={retries === 0 ? previewTexts.opening : previewTexts.openingAgain} />
+      )}
+      {phase === 'failed' && (
+        <PreviewCard alert {...previewTexts.unopened}>
+          <Button onClick={supervisor.retry}>{previewTexts.retry}</Button>
+        </PreviewCard>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,113 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { AppRuntimeStatus, RuntimeSetupStatus } from '../../host/core/records/runtime-records.ts'
+import { useWorkspaceStore } from '../apps/workspace-store.ts'
+import { runtimeStatus } from '../testing/small-host.ts'
+import { freshPage } from '../testing/store-stage.ts'
+import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { superviseFrame } from './frame-load.ts'
+import { previewCover } from './preview-cover.ts'
+import { readPreviewMessage } from './preview-messages.ts'
+import { runtimeSetupMessage } from './runtime-setup.ts'
+
+const ready: RuntimeSetupStatus = { state: 'ready', executionAllowed: true, error: null }
+
+test('each state of the app has its cover', () => {
+  const hopeless: RuntimeSetupStatus = { ...ready, state: 'degraded', canRetry: false }
+  const installing = runtimeStatus('starting', { phase: 'installing dependencies' })
+  const cases: [runtime: AppRuntimeStatus, more: object, cover: string][] = [
+    [installing, {}, 'Installing app dependencies…'],
+    [runtimeStatus('restarting'), {}, 'Updating your app…'],
+    [runtimeStatus('restarting'), { morphing: true }, 'none'],
+    [runtimeStatus('crashed'), {}, 'crashed'],
+    [runtimeStatus('crashed'), { acting: true }, 'Getting your app ready…'],
+    [runtimeStatus('crashed'), { setup: hopeless }, 'blocked'],
+    [runtimeStatus('stopped'), {}, 'paused'],
+    [runtimeStatus('stopped'), { switching: true }, 'Switching…'],
+    [runtimeStatus('live'), {}, 'none'],
+    [runtimeStatus('stopping'), {}, 'none'],
+  ]
+  for (const [runtime, more, expected] of cases) {
+    const cover = previewCover({
+      runtime,
+      setup: ready,
+      acting: false,
+      switching: false,
+      morphing: false,
+      ...more,
+    })
+    assert.equal(cover.kind === 'progress' ? cover.text : cover.kind, expected)
+  }
+})
+
+test('a page that does not load is opened once more, then given up, and can be tried again', (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  freshPage()
+  const url = 'http://127.0.0.1:4100/'
+  useWorkspaceStore.setState({ activeId: 'garden' })
+  useShellUiStore.getState().setRuntimeStatus(runtimeStatus('live', { url }))
+  let loads = 0
+  const frame = superviseFrame({ workspaceId: 'garden', url, revision: 0 }, 30_000, () => loads++)
+  const steps: [act: () => void, attempt: number, phase: string][] = [
+    [frame.start, 0, 'loading'],
+    [() => t.mock.timers.tick(30_000), 1, 'loading'],
+    [() => frame.loaded(0), 1, 'loading'],
+    [() => t.mock.timers.tick(30_000), 1, 'failed'],
+    [frame.retry, 2, 'loading'],
+    [() => frame.loaded(2), 2, 'loaded'],
+    [() => t.mock.timers.tick(90_000), 2, 'loaded'],
+  ]
+  for (const [act, attempt, phase] of steps) {
+    act()
+    assert.deepEqual([frame.store.getState().attempt, frame.store.getState().phase], [attempt, phase])
+  }
+  assert.equal(loads, 1)
+
+  frame.retry()
+  useShellUiStore.setState({ iframeRevision: 1 })
+  t.mock.timers.tick(30_000)
+  assert.equal(frame.store.getState().attempt, 3, 'a frame that was replaced is left alone')
+})
+
+test('what the app’s page posts is cut to what the host takes', () => {
+  const origin = 'http://127.0.0.1:4100'
+  const diag = (more: object) => {
+    const message = readPreviewMessage({ __quorlin: 'diag', message: 'Oops', ...more }, origin)
+    return message?.kind === 'diag' ? message.report : null
+  }
+  assert.deepEqual(
+    diag({ level: 'info', line: 0, column: 7, source: 'https://elsewhere.example/a.js', extra: 1 }),
+    {
+      kind: 'runtime',
+      level: 'error',
+      message: 'Oops',
+      column: 7,
+    },
+  )
+  assert.equal(diag({ source: `${origin}/src/App.tsx` })?.source, `${origin}/src/App.tsx`)
+  assert.equal(diag({ message: 'x'.repeat(5000) })?.message.length, 2000)
+  for (const nothing of [null, 'diag', [], { __quorlin: 'other' }, { __quorlin: 'diag', message: '' }])
+    assert.equal(readPreviewMessage(nothing, origin), null)
+})
+
+test('a setup that went wrong says what to do', () => {
+  const remedy = (code: string) => ({ code, title: '', steps: [], detail: null })
+  const cases: [status: Partial<RuntimeSetupStatus>, title: string, action: string | null][] = [
+    [{ state: 'idle' }, 'Get Quorlin ready', 'setup'],
+    [{ state: 'verifying' }, 'Finishing setup…', null],
+    [{ error: { code: 'ENOSPC', message: '' } }, 'Not enough space on your computer', 'retry'],
+    [{ remediation: remedy('free-disk-space'), canRetry: false }, 'Not enough space on your computer', null],
+    [{ remediation: remedy('repair-kvm-access') }, 'Your computer needs a setup change', 'retry'],
+    [{ remediation: remedy('replace-runtime') }, 'Quorlin needs to be reinstalled', null],
+    [{ remediation: remedy('manual-development-setup') }, 'Your app couldn’t start', null],
+    [
+      { state: 'blocked', error: { code: 'WORKSPACE_ACCESS_REMOVED', message: '' } },
+      'This app is no longer available',
+      null,
+    ],
+  ]
+  for (const [status, title, action] of cases) {
+    const message = runtimeSetupMessage({ ...ready, state: 'degraded', ...status })
+    assert.deepEqual([message.title, message.action], [title, action])
+  }
+})

@@ -1,0 +1,36 @@
+import { shellApi } from '../bridge/bridge.ts'
+import { runInBackground } from '../bridge/call-results.ts'
+import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { paletteTexts } from './texts.ts'
+
+export interface Command {
+  label: string
+  group: string
+  /** Of no use while no app is shown. */
+  needsApp?: true
+  run(): void
+}
+
+const ui = useShellUiStore.getState
+const { groups, themes } = paletteTexts
+
+export const commands: Command[] = [
+  {
+    group: groups.action,
+    label: paletteTexts.point,
+    needsApp: true,
+    run: () => ui().startElementPicker(),
+  },
+  { group: groups.action, label: paletteTexts.zen, run: () => runInBackground(shellApi().setZen(true)) },
+  { group: groups.settings, label: paletteTexts.appearance, run: () => ui().openSettings('appearance') },
+  { group: groups.settings, label: paletteTexts.danger, run: () => ui().openSettings('danger') },
+  { group: groups.theme, label: themes.system, run: () => ui().setTheme('system') },
+  { group: groups.theme, label: themes.light, run: () => ui().setTheme('light') },
+  { group: groups.theme, label: themes.dark, run: () => ui().setTheme('dark') },
+]
+
+/** The palette closes first, so that what the command opens gets the focus. */
+export function runCommand(command: Command): void {
+  ui().setCommandOpen(false)
+  command.run()
+}

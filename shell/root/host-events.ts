@@ -1,0 +1,32 @@
+import type { ShellApi } from '../../host/core/ipc/channels.ts'
+import { useWorkspaceStore } from '../apps/workspace-store.ts'
+import { shellApi } from '../bridge/bridge.ts'
+import { toastFailure } from '../bridge/call-results.ts'
+import { useDesignPackStore } from '../designs/design-pack-store.ts'
+import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+
+type Subscriptions = {
+  [M in keyof ShellApi as M extends `on${string}` ? M : never]: Parameters<ShellApi[M]>[0]
+}
+
+const reactions: Partial<Subscriptions> = {
+  onWorkspaceIdentityChanged: (identity) => useWorkspaceStore.getState().setIdentity(identity),
+  onZenChanged: ({ zen }) => useShellUiStore.getState().setZen(Boolean(zen)),
+  onRuntimeSetupStatus: (status) => useShellUiStore.getState().setRuntimeSetupStatus(status),
+  onAppRuntimeStatus: (status) => useShellUiStore.getState().setRuntimeStatus(status),
+  onReloadApp: () => void useShellUiStore.getState().refreshFrame().catch(toastFailure),
+  onWorkspacesChanged: () => void useWorkspaceStore.getState().load(),
+  onDesignPacksChanged: () => void useDesignPackStore.getState().load(),
+  onWorkspaceTransition: () => useWorkspaceStore.getState().transition(),
+}
+
+/** Feeds the host's events into the stores for as long as the page lives. */
+export function followHostEvents(): () => void {
+  const api = shellApi()
+  const stops = Object.entries(reactions).map(([method, reaction]) =>
+    (api[method as keyof Subscriptions] as (listener: unknown) => () => void)(reaction),
+  )
+  return () => {
+    for (const stop of stops) if (typeof stop === 'function') stop()
+  }
+}

@@ -1,0 +1,78 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { AppRuntimeStatus } from '../../host/core/records/runtime-records.ts'
+import { followWorkspaceAccess, isRestricted, useWorkspaceAccess } from '../apps/workspace-access.ts'
+import { useWorkspaceStore } from '../apps/workspace-store.ts'
+import { useChatStore } from '../chat/chat-store.ts'
+import type { Answer } from '../testing/scripted-bridge.ts'
+import { activeAccess, runtimeStatus } from '../testing/small-host.ts'
+import { freshPage, lastToast, lateAnswer } from '../testing/store-stage.ts'
+import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { followHostEvents } from './host-events.ts'
+import { startPage, startUpSettled } from './start-up.ts'
+
+test('a status event during the start-up is newer than the answer that comes after it', async () => {
+  const late = lateAnswer<Answer<AppRuntimeStatus>>()
+  const host = freshPage({ answers: { appRuntimeStatus: late.answer } })
+  const stop = followHostEvents()
+  const started = startPage()
+  while (host.callsOf('appRuntimeStatus').length === 0) await new Promise(setImmediate)
+
+  let open = false
+  void startUpSettled.then(() => {
+    open = true
+  })
+  await new Promise(setImmediate)
+  assert.equal(open, false)
+
+  host.send('onAppRuntimeStatus', runtimeStatus('live', { url: 'http://127.0.0.1:4100/' }))
+  late.give({ value: runtimeStatus('starting') })
+  await started
+  await startUpSettled
+  assert.equal(useShellUiStore.getState().iframeUrl, 'http://127.0.0.1:4100/')
+  stop()
+  assert.equal(host.listenerCount(), 0)
+})
+
+test('a step that fails ends the start-up with a word about it', async () => {
+  const host = freshPage({ answers: { uiState: { failure: { code: 'PAUSED', message: '' } } } })
+  await startPage()
+  assert.equal(useChatStore.getState().messages[0]?.text, 'Quorlin is restarting. Try again in a moment.')
+  assert.equal(host.callsOf('appRuntimeStatus').length, 0)
+})
+
+test('notices of the host are shown', async () => {
+  freshPage({
+    answers: {
+      workspaceSwitchNotice: { value: { tone: 'error', message: 'The previous app is back.' } },
+    },
+  })
+  await startPage()
+  assert.deepEqual([lastToast()?.type, lastToast()?.title], ['error', 'The previous app is back.'])
+  freshPage({ answers: { hostRecoveryStatus: { value: { reason: 'unresponsive' } } } })
+  await startPage()
+  assert.equal(lastToast()?.title, 'Quorlin recovered automatically')
+  assert.match(useChatStore.getState().messages[0]!.text, /^Quorlin restarted after becoming unresponsive/)
+})
+
+test('an app runs only once its access is known', async () => {
+  const host = freshPage()
+  const restricted = () => isRestricted(useWorkspaceStore.getState().activeId, useWorkspaceAccess.getState())
+  const stop = followWorkspaceAccess()
+  assert.equal(restricted(), true)
+  await useWorkspaceStore.getState().load()
+  await new Promise(setImmediate)
+  assert.equal(restricted(), false)
+
+  host.send('onWorkspaceAccessChanged', { ...activeAccess, state: 'detached', runtimeAllowed: false })
+  assert.equal(restricted(), true)
+
+  host.answers.workspaceAccessStatus = 'rejects'
+  useWorkspaceStore.setState({ activeId: 'another' })
+  await new Promise(setImmediate)
+  assert.deepEqual(
+    [useWorkspaceAccess.getState().access?.code, restricted()],
+    ['WORKSPACE_ACCESS_STATUS_UNAVAILABLE', true],
+  )
+  stop()
+})

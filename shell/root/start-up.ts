@@ -1,0 +1,61 @@
+import { toast } from 'sonner'
+import { useWorkspaceStore } from '../apps/workspace-store.ts'
+import { shellApi } from '../bridge/bridge.ts'
+import { failureMessage, toastFailure, unwrapResult } from '../bridge/call-results.ts'
+import { useChatStore } from '../chat/chat-store.ts'
+import { useDesignPackStore } from '../designs/design-pack-store.ts'
+import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { recoveredTexts } from './texts.ts'
+
+const settled = Promise.withResolvers<void>()
+
+/** Open once the page has loaded what it shows, or has given up on it: before that nothing is sent for the person. */
+export const startUpSettled: Promise<void> = settled.promise
+
+async function loadRuntimeStatus() {
+  const before = useShellUiStore.getState().runtimeStatus
+  const answer = unwrapResult(await shellApi().appRuntimeStatus())
+  // A status event that came meanwhile is newer than this answer.
+  const { runtimeStatus, setRuntimeStatus } = useShellUiStore.getState()
+  if (runtimeStatus === before) setRuntimeStatus(answer)
+}
+
+async function tellRecovery() {
+  if (!unwrapResult(await shellApi().hostRecoveryStatus())) return
+  useChatStore.getState().pushError(recoveredTexts.message)
+  toast.error(recoveredTexts.title, { description: recoveredTexts.description })
+}
+
+async function tellSwitchNotice() {
+  try {
+    const answer = await shellApi().workspaceSwitchNotice()
+    if (answer.ok && answer.value) toast[answer.value.tone](answer.value.message)
+  } catch (failure) {
+    toastFailure(failure)
+  }
+}
+
+/** What a page loads before it is of use, in this order. A step that throws ends the sequence. */
+const steps: (() => Promise<void>)[] = [
+  async () => {
+    await useWorkspaceStore.getState().load()
+    void tellSwitchNotice()
+  },
+  () => useDesignPackStore.getState().load(),
+  async () => {
+    if (unwrapResult(await shellApi().uiState()).zen) useShellUiStore.getState().setZen(true)
+  },
+  () => useShellUiStore.getState().refreshRuntimeSetup(),
+  loadRuntimeStatus,
+  tellRecovery,
+]
+
+export async function startPage(): Promise<void> {
+  try {
+    for (const step of steps) await step()
+  } catch (failure) {
+    useChatStore.getState().pushError(failureMessage(failure))
+  } finally {
+    settled.resolve()
+  }
+}
