@@ -22,6 +22,23 @@ export class CodedError extends Error {
   }
 }
 
+/** An error whose message is also its sentence for the person. */
+export function userError(
+  code: string,
+  message: string,
+  options?: Omit<CodedErrorOptions, 'userMessage'>,
+): CodedError {
+  return new CodedError(code, message, { ...options, userMessage: message })
+}
+
+export function abortError(message: string): DOMException {
+  return new DOMException(message, 'AbortError')
+}
+
+export function isAbortError(error: unknown): boolean {
+  return error instanceof Error && error.name === 'AbortError'
+}
+
 function textMember(value: unknown, name: string): string | null {
   if (typeof value !== 'object' || value === null) return null
   const member: unknown = Reflect.get(value, name)

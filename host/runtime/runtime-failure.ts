@@ -1,4 +1,4 @@
-import { CodedError, errorCode, errorMessage, userMessageOf } from '../core/coded-error.ts'
+import { CodedError, errorCode, errorMessage, isAbortError, userMessageOf } from '../core/coded-error.ts'
 import { redactText } from '../core/redaction.ts'
 
 const MAX_ERROR = 2000
@@ -7,14 +7,6 @@ const MAX_STACK = 4000
 const SENTENCES = {
   DEPENDENCIES_FAILED: "Your app's dependencies could not be installed.",
   APP_START_FAILED: 'Your app could not start.',
-}
-
-export function abortError(message: string): DOMException {
-  return new DOMException(message, 'AbortError')
-}
-
-export function isAbortError(error: unknown): boolean {
-  return error instanceof Error && error.name === 'AbortError'
 }
 
 function rootCause(error: unknown): unknown {

@@ -1,4 +1,4 @@
-import { CodedError, errorCode } from '../core/coded-error.ts'
+import { abortError, CodedError, errorCode, isAbortError } from '../core/coded-error.ts'
 import type {
   AppProcessStatus,
   AppRuntimePhase,
@@ -19,7 +19,7 @@ import { AppRuntime, type IntegrationEnvironment } from './processes/app-runtime
 import { DependencyInstaller } from './processes/dependency-installer.ts'
 import type { CommandOptions, ProjectCommand, WorkspaceCommandResult } from './processes/workspace-command.ts'
 import { createWorkspaceCommands, type WorkspaceCommands } from './processes/workspace-commands.ts'
-import { abortError, describeFailure, isAbortError, rootCauseText, wrapFailure } from './runtime-failure.ts'
+import { describeFailure, rootCauseText, wrapFailure } from './runtime-failure.ts'
 import type { ReadinessGate, RuntimeSetup } from './setup/runtime-setup.ts'
 import type { SourceWork } from './source/source-work.ts'
 

@@ -1,58 +1,17 @@
-import { randomUUID } from 'node:crypto'
-import {
-  closeSync,
-  fchmodSync,
-  fsyncSync,
-  mkdirSync,
-  openSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs'
-import { dirname, isAbsolute } from 'node:path'
+import { readFileSync, renameSync } from 'node:fs'
+import { isAbsolute } from 'node:path'
 import type { z } from 'zod'
 import { CodedError, hasErrorCode } from '../coded-error.ts'
 import { formatSchemaError } from '../schema-checks.ts'
 
-const POSIX = process.platform !== 'win32'
+import { type AtomicWriteOptions, writeFileAtomicSync } from './atomic-file.ts'
 
 /** Replaces a JSON file whole and durably: a reader sees the old content or the new, never a part. */
-export function writeJsonAtomic(
-  path: string,
-  value: unknown,
-  { mode = 0o600 }: { mode?: number } = {},
-): void {
+export function writeJsonAtomic(path: string, value: unknown, options?: AtomicWriteOptions): void {
   if (!isAbsolute(path)) throw new Error('Atomic JSON path must be absolute')
   const text = JSON.stringify(value, null, 2)
   if (text === undefined) throw new Error('Atomic JSON value has no JSON text')
-  const folder = dirname(path)
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
-  const temporary = `${path}.${process.pid}.${randomUUID()}.tmp`
-  try {
-    const file = openSync(temporary, 'wx', mode)
-    try {
-      writeFileSync(file, `${text}\n`)
-      if (POSIX) fchmodSync(file, mode)
-      fsyncSync(file)
-    } finally {
-      closeSync(file)
-    }
-    renameSync(temporary, path)
-  } catch (error) {
-    rmSync(temporary, { force: true })
-    throw error
-  }
-  if (POSIX) flushFolder(folder)
-}
-
-function flushFolder(folder: string): void {
-  const handle = openSync(folder, 'r')
-  try {
-    fsyncSync(handle)
-  } finally {
-    closeSync(handle)
-  }
+  writeFileAtomicSync(path, `${text}\n`, options)
 }
 
 /** The validated value of a JSON file, or null when there is no such file. */

@@ -7,7 +7,7 @@ import {
   guestCwdToProjectPath,
   loadAppRuntimeConfig,
 } from '../../core/app-config/app-runtime-config.ts'
-import { CodedError, errorMessage } from '../../core/coded-error.ts'
+import { abortError, CodedError, errorMessage, isAbortError } from '../../core/coded-error.ts'
 import type { AppProcessStatus } from '../../core/records/runtime-records.ts'
 import { ExecutionLogBuffer } from '../backend/execution-log-buffer.ts'
 import {
@@ -19,7 +19,6 @@ import {
   type PublishedEndpoint,
   requireExecutionBackend,
 } from '../contract/execution-contract.ts'
-import { abortError, isAbortError } from '../runtime-failure.ts'
 import type { ReadinessGate } from '../setup/runtime-setup.ts'
 import { probeHttpHealth } from './http-health.ts'
 

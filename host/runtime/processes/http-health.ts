@@ -1,5 +1,5 @@
 import { get } from 'node:http'
-import { abortError } from '../runtime-failure.ts'
+import { abortError } from '../../core/coded-error.ts'
 
 /** True when one request is answered with a status below 400. Redirects count, and are not followed. */
 export function probeHttpHealth(

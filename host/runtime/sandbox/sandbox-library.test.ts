@@ -14,7 +14,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { writeSandboxPackages } from '../../../platform/sandbox/package.ts'
-import { runHelper } from './helper-run.ts'
+import { runProgram } from '../../core/run-program.ts'
 import { resolveMicrosandboxAssets } from './sandbox-assets.ts'
 import { prepareMsbHome, shortSandboxAlias } from './sandbox-home.ts'
 import {
@@ -95,11 +95,11 @@ test('the library is loaded once, with one home', async () => {
 })
 
 test('a helper that hangs is ended, one that is missing is told apart', async () => {
-  const hanging = await runHelper('/bin/sh', ['-c', 'echo begun; exec sleep 60'], { timeoutMs: 300 })
+  const hanging = await runProgram('/bin/sh', ['-c', 'echo begun; exec sleep 60'], { timeoutMs: 300 })
   assert.deepEqual([hanging.status, hanging.stdout], [null, 'begun\n'])
   assert.equal(hanging.error?.message, 'spawn /bin/sh ETIMEDOUT')
-  const missing = await runHelper(join(root, 'none'), [], { timeoutMs: 1000 })
+  const missing = await runProgram(join(root, 'none'), [], { timeoutMs: 1000 })
   assert.deepEqual([missing.status, Reflect.get(missing.error!, 'code')], [null, 'ENOENT'])
-  const failing = await runHelper('/bin/sh', ['-c', 'echo no >&2; exit 3'], { timeoutMs: 1000 })
+  const failing = await runProgram('/bin/sh', ['-c', 'echo no >&2; exit 3'], { timeoutMs: 1000 })
   assert.deepEqual([failing.status, failing.stderr, failing.error], [3, 'no\n', undefined])
 })

@@ -3,7 +3,7 @@ import { access, mkdir, statfs } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import type { RuntimeDoctorReport } from '../../core/records/runtime-records.ts'
-import { runHelper, runReport } from '../sandbox/helper-run.ts'
+import { runProgram, runReport } from '../../core/run-program.ts'
 import {
   hashSandboxAssets,
   MICROSANDBOX_PLATFORM_ASSETS,
@@ -43,7 +43,7 @@ export interface RuntimeDoctorOptions {
   resolveAssets?: typeof resolveMicrosandboxAssets
   verifyImage?: typeof verifyGuestImage
   configureEnvironment?: typeof configureMicrosandbox
-  spawnImpl?: typeof runHelper
+  spawnImpl?: typeof runProgram
   statfsImpl?: (path: string) => Promise<Pick<StatsFs, 'bavail' | 'bfree' | 'bsize'>>
   virtualizationProbe?: typeof probeVirtualization
 }
@@ -184,7 +184,7 @@ async function checkVirtualization(
 
 async function checkHelper(
   report: Report,
-  { spawnImpl = runHelper }: RuntimeDoctorOptions,
+  { spawnImpl = runProgram }: RuntimeDoctorOptions,
   assets: SandboxAssets,
   msbHome: string,
   failure: RuntimeFailure,

@@ -8,8 +8,8 @@ import type {
   RuntimeRemediation,
   RuntimeSetupStatus,
 } from '../../core/records/runtime-records.ts'
+import { type ProgramRun, type RunProgram, runProgram, runReport } from '../../core/run-program.ts'
 import { EXAMINATIONS, probeByTrialGuest, rememberExaminations } from '../sandbox/helper-examination.ts'
-import { type HelperRun, type RunHelper, runHelper, runReport } from '../sandbox/helper-run.ts'
 import { resolveMicrosandboxAssets, type SandboxAssets } from '../sandbox/sandbox-assets.ts'
 import {
   configureMicrosandbox,
@@ -36,7 +36,7 @@ export interface RuntimeSetupOptions {
   /** Required for a run from the sources. */
   imageCacheDir?: string
   imageArchivePath?: string
-  spawnImpl?: RunHelper
+  spawnImpl?: RunProgram
   doctor?: (options: RuntimeDoctorOptions) => Promise<RuntimeDoctorReport>
 }
 
@@ -150,7 +150,7 @@ export class LocalRuntimeSetup
     this.#change({ state: 'verifying', executionAllowed: false, remediation: null })
     let remediation: RuntimeRemediation | null = null
     try {
-      const { msbHome, runtimeRoot, spawnImpl = runHelper } = this.#options
+      const { msbHome, runtimeRoot, spawnImpl = runProgram } = this.#options
       configureMicrosandbox({ assets: this.assets, msbHome, controlledRoot: runtimeRoot })
       const ask = rememberExaminations(spawnImpl)
       // The answers are there by the time that the image is.
@@ -219,12 +219,12 @@ export class LocalRuntimeSetup
     return { installed: true, reconciled: true, manifestDigest, archivePath }
   }
 
-  #msb(args: string[], timeoutMs: number, run = this.#options.spawnImpl ?? runHelper): Promise<HelperRun> {
+  #msb(args: string[], timeoutMs: number, run = this.#options.spawnImpl ?? runProgram): Promise<ProgramRun> {
     const env = microsandboxProcessEnv({ assets: this.assets, msbHome: this.#options.msbHome })
     return run(this.assets.helperPath, args, { timeoutMs, env })
   }
 
-  #examine(imageArchivePath: string, ask: RunHelper): Promise<RuntimeDoctorReport> {
+  #examine(imageArchivePath: string, ask: RunProgram): Promise<RuntimeDoctorReport> {
     const { trustedRoots, runtimeRoot, msbHome, doctor = runRuntimeDoctor } = this.#options
     return doctor({
       trustedRoots,

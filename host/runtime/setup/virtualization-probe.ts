@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
 import { errorCode, errorMessage } from '../../core/coded-error.ts'
-import { runHelper } from '../sandbox/helper-run.ts'
+import { runProgram } from '../../core/run-program.ts'
 
 export interface VirtualizationProbe {
   available: boolean
@@ -14,11 +14,11 @@ const KVM_DEVICE = '/dev/kvm'
 export async function probeVirtualization({
   platform = process.platform,
   arch = process.arch,
-  spawnImpl = runHelper,
+  spawnImpl = runProgram,
 }: {
   platform?: string
   arch?: string
-  spawnImpl?: typeof runHelper
+  spawnImpl?: typeof runProgram
 } = {}): Promise<VirtualizationProbe> {
   if (platform === 'darwin') {
     const { status, stdout, stderr, error } = await spawnImpl('/usr/sbin/sysctl', ['-n', 'kern.hv_support'], {

@@ -1,0 +1,25 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+
+export interface Patience {
+  seconds?: number
+  /** Milliseconds between two looks. */
+  every?: number
+  /** Ends the wait at once with its reason, as when the process that is waited for has ended. */
+  signal?: AbortSignal
+}
+
+/** Looks again and again until there is something (anything truthy), and returns it. */
+export async function until<T>(
+  what: string,
+  look: () => T | Promise<T>,
+  { seconds = 60, every = 20, signal }: Patience = {},
+): Promise<Exclude<NonNullable<T>, false>> {
+  const deadline = performance.now() + seconds * 1000
+  for (;;) {
+    const found = await look()
+    if (found) return found as Exclude<NonNullable<T>, false>
+    if (signal?.aborted) throw new Error(`Waited in vain: ${what}`, { cause: signal.reason })
+    if (performance.now() > deadline) throw new Error(`Waited in vain: ${what}`)
+    await sleep(every)
+  }
+}
