@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { openStage } from './browser.ts'
 import { scenes } from './scenes.ts'
 
-// node shell/screenshots.ts [folder] [part of a scene's name]
+// node shell/testing/screenshots.ts [folder] [part of a scene's name]
 const folder = process.argv[2] ?? join(tmpdir(), 'quorlin-screenshots')
 const wanted = Object.entries(scenes).filter(([name]) => name.includes(process.argv[3] ?? ''))
 const looks = [1320, 900].flatMap((width) =>

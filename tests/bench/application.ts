@@ -78,8 +78,8 @@ export async function callRoundTrip(): Promise<string> {
     const from = (path: string) => JSON.stringify(join(root, path))
     const script = `
       import { createDesktop } from ${from('platform/desktop/create-desktop.ts')}
-      import { launch } from ${from('host/app/launch.ts')}
-      import { locate } from ${from('host/app/locations.ts')}
+      import { launch } from ${from('host/app/start/launch.ts')}
+      import { locate } from ${from('host/app/start/locations.ts')}
       import { startHost } from ${from('host/app/start/start-host.ts')}
       import { loadPage, openWindow } from ${from('host/app/start/start-steps.ts')}
       import { quitOnSignals } from ${from('host/app/termination-signals.ts')}
