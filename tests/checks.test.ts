@@ -34,6 +34,7 @@ const ARROWS: { of: string; from: string[]; types?: string[] }[] = [
   { of: 'host/app/main.ts', from: EVERYONE },
   { of: 'host/app/start', from: EVERYONE },
   { of: 'host/workspaces/kernel', from: EVERYONE },
+  { of: 'host/workspaces/channels', from: EVERYONE },
   {
     of: 'host',
     from: ['host/core', 'host/workspaces/paths.ts', 'runtime/app-sync'],

@@ -1,6 +1,5 @@
-import { randomBytes } from 'node:crypto'
+import { createBridgeToken } from '../core/bridge-token.ts'
 import type { WorkspaceAccessState } from '../core/records/app-records.ts'
-import { registerSecretValue } from '../core/redaction.ts'
 import type { WorkspaceCollaboration } from './collaboration.ts'
 
 const ACTIVE: WorkspaceAccessState = Object.freeze({
@@ -15,13 +14,11 @@ const ACTIVE: WorkspaceAccessState = Object.freeze({
 
 /** An app that lives on this device alone: its person owns it, and nobody else has a say. */
 export function createUnsharedCollaboration({ deviceId }: { deviceId: string }): WorkspaceCollaboration {
-  const syncBridgeToken = randomBytes(32).toString('base64url')
-  registerSecretValue(syncBridgeToken)
   return {
     workspaceAccess: ACTIVE,
     membershipCertificate: { role: 'owner' },
     runtimeSyncIdentity: { replicaIncarnationId: deviceId, dataGeneration: 1 },
-    syncBridgeToken,
+    syncBridgeToken: createBridgeToken(),
     syncBootstrapPending: false,
     initialize: async () => {},
     workspaceAccessStatus: () => ({ ...ACTIVE }),

@@ -2,8 +2,10 @@ import { CodedError } from '../core/coded-error.ts'
 import type { WorkspaceRecord } from '../core/records/app-records.ts'
 import type { Session } from './app-kernel.ts'
 import type { WorkspaceIpcRegistrar, WorkspaceIpcRouter } from './channels/ipc-router.ts'
-import { workspaceParts } from './kernel/build-order.ts'
-import { type KernelOptions, WorkspaceKernel, type WorkspacePart } from './kernel/workspace-kernel.ts'
+import { workspaceChannelGroups } from './channels/workspace-channels.ts'
+import type { KernelContext, KernelOptions } from './kernel/kernel-context.ts'
+import { ShutdownPlan, type ShutdownReport } from './kernel/shutdown-plan.ts'
+import { buildKernel, type KernelParts, type WorkspaceKernel } from './kernel/workspace-kernel.ts'
 import type { WorkspacePaths } from './paths.ts'
 import type { WorkspaceRegistry } from './registry/workspace-registry.ts'
 
@@ -13,53 +15,52 @@ export interface WorkspaceSessionOptions {
   registry: WorkspaceRegistry
   ipcRouter: WorkspaceIpcRouter
   kernelOptions: KernelOptions
-  parts?: readonly WorkspacePart[]
+  parts?: KernelParts
 }
 
 /** One open app: built once, checked once, ended once. */
 export class WorkspaceSession implements Session {
   readonly record: WorkspaceRecord
   readonly ipcRegistrar: WorkspaceIpcRegistrar
-  readonly kernel: WorkspaceKernel
-  #initialized = false
-  #disposal: ReturnType<WorkspaceKernel['shutdown']> | null = null
+  readonly context: KernelContext
+  readonly #parts: KernelParts | undefined
+  readonly #shutdownPlan = new ShutdownPlan()
+  #kernel: WorkspaceKernel | null = null
+  #disposal: Promise<ShutdownReport> | null = null
 
-  constructor({
-    record,
-    paths,
-    registry,
-    ipcRouter,
-    kernelOptions,
-    parts = workspaceParts,
-  }: WorkspaceSessionOptions) {
+  constructor({ record, paths, registry, ipcRouter, kernelOptions, parts }: WorkspaceSessionOptions) {
+    if (!record || !paths || !registry) {
+      throw new CodedError('INVALID_ARGUMENT', 'Workspace kernel requires a registry-bound workspace')
+    }
     this.record = record
     this.ipcRegistrar = ipcRouter.createRegistrar()
-    this.kernel = new WorkspaceKernel(
-      { ...kernelOptions, record, paths, registry, ipc: this.ipcRegistrar },
-      parts,
-    )
+    this.context = { ...kernelOptions, record, paths, registry, stopIn: this.#shutdownPlan.stopIn }
+    this.#parts = parts
+  }
+
+  get kernel(): WorkspaceKernel {
+    if (!this.#kernel) throw new CodedError('SESSION_UNAVAILABLE', 'Workspace session is not initialized')
+    return this.#kernel
   }
 
   async initialize(): Promise<this> {
     if (this.#disposal) throw new CodedError('SESSION_DISPOSED', 'Workspace session is disposed')
-    if (this.#initialized) return this
+    if (this.#kernel) return this
     try {
-      await this.kernel.initialize()
+      const kernel = await buildKernel(this.context, this.#parts)
+      for (const register of workspaceChannelGroups) register(this.ipcRegistrar, kernel, this.context)
+      this.#kernel = kernel
     } catch (error) {
       await this.dispose()
       throw error
     }
-    this.#initialized = true
     return this
   }
 
   async healthCheck(): Promise<true> {
-    const { kernel } = this
-    if (!kernel.collaboration || !kernel.runtime) {
-      throw new CodedError('SESSION_UNAVAILABLE', 'Workspace session is not initialized')
-    }
-    if (!kernel.runtimeAllowed || kernel.runtime.backendKind === 'unavailable') return true
-    const status = await kernel.startApp()
+    const { view, runtime, app } = this.kernel
+    if (!view.runtimeAllowed() || runtime.backendKind === 'unavailable') return true
+    const status = await app.startApp()
     // Any other state means that the person has stopped or restarted the app meanwhile, which is no fault.
     if (status.state !== 'crashed') return true
     throw new CodedError('HEALTH_CHECK_FAILED', status.error ?? 'Workspace app failed its health check')
@@ -69,9 +70,12 @@ export class WorkspaceSession implements Session {
     this.kernel.collaboration.shareNames()
   }
 
-  dispose(): ReturnType<WorkspaceKernel['shutdown']> {
-    // The stages begin in a later tick: whoever disposes must first take this promise.
-    this.#disposal ??= Promise.resolve().then(() => this.kernel.shutdown())
+  dispose(): Promise<ShutdownReport> {
+    // Starts in a later tick, so that a step which calls `dispose` again finds this promise stored.
+    this.#disposal ??= Promise.resolve().then(() => {
+      this.context.sendEvent('app-runtime-status', { state: 'stopped', url: null, phase: null, error: null })
+      return this.#shutdownPlan.run()
+    })
     return this.#disposal
   }
 }

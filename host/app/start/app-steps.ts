@@ -20,12 +20,12 @@ type Kernel = AppKernel<WorkspaceSession>
 function openApp({ kernel, record }: WorkspaceSession): OpenApp {
   return {
     name: record.name,
-    url: kernel.appUrl,
+    url: kernel.app.url(),
     recentDiagnostics: (count) => kernel.diagnostics.recent(count) as DiagnosticRecord[],
     record: (observation) => void kernel.diagnostics.record(observation),
     toggleZen() {
       try {
-        kernel.setZen(!kernel.getZen())
+        kernel.zen.set(!kernel.zen.get())
       } catch (error) {
         // The key press has no caller: on a full disk the error would end the application.
         kernel.diagnostics.record({ kind: 'config', operation: 'save', message: errorMessage(error) })

@@ -1,10 +1,8 @@
 import { errorMessage } from '../../core/coded-error.ts'
+import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
 import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
 
-export function registerCheckpointChannels(kernel: WorkspaceKernel): void {
-  const { project, audit } = kernel
-  const { ipc } = kernel.options
-
+export function registerCheckpointChannels(ipc: ValidatedIpc, { project, audit }: WorkspaceKernel): void {
   async function audited<T>(
     step: () => Promise<T>,
     failure: { operation: string; message: string; detail?: Record<string, unknown> },

@@ -1,8 +1,7 @@
+import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
 import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
 
-export function registerDesignChannels(kernel: WorkspaceKernel): void {
-  const { designPacks } = kernel
-  const { ipc } = kernel.options
+export function registerDesignChannels(ipc: ValidatedIpc, { designPacks }: WorkspaceKernel): void {
   ipc.handle('design-packs-catalog', () => designPacks.catalog())
   ipc.handle('design-pack-initialize', (_event, { id }) => designPacks.initializeSelection(id))
   ipc.handle('design-pack-rollback', (_event, { checkpointId }) => designPacks.rollback(checkpointId))

@@ -1,5 +1,7 @@
 import { errorCode, errorMessage } from '../../core/coded-error.ts'
+import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
 import type { AppRuntimeStatus, RuntimeSetupStatus } from '../../core/records/runtime-records.ts'
+import type { KernelContext } from '../kernel/kernel-context.ts'
 import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
 
 const BLOCKED_SETUP: RuntimeSetupStatus = {
@@ -8,21 +10,22 @@ const BLOCKED_SETUP: RuntimeSetupStatus = {
   error: { code: 'WORKSPACE_ACCESS_REMOVED', message: 'Access removed' },
 }
 
-export function registerRuntimeChannels(kernel: WorkspaceKernel): void {
-  const { runtime, audit } = kernel
-  const { ipc, application } = kernel.options
-
+export function registerRuntimeChannels(
+  ipc: ValidatedIpc,
+  { runtime, audit, view, app }: WorkspaceKernel,
+  { application, sendEvent }: KernelContext,
+): void {
   const whileAllowed = <T>(act: () => T): T | AppRuntimeStatus =>
-    kernel.runtimeAllowed
+    view.runtimeAllowed()
       ? act()
       : { ...runtime.status(), state: 'blocked', url: null, error: 'Access removed' }
 
   ipc.handle('runtime-setup-status', () => runtime.setupStatus({ developmentMode: !application.packaged }))
   ipc.handle('runtime-setup-prepare', async () => {
-    if (!kernel.runtimeAllowed) return BLOCKED_SETUP
+    if (!view.runtimeAllowed()) return BLOCKED_SETUP
     try {
       return await runtime.prepareSetup({
-        onStatus: (status) => kernel.sendEvent('runtime-setup-status', status),
+        onStatus: (status) => sendEvent('runtime-setup-status', status),
       })
     } catch (error) {
       audit('runtime', 'setup_failed', 'Runtime: setup_failed', {
@@ -33,9 +36,9 @@ export function registerRuntimeChannels(kernel: WorkspaceKernel): void {
       throw error
     }
   })
-  ipc.handle('workspace-url', () => (kernel.runtimeAllowed ? kernel.appUrl : ''))
-  ipc.handle('app-runtime-status', () => whileAllowed(() => kernel.shownStatus(runtime.status())))
-  ipc.handle('app-runtime-start', () => whileAllowed(() => kernel.startApp()))
+  ipc.handle('workspace-url', () => (view.runtimeAllowed() ? app.url() : ''))
+  ipc.handle('app-runtime-status', () => whileAllowed(() => view.shownStatus(runtime.status())))
+  ipc.handle('app-runtime-start', () => whileAllowed(() => app.startApp()))
   ipc.handle('app-runtime-stop', () => runtime.stop())
-  ipc.handle('app-runtime-restart', () => whileAllowed(() => kernel.restartApp()))
+  ipc.handle('app-runtime-restart', () => whileAllowed(() => app.restartApp()))
 }

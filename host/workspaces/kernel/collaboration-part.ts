@@ -1,18 +1,17 @@
 import { createUnsharedCollaboration } from '../../collaboration/unshared-collaboration.ts'
 import { createWorkspaceIdentity } from '../registry/workspace-identity.ts'
-import type { WorkspaceKernel } from './workspace-kernel.ts'
+import type { KernelContext } from './kernel-context.ts'
 
-export async function collaborationPart(kernel: WorkspaceKernel): Promise<void> {
-  const { options, record, sendEvent } = kernel
-  kernel.identity = createWorkspaceIdentity({
-    registry: options.registry,
+export async function buildCollaboration({ registry, record, deviceId, sendEvent, stopIn }: KernelContext) {
+  const collaboration = createUnsharedCollaboration({ deviceId })
+  const identity = createWorkspaceIdentity({
+    registry,
     record,
     sendEvent,
-    nameChanged: () => kernel.collaboration.shareNames(),
+    nameChanged: () => collaboration.shareNames(),
   })
-  const collaboration = createUnsharedCollaboration({ deviceId: options.deviceId })
-  kernel.collaboration = collaboration
-  kernel.stopIn('pause-schedules', () => collaboration.pause())
-  kernel.stopIn('stop-collaboration', () => collaboration.stop())
+  stopIn('pause-schedules', () => collaboration.pause())
+  stopIn('stop-collaboration', () => collaboration.stop())
   await collaboration.initialize()
+  return { identity, collaboration }
 }

@@ -7,7 +7,7 @@ import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
 import { createAudit } from '../diagnostics/audit.ts'
 import { createDiagnosticJournal } from '../diagnostics/diagnostic-journal.ts'
 import { createDiagnosticsRecorder, type Observation } from '../diagnostics/diagnostics-recorder.ts'
-import type { WorkspaceKernel } from './workspace-kernel.ts'
+import type { KernelContext } from './kernel-context.ts'
 
 const SQLITE_CORRUPT = 11
 const SQLITE_NOT_A_DATABASE = 26
@@ -27,7 +27,7 @@ function isDamage(error: unknown): boolean {
   return code === SQLITE_CORRUPT || code === SQLITE_NOT_A_DATABASE
 }
 
-/** A damaged journal is set aside: it must not keep the person from the app that it tells of. */
+/** A damaged journal is set aside: it must not keep the app from opening. */
 function openSoundJournal(path: string) {
   try {
     return { ...openJournal(path), damage: null }
@@ -45,16 +45,15 @@ function openSoundJournal(path: string) {
   }
 }
 
-export function diagnosticsPart(kernel: WorkspaceKernel): void {
-  const { database, journal, damage } = openSoundJournal(kernel.paths.diagnosticsDbPath)
-  kernel.stopIn('close-database', () => database.close())
-  kernel.stopIn('flush-state', () => journal.compact({ truncate: true }))
-  kernel.stopIn('close-journal', () => journal.dispose())
-  kernel.journal = journal
-  kernel.audit = createAudit(journal)
-  kernel.diagnostics = createDiagnosticsRecorder({
+export function buildDiagnostics({ paths, sendEvent, stopIn }: KernelContext) {
+  const { database, journal, damage } = openSoundJournal(paths.diagnosticsDbPath)
+  stopIn('close-database', () => database.close())
+  stopIn('flush-state', () => journal.compact({ truncate: true }))
+  stopIn('close-journal', () => journal.dispose())
+  const diagnostics = createDiagnosticsRecorder({
     journal,
-    onRecord: (record) => kernel.sendEvent('diag', record as DiagnosticRecord),
+    onRecord: (record) => sendEvent('diag', record as DiagnosticRecord),
   })
-  if (damage) kernel.diagnostics.record(damage)
+  if (damage) diagnostics.record(damage)
+  return { journal, diagnostics, audit: createAudit(journal) }
 }

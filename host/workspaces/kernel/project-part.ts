@@ -1,26 +1,48 @@
 import { DesignPackService } from '../../assistant/design/design-pack-service.ts'
+import type { WorkspaceRecord } from '../../core/records/app-records.ts'
+import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
-import { createToolServices } from './tool-services.ts'
-import type { WorkspaceKernel } from './workspace-kernel.ts'
+import type { SourceWork } from '../../runtime/source/source-work.ts'
+import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
+import type { KernelContext } from './kernel-context.ts'
 
-export function projectPart(kernel: WorkspaceKernel): void {
-  const { paths, runtime, diagnostics, sendEvent, options } = kernel
-  kernel.project = new ProjectLifecycle({
+interface Needs {
+  runtime: RuntimeService
+  sourceWork: SourceWork
+  diagnostics: DiagnosticsRecorder
+}
+
+/** Stores whether the app is still the blank template, and tells the page when that changes. */
+export function setSourceState(
+  { registry, record, sendEvent }: KernelContext,
+  sourceState: WorkspaceRecord['sourceState'],
+): boolean {
+  const stored = registry.setSourceState(record.localWorkspaceId, sourceState)
+  if (stored.changed) {
+    Object.assign(record, stored.record)
+    sendEvent('workspaces-changed', {})
+  }
+  return stored.changed
+}
+
+export function buildProject(context: KernelContext, { runtime, sourceWork, diagnostics }: Needs) {
+  const { paths, record, registry, sendEvent } = context
+  const project = new ProjectLifecycle({
     paths,
     runtime,
-    sourceWork: kernel.sourceWork,
+    sourceWork,
     diagnostics,
     sendEvent,
-    onSourceStateChange: (sourceState) => kernel.sourceStateChanged(sourceState),
+    onSourceStateChange: (sourceState) => setSourceState(context, sourceState),
   })
-  kernel.designPacks = new DesignPackService({
+  const designPacks = new DesignPackService({
     workspaceDir: paths.sourceDir,
-    workspaceId: kernel.record.localWorkspaceId,
-    starterDir: options.registry.templateDir,
-    project: kernel.project,
+    workspaceId: record.localWorkspaceId,
+    starterDir: registry.templateDir,
+    project,
     runtime,
-    registry: options.registry,
+    registry,
     sendEvent,
   })
-  kernel.toolServices = createToolServices(kernel)
+  return { project, designPacks }
 }

@@ -1,10 +1,24 @@
 import { statfsSync } from 'node:fs'
+import type { WorkspaceCollaboration } from '../../collaboration/collaboration.ts'
+import { createBridgeToken } from '../../core/bridge-token.ts'
 import { resolveRuntimeQuotas } from '../../runtime/policy/runtime-quotas.ts'
 import { RuntimeService } from '../../runtime/runtime-service.ts'
 import { createSecureRuntime } from '../../runtime/setup/secure-runtime.ts'
 import { SourceWork } from '../../runtime/source/source-work.ts'
+import type { Audit } from '../diagnostics/audit.ts'
+import type { DiagnosticJournal } from '../diagnostics/diagnostic-journal.ts'
+import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
+import type { AppView } from './app-operations.ts'
 import { guestAppEnvironment } from './guest-environment.ts'
-import { createBridgeToken, type WorkspaceKernel } from './workspace-kernel.ts'
+import type { KernelContext } from './kernel-context.ts'
+
+interface Needs {
+  journal: DiagnosticJournal
+  diagnostics: DiagnosticsRecorder
+  audit: Audit
+  collaboration: WorkspaceCollaboration
+  view: AppView
+}
 
 const DEFAULT_FILE_SYSTEM_BYTES = 256 * 1024 ** 3
 
@@ -17,19 +31,18 @@ function fileSystemBytes(folder: string): number {
   }
 }
 
-export async function runtimePart(kernel: WorkspaceKernel): Promise<void> {
-  const { options, record, paths, audit } = kernel
-  const { application } = options
+export async function buildRuntime(context: KernelContext, needs: Needs) {
+  const { application, record, paths, sendEvent, stopIn } = context
+  const { journal, diagnostics, audit, collaboration, view } = needs
   const sourceWork = new SourceWork()
-  kernel.sourceWork = sourceWork
-  kernel.stopIn('flush-state', () => sourceWork.dispose())
+  stopIn('flush-state', () => sourceWork.dispose())
   await sourceWork.run('recoverInterruptedRestore', paths.sourceDir, paths.checkpointsDir)
   const secure = await createSecureRuntime({
     packaged: application.packaged,
-    paths: options.registry.paths,
-    projectRoot: options.projectRoot,
-    compiledRoot: options.compiledRoot,
-    resourcesPath: options.resourcesPath,
+    paths: context.registry.paths,
+    projectRoot: context.projectRoot,
+    compiledRoot: context.compiledRoot,
+    resourcesPath: context.resourcesPath,
     instanceId: record.localWorkspaceId,
     quotas: resolveRuntimeQuotas({ fileSystemBytes: fileSystemBytes(paths.workspaceRoot) }),
     audit,
@@ -41,25 +54,24 @@ export async function runtimePart(kernel: WorkspaceKernel): Promise<void> {
     backend: secure.backend,
     backendKind: secure.kind,
     sourceWork,
-    diagnostics: kernel.diagnostics,
-    journal: kernel.journal,
+    diagnostics,
+    journal,
     integrationEnv: () =>
       guestAppEnvironment({
         workspaceId: record.workspaceId,
-        deviceId: options.deviceId,
-        collaboration: kernel.collaboration,
+        deviceId: context.deviceId,
+        collaboration,
         appSyncRuntimeRoot: secure.appSyncRuntimeRoot,
         connectionsBridgeToken: createBridgeToken(),
       }),
-    sendEvent: (name, status) => kernel.sendEvent(name, kernel.shownStatus(status)),
+    sendEvent: (name, status) => sendEvent(name, view.shownStatus(status)),
     onAppReady: () => {
-      if (!kernel.collaboration.syncBootstrapPending) kernel.reloadApp()
+      if (!collaboration.syncBootstrapPending) view.reloadApp()
     },
   })
-  kernel.runtime = runtime
-  kernel.stopIn('stop-app', () => runtime.disposeWorkloads())
-  kernel.stopIn('stop-vm', () => runtime.disposeBackend())
-  kernel.journal.record({
+  stopIn('stop-app', () => runtime.disposeWorkloads())
+  stopIn('stop-vm', () => runtime.disposeBackend())
+  journal.record({
     subsystem: 'kernel',
     operation: 'workspace-session-start',
     outcome: 'succeeded',
@@ -75,5 +87,5 @@ export async function runtimePart(kernel: WorkspaceKernel): Promise<void> {
       runtimeSetup: secure.runtimeSetup.status().state,
     },
   })
-  if (kernel.runtimeAllowed) await runtime.prepareProject({ projectId: record.localWorkspaceId })
+  return { runtime, sourceWork }
 }

@@ -5,7 +5,8 @@ import { THINKING_LEVELS } from '../../core/ipc/channels.ts'
 import { collectSecretValues } from '../../core/redaction.ts'
 import { formatSchemaError } from '../../core/schema-checks.ts'
 import { createConfigStore } from '../config-store.ts'
-import type { WorkspaceKernel } from './workspace-kernel.ts'
+import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
+import type { KernelContext } from './kernel-context.ts'
 
 const thinkingLevel = z.enum(THINKING_LEVELS)
 
@@ -15,11 +16,14 @@ const assistantSettingsSchema = z.looseObject({
   thinkingLevelByModel: z.record(z.string(), thinkingLevel).optional(),
 })
 
-export function settingsPart(kernel: WorkspaceKernel): void {
-  kernel.config = createConfigStore({
-    configPath: kernel.paths.configPath,
+export function buildSettings(
+  { paths, sendEvent }: KernelContext,
+  { diagnostics }: { diagnostics: DiagnosticsRecorder },
+) {
+  const config = createConfigStore({
+    configPath: paths.configPath,
     onCorruptFile: ({ path, backupPath, error }) => {
-      kernel.diagnostics.record({
+      diagnostics.record({
         kind: 'config',
         operation: 'load',
         level: 'error',
@@ -28,11 +32,21 @@ export function settingsPart(kernel: WorkspaceKernel): void {
       })
     },
   })
-  const settings = kernel.config.getSettings()
+  const settings = config.getSettings()
   const checked = assistantSettingsSchema.safeParse(settings)
   if (!checked.success) {
     const reason = formatSchemaError(checked.error)
     throw new CodedError('INVALID_FILE', `Stored assistant settings are invalid: ${reason}`)
   }
   collectSecretValues(settings)
+
+  const zen = {
+    get: () => Boolean(config.getSettings().zen),
+    set(value: boolean): boolean {
+      config.saveSettings(Object.assign(config.getSettings(), { zen: value }))
+      sendEvent('zen-changed', { zen: value })
+      return value
+    },
+  }
+  return { config, zen }
 }

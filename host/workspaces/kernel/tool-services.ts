@@ -2,18 +2,19 @@ import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../paths.ts'
+import type { AppView } from './app-operations.ts'
 
 export interface ToolServicesOptions {
   paths: WorkspacePaths
   runtime: RuntimeService
   diagnostics: DiagnosticsRecorder
   project: ProjectLifecycle
-  readonly runtimeAllowed: boolean
+  view: Pick<AppView, 'runtimeAllowed'>
 }
 
 /** All that an agent's tools can reach of the host. */
 export function createToolServices(services: ToolServicesOptions) {
-  const { paths, runtime, diagnostics, project } = services
+  const { paths, runtime, diagnostics, project, view } = services
   return {
     workspaceDir: paths.sourceDir,
     guestFiles: {
@@ -32,8 +33,7 @@ export function createToolServices(services: ToolServicesOptions) {
       start: runtime.start.bind(runtime),
       stop: runtime.stop.bind(runtime),
       restart: runtime.restart.bind(runtime),
-      restartIfBackendChanged: async () =>
-        services.runtimeAllowed ? runtime.restartIfBackendChanged() : null,
+      restartIfBackendChanged: async () => (view.runtimeAllowed() ? runtime.restartIfBackendChanged() : null),
       cancelBackendRestart: runtime.cancelBackendRestart.bind(runtime),
     },
     diagnostics,

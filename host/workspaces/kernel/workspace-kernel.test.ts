@@ -14,24 +14,29 @@ import { registerWorkspaceIpc } from '../channels/app-channels.ts'
 import { WorkspaceIpcRouter } from '../channels/ipc-router.ts'
 import { WorkspaceRegistry } from '../registry/workspace-registry.ts'
 import { WorkspaceSession } from '../workspace-session.ts'
-import { workspaceParts } from './build-order.ts'
 import { guestAppEnvironment } from './guest-environment.ts'
-import { runtimePart } from './runtime-part.ts'
-import { SHUTDOWN_STAGES, type WorkspacePart } from './workspace-kernel.ts'
+import { SHUTDOWN_STAGES } from './shutdown-plan.ts'
+import type { KernelParts } from './workspace-kernel.ts'
 
 const printed: string[] = []
 mock.method(console, 'log', (line: string) => printed.push(line))
 
 /** In the place of the sandbox: commands begin and wait, and nothing of an app ever runs. */
-const scriptedRuntimePart: WorkspacePart = (kernel) => {
-  const { paths, diagnostics, journal } = kernel
-  kernel.sourceWork = new SourceWork()
-  kernel.runtime = new RuntimeService({
-    ...{ paths, diagnostics, journal, sourceWork: kernel.sourceWork },
+const buildScriptedRuntime: KernelParts['buildRuntime'] = async (
+  { paths, stopIn },
+  { diagnostics, journal },
+) => {
+  const sourceWork = new SourceWork()
+  const runtime = new RuntimeService({
+    paths,
+    diagnostics,
+    journal,
+    sourceWork,
     backend: new ScriptedBackend(),
   })
-  kernel.stopIn('stop-app', () => kernel.runtime.disposeWorkloads())
-  kernel.stopIn('flush-state', () => kernel.sourceWork.dispose())
+  stopIn('stop-app', () => runtime.disposeWorkloads())
+  stopIn('flush-state', () => sourceWork.dispose())
+  return { runtime, sourceWork }
 }
 
 /** All of the host that stands behind the window's calls about apps, with a scripted runtime. */
@@ -57,7 +62,7 @@ function openHost() {
           ...{ projectRoot: '', compiledRoot: '', resourcesPath: '', sendEvent, deviceId: 'device' },
           dialogs: { chooseDiagnosticsExport: async () => join(folder.path, 'export.json') },
         },
-        parts: workspaceParts.map((part) => (part === runtimePart ? scriptedRuntimePart : part)),
+        parts: { buildRuntime: buildScriptedRuntime },
       }),
     onSwitchBegin: () => router.deactivate(),
     onSessionActivated: (session) => router.activate(session.ipcRegistrar),
@@ -83,7 +88,7 @@ test('a switch ends the old app in twelve stages, and meanwhile no call reaches 
   await host.call('workspace-create', { name: 'First' })
   assert.deepEqual(await host.call('set-zen', true), { ok: true, value: { zen: true } })
   let meanwhile: IpcResult<unknown> | undefined
-  host.kernel.activeSession!.kernel.stopIn('stop-app', async () => {
+  host.kernel.activeSession!.context.stopIn('stop-app', async () => {
     meanwhile = await host.call('ui-state')
   })
   printed.length = 0

@@ -1,0 +1,17 @@
+import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
+import type { KernelContext } from '../kernel/kernel-context.ts'
+import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
+import { registerCheckpointChannels } from './checkpoint-channels.ts'
+import { registerDesignChannels } from './design-channels.ts'
+import { registerInterfaceChannels } from './interface-channels.ts'
+import { registerRuntimeChannels } from './runtime-channels.ts'
+
+type ChannelGroup = (ipc: ValidatedIpc, kernel: WorkspaceKernel, context: KernelContext) => void
+
+/** The channels that the open app answers. */
+export const workspaceChannelGroups: readonly ChannelGroup[] = [
+  registerRuntimeChannels,
+  registerCheckpointChannels,
+  registerDesignChannels,
+  registerInterfaceChannels,
+]

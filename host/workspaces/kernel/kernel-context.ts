@@ -1,0 +1,35 @@
+import type { SendShellEvent } from '../../core/ipc/channels.ts'
+import type { WorkspaceRecord } from '../../core/records/app-records.ts'
+import type { WorkspacePaths } from '../paths.ts'
+import type { WorkspaceRegistry } from '../registry/workspace-registry.ts'
+import type { StopIn } from './shutdown-plan.ts'
+
+export interface ApplicationFacts {
+  packaged: boolean
+  version: string
+  frameworkVersion: string
+  engineVersion: string
+}
+
+export interface WorkspaceDialogs {
+  chooseDiagnosticsExport(): Promise<string | null>
+}
+
+/** What the application gives to every app that it opens. */
+export interface KernelOptions {
+  application: ApplicationFacts
+  projectRoot: string
+  compiledRoot: string
+  resourcesPath: string
+  sendEvent: SendShellEvent
+  dialogs: WorkspaceDialogs
+  deviceId: string
+}
+
+/** What exists before the first of an app's services is built. */
+export interface KernelContext extends KernelOptions {
+  record: WorkspaceRecord
+  paths: WorkspacePaths
+  registry: WorkspaceRegistry
+  stopIn: StopIn
+}
