@@ -1,5 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { SecureStorage } from '../../platform/desktop/desktop.ts'
+import { withDeadline } from '../core/async/deadline.ts'
+import { SingleFlight } from '../core/async/single-flight.ts'
 import { CodedError } from '../core/coded-error.ts'
 
 const KEYRING_WAIT_MS = 10_000
@@ -21,7 +23,7 @@ export class OsKeyring {
   readonly #platform: NodeJS.Platform
   readonly #waitMs: number
   #proven = false
-  #check: Promise<boolean> | null = null
+  readonly #check = new SingleFlight<boolean>()
   #deadline: number | null = null
 
   constructor(
@@ -36,10 +38,8 @@ export class OsKeyring {
   async available(): Promise<boolean> {
     if (this.#proven) return true
     this.#deadline ??= Date.now() + this.#waitMs
-    this.#check ??= this.#prove(this.#deadline).finally(() => {
-      this.#check = null
-    })
-    return this.#check
+    const deadline = this.#deadline
+    return this.#check.run(() => this.#prove(deadline))
   }
 
   async encryptString(text: string): Promise<Buffer> {
@@ -75,14 +75,6 @@ export class OsKeyring {
 }
 
 /** The answer when it comes in time; a failure or a late answer counts as none. */
-async function answerBefore<T>(deadline: number, answer: Promise<T>): Promise<T | null> {
-  const waiting = new AbortController()
-  const tooLate = sleep(Math.max(0, deadline - Date.now()), null, { signal: waiting.signal, ref: false })
-  try {
-    return await Promise.race([answer, tooLate])
-  } catch {
-    return null
-  } finally {
-    waiting.abort()
-  }
+function answerBefore<T>(deadline: number, answer: Promise<T>): Promise<T | null> {
+  return withDeadline(answer, Math.max(0, deadline - Date.now()), 'Keyring').catch(() => null)
 }

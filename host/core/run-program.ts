@@ -36,7 +36,7 @@ export type RunProgram = (
 export const runProgram: RunProgram = (file, args, options) => {
   const { timeoutMs, maxOutputBytes = 16 * 1024 * 1024, killAfterMs = 5000, env, cwd, signal } = options
   if (signal?.aborted) return Promise.resolve({ status: null, stdout: '', stderr: '', error: signal.reason })
-  return new Promise((resolve) => {
+  return new Promise<ProgramRun>((resolve) => {
     let endedBecause: Error | undefined
     let forcedKill: NodeJS.Timeout | undefined
     const settings = { env, cwd, windowsHide: true, maxBuffer: maxOutputBytes }
@@ -62,7 +62,7 @@ export const runProgram: RunProgram = (file, args, options) => {
     const abort = () => end(signal?.reason)
     const timeout = setTimeout(() => end(new CodedError('ETIMEDOUT', `spawn ${file} ETIMEDOUT`)), timeoutMs)
     signal?.addEventListener('abort', abort)
-  })
+  }).catch((error) => ({ status: null, stdout: '', stderr: '', error }))
 }
 
 function exitCode(failure: ExecFileException | null): number | null {

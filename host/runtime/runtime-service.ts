@@ -1,3 +1,5 @@
+import { runCleanUps } from '../core/async/clean-up.ts'
+import { SerialQueue } from '../core/async/serial-queue.ts'
 import { abortError, CodedError, errorCode, isAbortError } from '../core/coded-error.ts'
 import type {
   AppProcessStatus,
@@ -70,7 +72,7 @@ export class RuntimeService {
   readonly #sourceDir: string
   readonly #dependencies: DependencyInstaller
   #operation: RuntimeOperation | null = null
-  #chain: Promise<unknown> = Promise.resolve()
+  readonly #chain = new SerialQueue()
   #bootstrapError: string | null = null
   #setupPreparation: AbortController | null = null
   #disposed = false
@@ -255,11 +257,7 @@ export class RuntimeService {
   }
 
   serialize<T>(step: () => Promise<T>): Promise<T> {
-    const result = this.#chain.then(step)
-    this.#chain = result.catch(() => {
-      // Its caller has the failure; the next operation runs all the same.
-    })
-    return result
+    return this.#chain.run(step)
   }
 
   nextIntent(): number {
@@ -402,17 +400,10 @@ export class RuntimeService {
   async disposeWorkloads(): Promise<void> {
     this.closeForegroundCommands(this.nextIntent(), 'shutting down')
     this.#setupPreparation?.abort()
-    const failures: unknown[] = []
-    for (const dispose of [() => this.workspaceCommands.dispose(), () => this.appRuntime.dispose()]) {
-      try {
-        await dispose()
-      } catch (error) {
-        failures.push(error)
-      }
-    }
-    await this.#chain
-    if (failures.length === 1) throw failures[0]
-    if (failures.length > 1) throw new AggregateError(failures, 'Runtime workloads did not dispose cleanly')
+    await runCleanUps(
+      [() => this.workspaceCommands.dispose(), () => this.appRuntime.dispose(), () => this.#chain.settled()],
+      'Runtime workloads did not dispose cleanly',
+    )
   }
 
   async disposeBackend(): Promise<void> {

@@ -1,4 +1,5 @@
-import { CodedError, errorMessage, hasErrorCode, userMessageOf } from '../core/coded-error.ts'
+import { SerialQueue } from '../core/async/serial-queue.ts'
+import { CodedError, errorMessage, hasErrorCode, userError, userMessageOf } from '../core/coded-error.ts'
 import type { SendShellEvent } from '../core/ipc/channels.ts'
 import { toIpcFailure } from '../core/ipc/ipc-result.ts'
 import type { SwitchNotice, WorkspaceAccessState, WorkspaceRecord } from '../core/records/app-records.ts'
@@ -86,8 +87,7 @@ export class AppKernel<S extends Session = Session> {
   readonly #options: AppKernelOptions<S>
   activeSession: S | null = null
   activeWarmup: { session: S; promise: Promise<void> } | null = null
-  transitionTail: Promise<unknown> = Promise.resolve()
-  pendingTransitions = 0
+  readonly #transitions = new SerialQueue()
   disposed = false
   shutdownPromise: Promise<{ errors: StageError[] }> | null = null
   #notice: SwitchNotice | null = null
@@ -264,7 +264,7 @@ export class AppKernel<S extends Session = Session> {
   shutdown(): Promise<{ errors: StageError[] }> {
     if (!this.shutdownPromise) {
       console.log('[shutdown] requested')
-      this.shutdownPromise = this.#queue(() => this.#close())
+      this.shutdownPromise = this.#transitions.run(() => this.#close())
     }
     return this.shutdownPromise
   }
@@ -297,21 +297,12 @@ export class AppKernel<S extends Session = Session> {
     })
   }
 
-  #queue<T>(operation: () => Promise<T>): Promise<T> {
-    this.pendingTransitions++
-    const result = this.transitionTail.then(operation)
-    this.transitionTail = result
-      .catch(() => {
-        // The caller gets this failure; the next transition must run all the same.
-      })
-      .finally(() => {
-        this.pendingTransitions--
-      })
-    return result
+  get pendingTransitions(): number {
+    return this.#transitions.pending
   }
 
   #transition<T>(operation: () => Promise<T>, success?: string): Promise<T> {
-    return this.#queue(async () => {
+    return this.#transitions.run(async () => {
       const previous = this.activeSession
       let notice: SwitchNotice | null = success ? { tone: 'success', message: success } : null
       try {
@@ -426,13 +417,11 @@ export class AppKernel<S extends Session = Session> {
   async #join(requestId: string) {
     const { connect } = this.#options
     if (!connect) {
-      const message = 'Quorlin Connect is not configured'
-      throw new CodedError('CONNECT_UNAVAILABLE', message, { userMessage: message })
+      throw userError('CONNECT_UNAVAILABLE', 'Quorlin Connect is not configured')
     }
     const id = String(requestId)
     if (id.length < 1 || id.length > MAX_REQUEST_ID) {
-      const message = 'Join request ID is invalid'
-      throw new CodedError('INVALID_INPUT', message, { userMessage: message })
+      throw userError('INVALID_INPUT', 'Join request ID is invalid')
     }
     const active = this.registry.list()
     const finished = active.find((record) => record.joinRequestId === id)
@@ -444,9 +433,10 @@ export class AppKernel<S extends Session = Session> {
     const existing = active.find((record) => record.workspaceId === workspace.workspaceId)
     if (existing) {
       if (connect.workspaceAccess(existing)?.state === 'detached') {
-        const message =
-          'This installation identity was removed from that shared workspace and cannot rejoin it. Detached data is never merged automatically.'
-        throw new CodedError('WORKSPACE_DETACHED', message, { userMessage: message })
+        throw userError(
+          'WORKSPACE_DETACHED',
+          'This installation identity was removed from that shared workspace and cannot rejoin it. Detached data is never merged automatically.',
+        )
       }
       await connect.prepareWorkspace(existing)
       return this.#resumeJoin(id, existing)

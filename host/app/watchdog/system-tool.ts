@@ -1,5 +1,5 @@
-import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { runProgram } from '../../core/run-program.ts'
 
 const TOOL_LIMIT_MS = 2000
 const KEPT_OUTPUT = 4096
@@ -20,23 +20,11 @@ export function findSystemTool(name: string): string | null {
 export async function runSystemTool(name: string, args: string[]): Promise<ToolAnswer | null> {
   const path = findSystemTool(name)
   if (!path) return null
-  const { promise, resolve } = Promise.withResolvers<ToolAnswer | null>()
-  const child = spawn(path, args, { stdio: ['ignore', 'pipe', 'pipe'] })
-  const timer = setTimeout(() => {
-    child.kill('SIGKILL')
-    resolve(null)
-  }, TOOL_LIMIT_MS)
-  const kept = [child.stdout, child.stderr].map((stream) => {
-    const text = { value: '' }
-    stream.setEncoding('utf8').on('data', (chunk: string) => {
-      text.value = (text.value + chunk).slice(0, KEPT_OUTPUT)
-    })
-    return text
+  const { status, stdout, stderr, error } = await runProgram(path, args, {
+    timeoutMs: TOOL_LIMIT_MS,
+    killAfterMs: 0,
   })
-  child.on('error', () => resolve(null))
-  child.on('close', (status) => {
-    const [output = '', errors = ''] = kept.map((text) => text.value.trim())
-    resolve(status === null ? null : { status, output, errors })
-  })
-  return promise.finally(() => clearTimeout(timer))
+  if (error || status === null) return null
+  const kept = (text: string) => text.slice(0, KEPT_OUTPUT).trim()
+  return { status, output: kept(stdout), errors: kept(stderr) }
 }

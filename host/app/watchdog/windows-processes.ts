@@ -1,7 +1,7 @@
-import { spawn } from 'node:child_process'
 import { win32 } from 'node:path'
-import { CodedError } from '../../core/coded-error.ts'
+import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
 import { plainObject } from '../../core/loose-values.ts'
+import { runProgram } from '../../core/run-program.ts'
 
 const MAX_INVENTORY = 1024 * 1024
 const POWERSHELL_ARGUMENTS = ['-NoLogo', '-NoProfile', '-NonInteractive', '-Command']
@@ -43,33 +43,19 @@ export async function runWatchdogHelper(
   args: string[],
   { timeoutMs = 5000, capture = false } = {},
 ): Promise<string | number | null> {
-  const { promise, resolve, reject } = Promise.withResolvers<string | number | null>()
-  const child = spawn(program, args, {
-    windowsHide: true,
-    stdio: ['ignore', capture ? 'pipe' : 'ignore', 'ignore'],
-  })
-  const stop = (error: Error) => {
-    child.kill('SIGKILL')
-    reject(error)
-  }
-  const timer = setTimeout(
-    () => stop(new CodedError('WATCHDOG_HELPER_TIMEOUT', 'Watchdog process helper timed out')),
+  const { status, stdout, error } = await runProgram(program, args, {
     timeoutMs,
-  )
-  const chunks: Buffer[] = []
-  let size = 0
-  child.stdout?.on('data', (chunk: Buffer) => {
-    size += chunk.length
-    if (size > MAX_INVENTORY) stop(new Error('Watchdog process inventory is oversized'))
-    else chunks.push(chunk)
+    killAfterMs: 0,
+    maxOutputBytes: MAX_INVENTORY,
   })
-  child.on('error', reject)
-  child.on('close', (status) => {
-    if (!capture) resolve(status)
-    else if (status === 0) resolve(Buffer.concat(chunks).toString('utf8'))
-    else reject(new Error('Watchdog process inventory failed'))
-  })
-  return promise.finally(() => clearTimeout(timer))
+  if (hasErrorCode(error, 'ETIMEDOUT'))
+    throw new CodedError('WATCHDOG_HELPER_TIMEOUT', 'Watchdog process helper timed out')
+  if (hasErrorCode(error, 'ERR_CHILD_PROCESS_STDIO_MAXBUFFER'))
+    throw new Error('Watchdog process inventory is oversized')
+  if (error) throw error
+  if (!capture) return status
+  if (status !== 0) throw new Error('Watchdog process inventory failed')
+  return stdout
 }
 
 /** Everything that a process has started, directly or not, deepest first. */

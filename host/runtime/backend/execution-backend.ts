@@ -1,6 +1,7 @@
 import { realpathSync, statSync } from 'node:fs'
 import type { RunningSandbox } from '../../../platform/sandbox/sandbox.ts'
 import { withDeadline } from '../../core/async/deadline.ts'
+import { SingleFlight } from '../../core/async/single-flight.ts'
 import { errorMessage } from '../../core/coded-error.ts'
 import {
   type AppOptions,
@@ -60,7 +61,7 @@ export class MicrosandboxExecutionBackend
   readonly #apps = new WeakSet<ExecutionHandle>()
   #app: ExecutionHandle | null = null
   #project: ValidProjectSpec | null = null
-  #stopping: Promise<void> | null = null
+  readonly #stopping = new SingleFlight<void>()
   #isDisposing = false
   #maintenance: MaintenanceHold | null = null
 
@@ -221,10 +222,7 @@ export class MicrosandboxExecutionBackend
 
   override async stopProject(): Promise<BackendStatus> {
     if (this.backendState !== 'disposed') {
-      this.#stopping ??= this.#stopEverything().finally(() => {
-        this.#stopping = null
-      })
-      await this.#stopping
+      await this.#stopping.run(() => this.#stopEverything())
     }
     return this.#describe({ workspaceBytes: this.sourceMeter.bytes })
   }

@@ -1,6 +1,7 @@
 import { posix } from 'node:path'
 import type { GuestStat, RunningSandbox } from '../../../platform/sandbox/sandbox.ts'
 import { withDeadline } from '../../core/async/deadline.ts'
+import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import {
   type BackendState,
@@ -61,7 +62,7 @@ function isMissing(error: unknown): boolean {
 export class SecureGuestFilesystem implements GuestFilesystem {
   readonly #backend: GuestFilesystemBackend
   readonly #leases = new Set<Promise<void>>()
-  #lastWrite: Promise<unknown> = Promise.resolve()
+  readonly #writes = new SerialQueue()
 
   constructor(backend: GuestFilesystemBackend) {
     this.#backend = backend
@@ -87,13 +88,9 @@ export class SecureGuestFilesystem implements GuestFilesystem {
     requirePositive(maxBytes, 'Guest write maxBytes')
     const bytes = Buffer.from(data ?? '')
     requireSize(bytes.length, maxBytes, 'Guest file write')
-    const written = this.#lastWrite.then(() =>
+    return this.#writes.run(() =>
       this.#lease(path, true, (sandbox, target) => this.#replace(sandbox, target, bytes)),
     )
-    this.#lastWrite = written.catch(() => {
-      // Its caller has the failure; the next write has its own turn.
-    })
-    return written
   }
 
   async #replace(sandbox: RunningSandbox, target: AuthorizedPath, bytes: Buffer) {

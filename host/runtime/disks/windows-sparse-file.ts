@@ -1,8 +1,7 @@
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { lstatSync, realpathSync } from 'node:fs'
 import { win32 } from 'node:path'
-import { CodedError } from '../../core/coded-error.ts'
+import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
+import { runProgram } from '../../core/run-program.ts'
 
 const TIMEOUT_MS = 10_000
 
@@ -31,15 +30,9 @@ export async function markSparseWindows(path: string, timeoutMs = TIMEOUT_MS): P
   }
   const tool = trustedFsutilPath()
   if (!tool) throw new Error('Trusted Windows fsutil.exe is unavailable')
-  const signal = AbortSignal.timeout(timeoutMs)
-  let status: unknown
-  try {
-    const child = spawn(tool, ['sparse', 'setflag', path], { stdio: 'ignore', windowsHide: true, signal })
-    status = (await once(child, 'exit'))[0]
-  } catch (error) {
-    if (signal.aborted) throw new CodedError('SPARSE_FILE_TIMEOUT', 'Windows sparse-file setup timed out')
-    throw new Error('Windows sparse-file setup failed', { cause: error })
-  }
-  if (status !== 0) throw new Error('Windows sparse-file setup failed')
+  const { status, error } = await runProgram(tool, ['sparse', 'setflag', path], { timeoutMs, killAfterMs: 0 })
+  if (hasErrorCode(error, 'ETIMEDOUT'))
+    throw new CodedError('SPARSE_FILE_TIMEOUT', 'Windows sparse-file setup timed out')
+  if (status !== 0) throw new Error('Windows sparse-file setup failed', { cause: error })
   return true
 }

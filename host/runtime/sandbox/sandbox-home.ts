@@ -8,12 +8,11 @@ import {
   readFileSync,
   readlinkSync,
   realpathSync,
-  renameSync,
   symlinkSync,
-  writeFileSync,
 } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
 import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
+import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { plainObject } from '../../core/loose-values.ts'
 import { isInside, sandboxAssetError } from './sandbox-assets.ts'
 
@@ -91,12 +90,7 @@ function configureHome(home: string, link: string, alias: string): string {
   const configuration = readConfiguration(path)
   const folders = Object.fromEntries(HOME_FOLDERS.map((name) => [name, join(home, name)]))
   const paths = { ...folders, ...plainObject(configuration.paths), sandboxes: alias }
-  const temporary = `${path}.tmp-${process.pid}`
-  writeFileSync(temporary, `${JSON.stringify({ ...configuration, home: link, paths }, null, 2)}\n`, {
-    mode: 0o600,
-  })
-  renameSync(temporary, path)
-  chmodSync(path, 0o600)
+  writeJsonAtomic(path, { ...configuration, home: link, paths })
   return path
 }
 

@@ -1,9 +1,9 @@
-import { spawn } from 'node:child_process'
 import { realpathSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
+import { runProgram } from '../../core/run-program.ts'
 import { type SandboxAssets, sandboxAssetError } from './sandbox-assets.ts'
 import { prepareMsbHome, shortSandboxAlias } from './sandbox-home.ts'
 
@@ -98,24 +98,16 @@ const preflights = new Map<string, Promise<void>>()
 export function preflightNativeAddon(path: string, { timeoutMs = 60_000 } = {}): Promise<void> {
   const known = preflights.get(path)
   if (known) return known
-  const { promise, resolve: ended } = Promise.withResolvers<void>()
-  preflights.set(path, promise)
   const { NODE_OPTIONS, NODE_PATH, ...env } = process.env
   const program = 'for (const file of process.argv.slice(1)) try { require(file) } catch {} process.exit(0)'
-  try {
-    // Whatever comes of it, the real load follows and tells.
-    const child = spawn(process.execPath, ['-e', program, path], {
-      env,
-      stdio: 'ignore',
-      windowsHide: true,
-      timeout: timeoutMs,
-      killSignal: 'SIGKILL',
-    })
-    child.on('exit', () => ended()).on('error', () => ended())
-  } catch {
-    ended()
-  }
-  return promise
+  // The result doesn't matter: the real load follows and reports its own failure.
+  const preflight = runProgram(process.execPath, ['-e', program, path], {
+    env,
+    timeoutMs,
+    killAfterMs: 0,
+  }).then(() => {})
+  preflights.set(path, preflight)
+  return preflight
 }
 
 type Pause = <T>(step: () => T) => T

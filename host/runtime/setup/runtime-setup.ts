@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { CodedError, errorCode, errorMessage } from '../../core/coded-error.ts'
 import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
 import type {
@@ -58,16 +59,8 @@ export interface RuntimeSetup extends ReadinessGate {
 /** What this process has loaded, by home and digest; a library that has lost an image says so at the next boot. */
 const loadedImages = new Set<string>()
 
-let setupQueue: Promise<unknown> = Promise.resolve()
-
 /** Two preparations never overlap, whichever workspaces they are for. */
-function serializeRuntimeSetup<T>(step: () => Promise<T>): Promise<T> {
-  const result = setupQueue.then(step)
-  setupQueue = result.catch(() => {
-    // It fails for its own caller; the next one starts anew.
-  })
-  return result
-}
+const setupQueue = new SerialQueue()
 
 function requireRunning(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw new DOMException('Secure runtime setup was paused', 'AbortError')
@@ -133,12 +126,12 @@ export class LocalRuntimeSetup
   }
 
   prepare({ signal }: { signal?: AbortSignal } = {}): Promise<RuntimeSetupStatus> {
-    return serializeRuntimeSetup(() => this.#prepare(signal))
+    return setupQueue.run(() => this.#prepare(signal))
   }
 
   /** Loads and verifies the image again, for a sandbox library that has lost it. */
   repairImage({ signal }: { signal?: AbortSignal } = {}) {
-    return serializeRuntimeSetup(() => this.#loadImage(signal))
+    return setupQueue.run(() => this.#loadImage(signal))
   }
 
   #change(fields: Partial<RuntimeSetupStatus>): void {

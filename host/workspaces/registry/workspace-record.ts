@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { isDesignPackId } from '../../core/app-config/design-pack-id.ts'
-import { CodedError } from '../../core/coded-error.ts'
+import { userError } from '../../core/coded-error.ts'
 import type { WorkspaceIdentityView, WorkspaceRecord } from '../../core/records/app-records.ts'
 import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
 import { UUID_PATTERN } from '../paths.ts'
@@ -21,8 +21,7 @@ function isVisible(text: string, max: number): boolean {
 export function visibleText(value: unknown, max: number, label: string): string {
   const text = typeof value === 'string' ? value : ''
   if (!isVisible(text, max)) {
-    const message = `${label} must contain 1-${max} visible characters`
-    throw new CodedError('INVALID_INPUT', message, { userMessage: message })
+    throw userError('INVALID_INPUT', `${label} must contain 1-${max} visible characters`)
   }
   return text.trim()
 }

@@ -3,7 +3,7 @@ import { existsSync, lstatSync, readdirSync, readFileSync, renameSync } from 'no
 import { cp } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
 import { isDesignPackId } from '../../core/app-config/design-pack-id.ts'
-import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
+import { CodedError, errorMessage, hasErrorCode, userError } from '../../core/coded-error.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
@@ -66,11 +66,6 @@ export interface CreateJoinedOptions {
 }
 
 const INCOMPATIBLE = 'Workspace registry format is incompatible; use a new workspace data root'
-
-/** An error whose technical message is also what the person reads. */
-function refusal(code: string, message: string): CodedError {
-  return new CodedError(code, message, { userMessage: message })
-}
 
 function unreadable(reason: string, cause?: unknown): CodedError {
   return new CodedError('INVALID_FILE', reason, { userMessage: INCOMPATIBLE, cause })
@@ -150,7 +145,7 @@ export class WorkspaceRegistry {
     const sharedId = assertUuid(workspaceId, 'shared workspace ID')
     const known = this.#read().workspaces
     if (known.some((record) => record.lifecycle === 'active' && record.workspaceId === sharedId)) {
-      throw refusal('WORKSPACE_EXISTS', 'This shared workspace already exists locally')
+      throw userError('WORKSPACE_EXISTS', 'This shared workspace already exists locally')
     }
     if (!authority?.key || authority.certificate?.workspaceId !== sharedId) {
       throw new CodedError('INVALID_INPUT', 'Joined workspace authority is incomplete')
@@ -223,7 +218,7 @@ export class WorkspaceRegistry {
   rename(localWorkspaceId: string, name?: string): WorkspaceRecord {
     return this.#change(localWorkspaceId, (record) => {
       if (record.lifecycle !== 'active') {
-        throw refusal('WORKSPACE_LIFECYCLE', 'Cannot rename a trashed workspace')
+        throw userError('WORKSPACE_LIFECYCLE', 'Cannot rename a trashed workspace')
       }
       this.#ownName(record, name)
     })
@@ -254,7 +249,7 @@ export class WorkspaceRegistry {
   nameDevice(localWorkspaceId: string, deviceId: string, name: string): WorkspaceRecord {
     return this.#change(localWorkspaceId, (record) => {
       if (record.joined) {
-        throw refusal('NOT_OWNER', 'Only the owner of this shared app can name its devices.')
+        throw userError('NOT_OWNER', 'Only the owner of this shared app can name its devices.')
       }
       if (!SHA256_HEX_PATTERN.test(deviceId)) throw new CodedError('INVALID_ARGUMENT', 'Device ID is invalid')
       if (name.trim() === '') {
@@ -307,7 +302,7 @@ export class WorkspaceRegistry {
   requireOpenable(localWorkspaceId: string): WorkspaceRecord {
     const record = this.#find(this.#read(), localWorkspaceId)
     if (record.lifecycle !== 'active') {
-      throw refusal('WORKSPACE_LIFECYCLE', 'Cannot open a trashed workspace')
+      throw userError('WORKSPACE_LIFECYCLE', 'Cannot open a trashed workspace')
     }
     return record
   }
@@ -333,7 +328,7 @@ export class WorkspaceRegistry {
     const file = this.#read()
     const record = this.#find(file, localWorkspaceId)
     if (record.lifecycle !== 'trash') {
-      throw refusal('WORKSPACE_LIFECYCLE', 'Only trashed workspaces can be permanently deleted')
+      throw userError('WORKSPACE_LIFECYCLE', 'Only trashed workspaces can be permanently deleted')
     }
     const id = record.localWorkspaceId
     const doomed = doomedFolder(this.paths, id)
@@ -436,7 +431,7 @@ export class WorkspaceRegistry {
 
   #ownName(record: WorkspaceRecord, name?: string): void {
     if (name === undefined) return
-    if (record.joined) throw refusal('NOT_OWNER', 'Only the owner of this shared app can rename it.')
+    if (record.joined) throw userError('NOT_OWNER', 'Only the owner of this shared app can rename it.')
     const given = visibleText(name, MAX_NAME, 'workspace name')
     if (given === record.name) return
     record.name = given
@@ -473,7 +468,7 @@ export class WorkspaceRegistry {
   ): WorkspaceRecord {
     const file = this.#read()
     const record = this.#find(file, localWorkspaceId)
-    if (record.lifecycle !== from) throw refusal('WORKSPACE_LIFECYCLE', `Workspace is not ${from}`)
+    if (record.lifecycle !== from) throw userError('WORKSPACE_LIFECYCLE', `Workspace is not ${from}`)
     const before = this.#entry(record).paths
     const old = { ...record }
     record.lifecycle = to
@@ -506,7 +501,7 @@ export class WorkspaceRegistry {
   #find(file: WorkspaceRegistryFile, localWorkspaceId: string): WorkspaceRecord {
     const id = assertUuid(localWorkspaceId, 'local workspace ID')
     const record = file.workspaces.find((candidate) => candidate.localWorkspaceId === id)
-    if (!record) throw refusal('UNKNOWN_WORKSPACE', 'Unknown workspace')
+    if (!record) throw userError('UNKNOWN_WORKSPACE', 'Unknown workspace')
     return record
   }
 
@@ -526,7 +521,7 @@ export class WorkspaceRegistry {
       if (seen.has(localWorkspaceId)) throw new CodedError('INVALID_FILE', 'Duplicate local workspace ID')
       seen.add(localWorkspaceId)
       if (!folders[lifecycle].has(localWorkspaceId)) {
-        throw refusal('WORKSPACE_STORAGE_MISSING', `Workspace storage is missing: ${name}`)
+        throw userError('WORKSPACE_STORAGE_MISSING', `Workspace storage is missing: ${name}`)
       }
     }
     return file
