@@ -1,0 +1,54 @@
+import { posix } from 'node:path'
+import { isTest, within } from '../project-files.ts'
+
+interface Arrow {
+  of: string
+  /** What it may import beside the files of its own area. */
+  from: string[]
+  /** Of what it may use only the types. */
+  types?: string[]
+}
+
+const EVERYONE = ['host', 'platform', 'runtime/app-sync', 'package.json']
+
+/** The first line that fits a file counts. A file that none fits is an error, so a new folder gets its line. */
+const ARROWS: Arrow[] = [
+  { of: 'runtime/app-sync', from: [] },
+  { of: 'platform', from: [] },
+  { of: 'shell', from: ['shell'], types: ['host/core'] },
+  { of: 'host/core', from: ['runtime/app-sync'] },
+  { of: 'host/app/main.ts', from: EVERYONE },
+  { of: 'host/app/start', from: EVERYONE },
+  { of: 'host/workspaces/kernel', from: EVERYONE },
+  { of: 'host/workspaces/channels', from: EVERYONE },
+  {
+    of: 'host',
+    from: ['host/core', 'host/workspaces/paths.ts', 'runtime/app-sync'],
+    types: ['host', 'platform'],
+  },
+  { of: 'workspace-template', from: ['workspace-template'] },
+  { of: 'design-packs', from: ['design-packs'] },
+]
+
+const IMPORT =
+  /^(?:import|export)\s+(type\s)?(?:[^'"]*?\sfrom\s+)?['"](\.[^'"]+)['"]|\bimport\(['"](\.[^'"]+)['"]\)/gm
+
+/** Tests, measurements and build scripts may import anything, and no product file imports them. */
+const isScaffolding = (file: string) =>
+  isTest(file) || file.includes('/testing/') || within(file, 'tests') || within(file, 'scripts')
+
+/** Such as `host/runtime` or `platform/desktop`. */
+const areaOf = (file: string) => file.split('/').slice(0, 2).join('/')
+
+/** What is wrong with the imports of one source file. */
+export function wrongImports(file: string, text: string): string[] {
+  if (isScaffolding(file)) return []
+  const arrow = ARROWS.find(({ of }) => within(file, of))
+  if (!arrow) return [`${file} lies in a folder that has no import rule`]
+  return [...text.matchAll(IMPORT)].flatMap(([, isType, declared, dynamic]) => {
+    const target = posix.join(posix.dirname(file), declared ?? dynamic ?? '')
+    const allowed = [areaOf(file), ...arrow.from, ...(isType ? (arrow.types ?? []) : [])]
+    const fits = !isScaffolding(target) && allowed.some((folder) => within(target, folder))
+    return fits ? [] : [`${file} imports ${target}`]
+  })
+}
