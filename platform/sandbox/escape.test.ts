@@ -177,12 +177,18 @@ test('a link that was left where a folder is mounted leads nowhere', async () =>
   const { library, home } = opened
   const victim = join(home, 'victim')
   await mkdir(victim)
-  for (const link of [`/oldroot${victim}`, victim]) {
-    const described = { ...(await describeSandbox(library, home, 'linked')), name: 'linked' }
+  const plantings = [
+    { link: '/grants', script: `ln -s /oldroot${victim} /grants` },
+    { link: '/grants/one', script: `mkdir /grants && ln -s ${victim} /grants/one` },
+    { link: '/var', script: `mv /var /moved && ln -s /oldroot${victim} /var` },
+  ]
+  for (const [number, { link, script }] of plantings.entries()) {
+    const described = await describeSandbox(library, home, 'linked')
     const first = await library.Sandbox.create(described)
-    await first.execWith('/bin/ln', { args: ['-s', link, '/grants'], user: 'root' })
+    const { stderr } = await first.execWith('/bin/sh', { args: ['-c', script], user: 'root' })
+    assert.equal(stderr, '')
     await first.stopWithTimeout(5000)
-    const snapshot = join(home, 'snapshots', `linked-${link.length}`)
+    const snapshot = join(home, 'snapshots', `linked-${number}`)
     await library.Snapshot.create({
       sandbox: 'linked',
       path: snapshot,
@@ -193,9 +199,8 @@ test('a link that was left where a folder is mounted leads nowhere', async () =>
     const grant = { kind: 'bind' as const, hostPath: join(home, 'source'), guestPath: '/grants/one' }
     const mounts = [...described.mounts, grant]
     const again = { ...described, mounts, snapshot, allowMissingResources: true }
-    await library.Sandbox.restore(again).catch(() => {})
+    await assert.rejects(library.Sandbox.restore(again), new RegExp(`: ${link} is a link in the guest`))
     assert.deepEqual(await readdir(victim), [])
-    await (await library.Sandbox.get('linked')).killWithTimeout(5000)
   }
   const described = await describeSandbox(library, home, 'linked')
   await symlink(victim, join(home, 'granted'))

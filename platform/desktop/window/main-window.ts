@@ -338,7 +338,8 @@ export class ChromiumMainWindow implements MainWindow {
 async function firstPage(browser: ProtocolSession): Promise<{ targetId: string }> {
   const { promise, resolve } = Promise.withResolvers<{ targetId: string }>()
   const stop = browser.on('Target.targetCreated', ({ targetInfo }) => {
-    if (targetInfo.type === 'page') resolve(targetInfo)
+    // Only the id: Chromium 150 fails calls that name the `browserContextId` of its default profile.
+    if (targetInfo.type === 'page') resolve({ targetId: targetInfo.targetId })
   })
   await browser.send('Target.setDiscoverTargets', { discover: true })
   return promise.finally(stop)

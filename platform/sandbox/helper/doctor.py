@@ -26,7 +26,7 @@ PROGRAMS = {
     'e2fsck': 'e2fsprogs',
 }
 PROGRAMS_FOR_USERS = {'newuidmap': 'uidmap', 'newgidmap': 'uidmap', 'fuse2fs': 'fuse2fs'}
-OLDEST_BUBBLEWRAP = (0, 12)
+OLDEST_BUBBLEWRAP = (0, 8)
 DEVICES_FOR_USERS = ('/dev/fuse', '/dev/net/tun')
 
 
@@ -54,7 +54,7 @@ def check_programs(programs):
         wanted = '.'.join(map(str, OLDEST_BUBBLEWRAP))
         raise Problem(
             f'{version.strip()} is too old; {wanted} or later is needed.',
-            "sudo apt-get update && sudo apt-get install bubblewrap, with your system's security updates enabled",
+            'sudo apt-get update && sudo apt-get install bubblewrap',
         )
 
 

@@ -15,6 +15,8 @@ from problem import Problem
 
 # Mounted over in mount namespaces of our own only; every Linux system has the folder.
 STAGE = '/mnt'
+# What bubblewrap mounts in every guest, beside the plan's mounts.
+SYSTEM_MOUNT_POINTS = ('/proc', '/dev', '/run', '/var/tmp')
 
 
 class Volumes:
@@ -112,28 +114,50 @@ def assemble(plan, trees):
     """Attaches everything below one folder; returns bubblewrap's words for the system and for the mounts."""
     kernel.mount('tmpfs', STAGE, 'tmpfs', 0, 'mode=755,size=1m')
     system, layer, *trees = trees
-    attach(system, make_folder(f'{STAGE}/system'))
-    attach(layer, make_folder(f'{STAGE}/layer'))
-    below = [f'{STAGE}/system/{name}' for name in sorted(os.listdir(f'{STAGE}/system'))]
-    if os.path.isdir(f'{STAGE}/layer/base'):
-        below.append(f'{STAGE}/layer/base')
-    system_words = [word for folder in below for word in ('--overlay-src', folder)]
-    system_words += ['--overlay', f'{STAGE}/layer/upper', f'{STAGE}/layer/work', '/']
+    root = mount_system(system, layer)
+    for path in SYSTEM_MOUNT_POINTS:
+        refuse_links(root, '', path)
 
     mount_words, places = [], {}
     for number, mount in enumerate(plan['mounts']):
         path = mount['guestPath']
+        around = next((one for one in places if path.startswith(f'{one}/')), '')
+        refuse_links(places.get(around, root), around, path)
         if mount['kind'] == 'tmpfs':
             mount_words += ['--perms', '1777', '--size', str(mount['sizeMib'] << 20), '--tmpfs', path]
-            continue
-        around = next((one for one in places if path.startswith(f'{one}/')), None)
-        if around:
+        elif around:
             attach(trees.pop(0), open_below(places[around], path[len(around) + 1 :]))
-            continue
-        places[path] = make_folder(f'{STAGE}/{number}')
-        attach(trees.pop(0), places[path])
-        mount_words += ['--bind', places[path], path]
-    return system_words, mount_words
+        else:
+            places[path] = make_folder(f'{STAGE}/{number}')
+            attach(trees.pop(0), places[path])
+            mount_words += ['--bind', places[path], path]
+    return ['--bind', root, '/'], mount_words
+
+
+def mount_system(system, layer):
+    """Mounts the overlay that becomes the guest's `/`; bubblewrap 0.8 has no options for that."""
+    attach(system, make_folder(f'{STAGE}/system'))
+    attach(layer, make_folder(f'{STAGE}/layer'))
+    lowest_first = [f'{STAGE}/system/{name}' for name in sorted(os.listdir(f'{STAGE}/system'))]
+    if os.path.isdir(f'{STAGE}/layer/base'):
+        lowest_first.append(f'{STAGE}/layer/base')
+    lower = ':'.join(reversed(lowest_first))
+    options = f'lowerdir={lower},upperdir={STAGE}/layer/upper,workdir={STAGE}/layer/work,userxattr'
+    root = make_folder(f'{STAGE}/root')
+    kernel.mount('overlay', root, 'overlay', kernel.MOUNT_NO_SETUID | kernel.MOUNT_NO_DEVICES, options)
+    return root
+
+
+def refuse_links(folder, guest_folder, mount_point):
+    """Before 0.12 bubblewrap follows a link on the way to a mount point out to this machine (CVE-2026-87766).
+
+    The guest's root can leave one there, and a snapshot keeps it. `folder` is what the guest sees as `guest_folder`.
+    """
+    way = ''
+    for name in mount_point.removeprefix(guest_folder).strip('/').split('/'):
+        way += f'/{name}'
+        if os.path.islink(folder + way):
+            raise Problem(f'Nothing can be mounted at {mount_point}: {guest_folder}{way} is a link in the guest.')
 
 
 def make_folder(path):
