@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import {
   chmodSync,
   existsSync,
+  linkSync,
   lstatSync,
   mkdirSync,
   mkdtempDisposableSync,
@@ -19,6 +20,7 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
+import { removeTree } from '../../core/files/remove-tree.ts'
 import {
   createCheckpoint,
   listCheckpoints,
@@ -26,7 +28,9 @@ import {
   restoreCheckpoint,
 } from './checkpoints.ts'
 import { isBackendSourcePath } from './portable-source.ts'
+import { SourceFolder } from './source-folder.ts'
 import { sourceTreeSignature } from './source-signature.ts'
+import { refuseHardLinks, sourceBytes } from './source-size.ts'
 import { SourceWork } from './source-work.ts'
 
 function workspace(files: Record<string, string> = {}) {
@@ -41,7 +45,7 @@ function workspace(files: Record<string, string> = {}) {
     }
   }
   write(files)
-  return { root: folder.path, source, checkpoints, write, [Symbol.dispose]: () => folder.remove() }
+  return { root: folder.path, source, checkpoints, write, [Symbol.dispose]: () => removeTree(folder.path) }
 }
 
 const filesBelow = (folder: string) =>
@@ -120,6 +124,115 @@ test('a restore brings the source back and keeps the secrets of today', () => {
   assert.equal(readFileSync(join(app.source, 'a.ts'), 'utf8'), 'old')
   assert.equal(readFileSync(join(app.source, '.env'), 'utf8'), 'KEY=new')
   assert.equal(statSync(join(app.source, '.env')).mode & 0o777, 0o640)
+  assert.deepEqual(readdirSync(app.root).sort(), ['checkpoints', 'source'])
+})
+
+test('every .git outlives a restore, and one that fails or is killed half-way', (t) => {
+  using app = workspace({ 'a.ts': 'old', 'sub/b.ts': 'old' })
+  symlinkSync(app.root, join(app.source, 'vendor'))
+  const { id } = createCheckpoint(app.source, app.checkpoints)
+  rmSync(join(app.source, 'vendor'))
+  const history = {
+    '.git/logs/x.log': '1',
+    '.git/HEAD': '2',
+    'sub/.git': 'gitdir: x',
+    'vendor/lib/.git/HEAD': '3',
+  }
+  app.write(history)
+  const assertHistoryIsWhole = () => {
+    for (const [path, text] of Object.entries(history)) {
+      assert.equal(readFileSync(join(app.source, path), 'utf8'), text)
+    }
+  }
+  const restore = () => restoreCheckpoint(app.source, app.checkpoints, id, { snapshotFirst: false })
+
+  const { copyFile } = SourceFolder.prototype
+  const copying = t.mock.method(
+    SourceFolder.prototype,
+    'copyFile',
+    function (this: SourceFolder, name: string, to: string) {
+      // A kill at this moment would leave just this.
+      assertHistoryIsWhole()
+      if (to.endsWith('lib/.git/HEAD')) throw new Error('The disk is full')
+      copyFile.call(this, name, to)
+    },
+  )
+  assert.throws(restore, /disk is full/)
+  assertHistoryIsWhole()
+  copying.mock.restore()
+
+  restore()
+  assertHistoryIsWhole()
+  assert.deepEqual(readdirSync(app.root).sort(), ['checkpoints', 'source'])
+})
+
+test('what the app removes between listing and reading is left out', (t) => {
+  using app = workspace({ stays: 'x' })
+  const { entries } = SourceFolder.prototype
+  t.mock.method(SourceFolder.prototype, 'entries', function (this: SourceFolder) {
+    app.write({ file: 'x', 'folder/file': 'x', 'exchanged/file': 'x' })
+    symlinkSync('stays', join(app.source, 'link'))
+    const listed = entries.call(this)
+    for (const name of ['file', 'folder', 'exchanged', 'link'])
+      rmSync(join(app.source, name), { recursive: true })
+    symlinkSync('/etc', join(app.source, 'exchanged'))
+    return listed
+  })
+  const { id } = createCheckpoint(app.source, app.checkpoints)
+  assert.deepEqual(readdirSync(join(app.checkpoints, id, 'project')), ['stays'])
+  rmSync(join(app.source, 'exchanged'))
+  refuseHardLinks(app.source)
+})
+
+test('names that are not UTF-8 are walked, copied and restored under their own bytes', () => {
+  using app = workspace()
+  const bytes = (path: string) => Buffer.from(path, 'latin1')
+  const at = (path: string) => Buffer.concat([Buffer.from(`${app.source}/`), bytes(path)])
+  mkdirSync(at('d\xff'))
+  // Decoded as UTF-8, the first two would be one name. The third is an emoji.
+  const names = ['caf\xe9.txt', 'caf\xe8.txt', '\xf0\x9f\x92\x80', '.env.\xe9'].map((name) => `d\xff/${name}`)
+  for (const name of names) writeFileSync(at(name), name, 'latin1')
+  symlinkSync(bytes(names[0]!), at('link'))
+  refuseHardLinks(app.source)
+  assert.equal(sourceBytes(app.source), names.join('').length)
+  assert.doesNotMatch(sourceTreeSignature(app.source), /unreadable/)
+  const { id } = createCheckpoint(app.source, app.checkpoints)
+  rmSync(at(names[0]!))
+  restoreCheckpoint(app.source, app.checkpoints, id)
+  for (const name of names) assert.equal(readFileSync(at(name), 'latin1'), name)
+  assert.equal(readFileSync(at('link'), 'latin1'), names[0])
+})
+
+/** Root passes every permission check, so the test gives up being root. */
+function asOrdinaryUser(): Disposable {
+  const user = process.geteuid!()
+  if (user === 0) process.seteuid!(65534)
+  return { [Symbol.dispose]: () => process.seteuid!(user) }
+}
+
+test('a folder without permissions is opened and searched for hard links', () => {
+  using _user = asOrdinaryUser()
+  using app = workspace({ 'locked/unsearchable/file': 'x' })
+  const lock = () => {
+    chmodSync(join(app.source, 'locked/unsearchable'), 0o400)
+    chmodSync(join(app.source, 'locked'), 0)
+    chmodSync(app.source, 0)
+  }
+  lock()
+  refuseHardLinks(app.source)
+  assert.equal(statSync(join(app.source, 'locked')).mode & 0o777, 0o500)
+  linkSync(join(app.source, 'locked/unsearchable/file'), join(app.root, 'outside'))
+  lock()
+  assert.throws(() => refuseHardLinks(app.source), /hard-linked file/)
+})
+
+test('secrets are carried into a folder that is read-only', () => {
+  using _user = asOrdinaryUser()
+  using app = workspace({ 'config/a.json': '{}', 'config/.env': 'KEY=1' })
+  chmodSync(join(app.source, 'config'), 0o555)
+  restoreCheckpoint(app.source, app.checkpoints, createCheckpoint(app.source, app.checkpoints).id)
+  assert.deepEqual(filesBelow(app.source), ['config/.env', 'config/a.json'])
+  assert.equal(statSync(join(app.source, 'config')).mode & 0o777, 0o555)
   assert.deepEqual(readdirSync(app.root).sort(), ['checkpoints', 'source'])
 })
 

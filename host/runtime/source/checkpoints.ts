@@ -1,23 +1,21 @@
 import { randomUUID } from 'node:crypto'
 import {
-  chmodSync,
   existsSync,
   lstatSync,
   mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
-  rmSync,
-  symlinkSync,
   writeFileSync,
 } from 'node:fs'
-import { dirname, isAbsolute, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { z } from 'zod'
 import { CodedError } from '../../core/coded-error.ts'
 import { removeTree } from '../../core/files/remove-tree.ts'
 import type { CheckpointEntry, CheckpointMeta } from '../../core/records/source-records.ts'
-import { isEnvFileName, isExcludedName, isPortableSourcePath } from './portable-source.ts'
-import { SourceFolder } from './source-folder.ts'
+import { carryOver } from './carry-over.ts'
+import { copySource } from './copy-source.ts'
+import { isPortableSourcePath } from './portable-source.ts'
 
 export const CHECKPOINT_DIR_PATTERN = /^checkpoint-(\d{6})$/
 export const CHECKPOINT_META_FILE = 'meta.json'
@@ -35,17 +33,11 @@ const metaSchema = z.looseObject({
   createdAt: z.string().nullable().optional(),
 })
 
-export interface SavedEnvFile {
-  relative: string
-  contents: Uint8Array
-  mode: number
-}
-
 export function padCheckpointNumber(number: number): string {
   return String(number).padStart(6, '0')
 }
 
-/** Its message is fit for the person, who asked for the checkpoint. */
+/** An error whose message is also shown to the person. */
 function refusal(code: string, message: string): CodedError {
   return new CodedError(code, message, { userMessage: message })
 }
@@ -84,25 +76,6 @@ export function listCheckpoints(checkpointsDir: string): CheckpointEntry[] {
   })
 }
 
-/** Copies files, folders and links; pipes and sockets are no source and are left out. */
-function copyFolder(source: SourceFolder, target: string, accepts: (name: string) => boolean): void {
-  mkdirSync(target, { mode: 0o700 })
-  for (const entry of source.entries()) {
-    const { name } = entry
-    if (!accepts(name)) continue
-    const to = join(target, name)
-    if (entry.isDirectory()) {
-      using folder = source.folder(name)
-      copyFolder(folder, to, accepts)
-    } else if (entry.isSymbolicLink()) {
-      symlinkSync(source.link(name), to)
-    } else if (entry.isFile()) {
-      source.copyFile(name, to)
-    }
-  }
-  chmodSync(target, source.mode)
-}
-
 export function createCheckpoint(
   sourceDir: string,
   checkpointsDir: string,
@@ -128,8 +101,7 @@ export function createCheckpoint(
   mkdirSync(staging, { mode: 0o700 })
   try {
     const project = join(staging, CHECKPOINT_PROJECT_DIR)
-    using source = SourceFolder.open(sourceDir)
-    copyFolder(source, project, isPortableSourcePath)
+    copySource(sourceDir, project, isPortableSourcePath)
     if (isMissingOrEmpty(project)) {
       throw refusal(
         'CHECKPOINT_EMPTY',
@@ -171,10 +143,8 @@ export function restoreCheckpoint(
   const restored = join(workspaceRoot, `${RESTORE_PREFIX}${pair}`)
   const previous = join(workspaceRoot, `${PREVIOUS_PREFIX}${pair}`)
   try {
-    using source = SourceFolder.open(project)
-    copyFolder(source, restored, () => true)
-    // Secrets keep today's values: they never travel back in time with the source.
-    restoreEnvFiles(restored, collectEnvFiles(sourceDir))
+    copySource(project, restored)
+    carryOver(sourceDir, restored)
     if (isMissingOrEmpty(restored)) {
       throw refusal('CHECKPOINT_EMPTY', `Checkpoint contains no project files: ${id}`)
     }
@@ -205,7 +175,7 @@ function swapSource(sourceDir: string, restored: string, previous: string): void
   }
 }
 
-/** Finishes what a process left that ended in the middle of a restore: the source is whole again. */
+/** After a crash in the middle of a restore: puts a missing source back and removes the staging folders. */
 export function recoverInterruptedRestore(sourceDir: string, checkpointsDir: string): void {
   const workspaceRoot = dirname(sourceDir)
   const names = readdirSync(workspaceRoot)
@@ -226,52 +196,4 @@ export function recoverInterruptedRestore(sourceDir: string, checkpointsDir: str
   for (const name of existsSync(checkpointsDir) ? readdirSync(checkpointsDir) : []) {
     if (STAGED_CHECKPOINT.test(name)) removeQuietly(join(checkpointsDir, name))
   }
-}
-
-export function collectEnvFiles(root: string): SavedEnvFile[] {
-  if (!existsSync(root)) return []
-  const files: SavedEnvFile[] = []
-  const visit = (folder: SourceFolder, path: string) => {
-    for (const entry of folder.entries()) {
-      const { name } = entry
-      if (isExcludedName(name)) continue
-      const relative = join(path, name)
-      if (entry.isDirectory()) {
-        using child = folder.folder(name)
-        visit(child, relative)
-      } else if (entry.isFile() && isEnvFileName(name)) {
-        const file = folder.read(name)
-        if (file) files.push({ relative, ...file })
-      }
-    }
-  }
-  using source = SourceFolder.open(root)
-  visit(source, '')
-  return files
-}
-
-export function restoreEnvFiles(root: string, files: readonly SavedEnvFile[]): void {
-  mkdirSync(root, { recursive: true, mode: 0o700 })
-  for (const { relative, contents, mode } of files) {
-    const steps = relative.split(/[/\\]/)
-    if (relative === '' || isAbsolute(relative) || steps.includes('..')) {
-      throw new CodedError('INVALID_FILE', `Invalid saved environment path: ${relative}`)
-    }
-    for (let length = 1; length < steps.length; length++) {
-      makeRealFolder(join(root, ...steps.slice(0, length)))
-    }
-    const target = join(root, ...steps)
-    if (lstatSync(target, { throwIfNoEntry: false })?.isFile() === false) {
-      rmSync(target, { recursive: true, force: true })
-    }
-    writeFileSync(target, contents, { mode: 0o600 })
-    chmodSync(target, mode || 0o600)
-  }
-}
-
-function makeRealFolder(path: string): void {
-  const found = lstatSync(path, { throwIfNoEntry: false })
-  if (found?.isDirectory()) return
-  if (found) rmSync(path, { force: true })
-  mkdirSync(path, { mode: 0o755 })
 }

@@ -1,71 +1,109 @@
 import {
+  chmodSync,
   closeSync,
   constants,
   copyFileSync,
-  type Dirent,
   existsSync,
   fstatSync,
   lstatSync,
   openSync,
-  readdirSync,
-  readFileSync,
   readlinkSync,
   type Stats,
 } from 'node:fs'
 import { join } from 'node:path'
+import { hasErrorCode } from '../../core/coded-error.ts'
+import { encodePath, type FolderEntry, listFolder } from '../../core/files/file-names.ts'
 
 const NO_FOLLOW = constants.O_NOFOLLOW ?? 0
 const DIRECTORY = constants.O_DIRECTORY ?? 0
 const NO_WAIT = constants.O_NONBLOCK ?? 0
+/** Linux's `O_PATH`, which Node does not name: it opens a folder whatever its permissions are. */
+const PATH_ONLY = 0o10000000
+const OWNER_READ_AND_SEARCH = 0o500
 const hasDescriptorPaths = existsSync('/proc/self/fd')
+
+export interface OpenOptions {
+  /** Gives the owner read and search permission on the folder where they are missing. */
+  unlock?: boolean
+}
+
+/** Null when the entry was removed, or replaced by one of another kind, since it was listed. */
+function unlessVanished<T>(read: () => T): T | null {
+  try {
+    return read()
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT', 'ENOTDIR', 'ELOOP', 'EINVAL', 'ENXIO')) return null
+    throw error
+  }
+}
+
+function unlockFolder(path: string | Buffer): void {
+  const stats = lstatSync(path)
+  if (!stats.isDirectory() || (stats.mode & OWNER_READ_AND_SEARCH) === OWNER_READ_AND_SEARCH) return
+  const mode = (stats.mode & 0o7777) | OWNER_READ_AND_SEARCH
+  if (!hasDescriptorPaths) {
+    chmodSync(path, mode)
+    return
+  }
+  // `chmod` follows links, and the folder may have become one since `lstat`.
+  const fd = openSync(path, PATH_ONLY | DIRECTORY | NO_FOLLOW)
+  try {
+    chmodSync(`/proc/self/fd/${fd}`, mode)
+  } finally {
+    closeSync(fd)
+  }
+}
 
 /**
  * A folder that generated code can change while we read it. Everything below is reached through its open
- * descriptor, so that a folder exchanged for a link never leads us to the person's own files.
+ * descriptor, so that a folder exchanged for a link never leads us to the person's own files. An entry that has
+ * vanished since `entries()` listed it gives null.
  */
 export class SourceFolder {
   readonly #fd: number
   readonly #path: string
 
-  private constructor(path: string) {
-    this.#fd = openSync(path, constants.O_RDONLY | DIRECTORY | NO_FOLLOW)
+  private constructor(path: string, { unlock = false }: OpenOptions = {}) {
+    if (unlock) unlockFolder(encodePath(path))
+    this.#fd = openSync(encodePath(path), constants.O_RDONLY | DIRECTORY | NO_FOLLOW)
     this.#path = hasDescriptorPaths ? `/proc/self/fd/${this.#fd}` : path
   }
 
-  static open(path: string): SourceFolder {
-    return new SourceFolder(path)
+  static open(path: string, options?: OpenOptions): SourceFolder {
+    return new SourceFolder(path, options)
   }
 
-  entries(): Dirent[] {
-    return readdirSync(`${this.#path}/`, { withFileTypes: true })
+  entries(): FolderEntry[] {
+    return unlessVanished(() => listFolder(`${this.#path}/`)) ?? []
   }
 
-  folder(name: string): SourceFolder {
-    return new SourceFolder(join(this.#path, name))
+  folder(name: string, options?: OpenOptions): SourceFolder | null {
+    return unlessVanished(() => new SourceFolder(join(this.#path, name), options))
   }
 
-  stat(name: string): Stats {
-    return lstatSync(join(this.#path, name))
+  stat(name: string): Stats | null {
+    return unlessVanished(() => lstatSync(this.#pathOf(name)))
   }
 
-  /** The same for all names of one file; as numbers, two files could share theirs. */
-  identity(name: string): string {
-    const { dev, ino } = lstatSync(join(this.#path, name), { bigint: true })
-    return `${dev}:${ino}`
+  /** The same for all hard links of one file. Read as bigint: large inode numbers would collide when rounded. */
+  identity(name: string): string | null {
+    const stats = unlessVanished(() => lstatSync(this.#pathOf(name), { bigint: true }))
+    return stats && `${stats.dev}:${stats.ino}`
   }
 
-  link(name: string): string {
-    return readlinkSync(join(this.#path, name))
+  link(name: string): Buffer | null {
+    return unlessVanished(() => readlinkSync(this.#pathOf(name), 'buffer'))
   }
 
   get mode(): number {
     return fstatSync(this.#fd).mode & 0o777
   }
 
-  /** Runs with the open file; null when it is no regular file after all. */
-  #withFile<T>(name: string, use: (path: string | number, stats: Stats) => T): T | null {
-    const path = join(this.#path, name)
-    const file = openSync(path, constants.O_RDONLY | NO_FOLLOW | NO_WAIT)
+  /** Runs `use` with a path that leads to the opened regular file, whatever happens to its name meanwhile. */
+  withFile<T>(name: string, use: (path: string | Buffer, stats: Stats) => T): T | null {
+    const path = this.#pathOf(name)
+    const file = unlessVanished(() => openSync(path, constants.O_RDONLY | NO_FOLLOW | NO_WAIT))
+    if (file === null) return null
     try {
       const stats = fstatSync(file)
       return stats.isFile() ? use(hasDescriptorPaths ? `/proc/self/fd/${file}` : path, stats) : null
@@ -74,12 +112,8 @@ export class SourceFolder {
     }
   }
 
-  read(name: string): { contents: Buffer; mode: number } | null {
-    return this.#withFile(name, (path, { mode }) => ({ contents: readFileSync(path), mode: mode & 0o777 }))
-  }
-
   copyFile(name: string, target: string): void {
-    this.#withFile(name, (path) => copyFileSync(path as string, target, constants.COPYFILE_FICLONE))
+    this.withFile(name, (path) => copyFileSync(path, encodePath(target), constants.COPYFILE_FICLONE))
   }
 
   close(): void {
@@ -88,5 +122,9 @@ export class SourceFolder {
 
   [Symbol.dispose](): void {
     this.close()
+  }
+
+  #pathOf(name: string): string | Buffer {
+    return encodePath(join(this.#path, name))
   }
 }

@@ -1,4 +1,3 @@
-import type { Stats } from 'node:fs'
 import { join } from 'node:path'
 import { isPortableSourcePath } from './portable-source.ts'
 import { SourceFolder } from './source-folder.ts'
@@ -14,12 +13,12 @@ export function sourceTreeSignature(
       const relative = join(path, entry.name)
       if (!accepts(relative)) continue
       try {
-        if (entry.isDirectory()) {
+        if (entry.kind === 'folder') {
           using child = folder.folder(entry.name)
-          visit(child, relative)
+          if (child) visit(child, relative)
         } else {
-          const { size, mtimeMs }: Stats = folder.stat(entry.name)
-          parts.push(`${relative}:${size}:${Math.round(mtimeMs)}`)
+          const stats = folder.stat(entry.name)
+          if (stats) parts.push(`${relative}:${stats.size}:${Math.round(stats.mtimeMs)}`)
         }
       } catch {
         parts.push(`${relative}:unreadable`)

@@ -5,7 +5,7 @@ import { SourceFolder } from './source-folder.ts'
 
 const MAX_ENTRIES = 250_000
 
-/** Whether the guest's own packages lie there: on the host their folder is empty. */
+/** The guest mounts its package disk over this folder, so it never sees what the host has there. */
 function isMountedOver(path: string): boolean {
   return path === 'node_modules'
 }
@@ -19,14 +19,14 @@ export function sourceBytes(root: string, cutOff = Number.POSITIVE_INFINITY): nu
       const relative = join(path, entry.name)
       if (isMountedOver(relative)) continue
       try {
-        if (entry.isDirectory()) {
+        if (entry.kind === 'folder') {
           using child = folder.folder(entry.name)
-          visit(child, relative)
-        } else if (entry.isFile()) {
-          bytes += folder.stat(entry.name).size
+          if (child) visit(child, relative)
+        } else if (entry.kind === 'file') {
+          bytes += folder.stat(entry.name)?.size ?? 0
         }
       } catch {
-        // The app removes files while they are counted; the others count all the same.
+        // An unreadable folder must not keep the others from being counted.
       }
     }
   }
@@ -55,19 +55,20 @@ export function refuseHardLinks(root: string): void {
       if (entries > MAX_ENTRIES) {
         throw new ExecutionContractError('Workspace is too large to verify hard-link isolation safely')
       }
-      if (entry.isDirectory()) {
-        using child = folder.folder(name)
-        visit(child, relative)
-      } else if (entry.isFile()) {
-        const { nlink } = folder.stat(name)
-        if (nlink === 1) continue
-        const identity = folder.identity(name)
+      if (entry.kind === 'folder') {
+        // Never skipped for lack of permission: the guest could `chmod` it and reach a hard link inside.
+        using child = folder.folder(name, { unlock: true })
+        if (child) visit(child, relative)
+      } else if (entry.kind === 'file') {
+        const nlink = folder.stat(name)?.nlink ?? 0
+        const identity = nlink > 1 && folder.identity(name)
+        if (!identity) continue
         const { count } = namesElsewhere.get(identity) ?? { count: nlink }
         namesElsewhere.set(identity, { name, count: count - 1 })
       }
     }
   }
-  using source = SourceFolder.open(root)
+  using source = SourceFolder.open(root, { unlock: true })
   visit(source, '')
   const reachable = namesElsewhere.values().find(({ count }) => count > 0)
   if (reachable) {
