@@ -6,8 +6,7 @@ import { UUID_PATTERN } from '../../workspaces/paths.ts'
 import { ExecutionContractError } from '../contract/execution-contract.ts'
 import { type FolderGrant, normalizeFolderGrants } from '../folders/folder-grants.ts'
 import { createGuestLayout, type VolumeKind, type VolumeSizes } from '../policy/guest-layout.ts'
-import { isInside, type SandboxAssets } from '../sandbox/sandbox-assets.ts'
-import { systemSnapshotRootOf } from '../sandbox/sandbox-identity.ts'
+import type { SandboxAssets } from '../sandbox/sandbox-assets.ts'
 import type { RuntimeAudit } from '../sandbox/sandbox-resources.ts'
 import type { SourceWork } from '../source/source-work.ts'
 
@@ -83,13 +82,6 @@ function appSyncRuntime(path: string): string {
   return folder
 }
 
-function systemSnapshot(path: string, root: string): string {
-  const folder = resolve(path)
-  const isOwn = folder !== root && isInside(folder, root)
-  requireThat(isOwn && isFolder(folder), 'System snapshot is unavailable')
-  return folder
-}
-
 /** Judges what a backend is built with, and derives what follows from it. */
 export function resolveBackendOptions(options: MicrosandboxBackendOptions) {
   const { assets, controlledRoot, imageReference, imageManifestDigest, volumeKind } = options
@@ -106,7 +98,7 @@ export function resolveBackendOptions(options: MicrosandboxBackendOptions) {
   const instanceId = (options.instanceId ?? randomUUID()).toLowerCase()
   requireThat(UUID_PATTERN.test(instanceId), 'Microsandbox instanceId must be an opaque UUID')
   const msbHome = resolve(options.msbHome)
-  const { appSyncRuntimePath, systemSnapshotPath } = options
+  const { appSyncRuntimePath } = options
   return {
     ...options,
     msbHome,
@@ -119,9 +111,6 @@ export function resolveBackendOptions(options: MicrosandboxBackendOptions) {
     }),
     folderGrants: normalizeFolderGrants(options.folderGrants ?? []),
     appSyncRuntimePath: appSyncRuntimePath ? appSyncRuntime(appSyncRuntimePath) : null,
-    systemSnapshotPath: systemSnapshotPath
-      ? systemSnapshot(systemSnapshotPath, systemSnapshotRootOf(msbHome, instanceId))
-      : null,
     audit: options.audit ?? (() => {}),
   }
 }

@@ -3,6 +3,7 @@ import type { RunningSandbox } from '../../../platform/sandbox/sandbox.ts'
 import { withDeadline } from '../../core/async/deadline.ts'
 import { SingleFlight } from '../../core/async/single-flight.ts'
 import { errorMessage } from '../../core/coded-error.ts'
+import { redactText } from '../../core/redaction.ts'
 import {
   type AppOptions,
   type BackendState,
@@ -23,6 +24,9 @@ import {
   validateProjectSpec,
 } from '../contract/execution-contract.ts'
 import { MaintenanceHold } from '../disks/maintenance-hold.ts'
+import { GuestLease, type MaintainedGuest, type MaintenanceLease } from '../disks/maintenance-lease.ts'
+import { hashStateContent, locateStateDisk } from '../disks/state-disk.ts'
+import { SystemSnapshots } from '../disks/system-snapshots.ts'
 import { type FolderGrant, normalizeFolderGrants } from '../folders/folder-grants.ts'
 import type { GuestLayout } from '../policy/guest-layout.ts'
 import { ownerLabels, sandboxNameOf } from '../sandbox/sandbox-identity.ts'
@@ -53,6 +57,7 @@ export class MicrosandboxExecutionBackend
   readonly limits: BackendLimits
   readonly guestFilesystem: SecureGuestFilesystem
   readonly sourceMeter: SourceMeter
+  readonly systemSnapshots: SystemSnapshots
   folderGrants: readonly FolderGrant[]
   readonly #settings: BackendSettings
   readonly #machine: GuestMachine
@@ -78,6 +83,7 @@ export class MicrosandboxExecutionBackend
     const settings = resolveBackendOptions(options)
     this.#settings = settings
     this.#machine = new GuestMachine(settings)
+    this.systemSnapshots = new SystemSnapshots({ ...settings, library: () => this.#machine.loadLibrary() })
     this.imageReference = settings.imageReference
     this.imageManifestDigest = settings.imageManifestDigest
     this.guestLayout = settings.layout
@@ -147,6 +153,7 @@ export class MicrosandboxExecutionBackend
     return this.#machine.ensure({
       sourcePath: this.#project.workspaceHostPath,
       folderGrants: this.folderGrants,
+      systemSnapshotPath: this.systemSnapshots.activePath,
     })
   }
 
@@ -229,15 +236,19 @@ export class MicrosandboxExecutionBackend
 
   async #stopEverything(): Promise<void> {
     this.#machine.close()
-    const ending = [...this.#handles].map((handle) =>
-      handle.cancel({ reason: handle.kind === 'app' ? 'stopped' : 'canceled' }),
-    )
-    await Promise.all(ending)
+    await this.#cancelHandles()
     await this.guestFilesystem.drain('filesystem drain').catch(() => {
       // What hangs there ends with the guest; left running, neither would ever end.
     })
     await this.#machine.stop()
     if (this.#isDisposing) await this.#machine.dispose()
+  }
+
+  async #cancelHandles(): Promise<void> {
+    const ending = [...this.#handles].map((handle) =>
+      handle.cancel({ reason: handle.kind === 'app' ? 'stopped' : 'canceled' }),
+    )
+    await Promise.all(ending)
   }
 
   override async dispose(): Promise<BackendStatus> {
@@ -254,6 +265,58 @@ export class MicrosandboxExecutionBackend
 
   #requireAlive(): void {
     requireThat(this.backendState !== 'disposed', 'Microsandbox execution backend is disposed')
+  }
+
+  /** Ends all that runs in the guest and gives it to `work` alone. It never waits for another maintenance. */
+  async withMaintenance<T>(
+    operation: string,
+    work: (lease: MaintenanceLease) => T | Promise<T>,
+    { resume = true }: { resume?: boolean } = {},
+  ): Promise<T> {
+    // A maintenance stops the guest on its way: its name says more than the state that it passes through.
+    requireThat(!this.#maintenance?.held, `Secure runtime is busy with ${this.#maintenance?.operation}`)
+    requireThat(
+      !this.#machine.isClosed,
+      `Secure runtime is ${this.backendState} and cannot begin ${operation}`,
+    )
+    const hold = new MaintenanceHold(operation)
+    this.#maintenance = hold
+    const lease = new GuestLease(hold, this.#maintainedGuest(operation), { resume })
+    let result: T
+    try {
+      await this.#cancelHandles()
+      await this.guestFilesystem.drain(`${operation} filesystem drain`)
+      await this.ensureSandbox()
+      result = await work(lease)
+    } catch (error) {
+      await lease.release().catch((cause) => this.#resumeFailed(operation, cause))
+      throw error
+    }
+    await lease.release()
+    return result
+  }
+
+  #maintainedGuest(operation: string): MaintainedGuest {
+    const { msbHome, layout } = this.#settings
+    return {
+      snapshots: this.systemSnapshots,
+      operationTimeoutMs: this.limits.operationTimeoutMs,
+      isAttached: () => this.sandbox !== null,
+      hasFailed: () => this.backendState === 'failed',
+      ensure: () => this.ensureSandbox(),
+      stop: () => this.stopProject(),
+      locateStateDisk: async () => locateStateDisk(await this.#machine.loadLibrary(), msbHome, layout),
+      rollbackFailed: (error) => this.#rollbackFailed(operation, error),
+    }
+  }
+
+  /** Changes whenever anything in `/state` does. */
+  async readStateContentDigest(): Promise<string> {
+    requireThat(
+      !this.#maintenance?.held && !this.#machine.isClosed,
+      'Secure runtime is busy and cannot inspect managed state',
+    )
+    return hashStateContent(await this.ensureSandbox(), this.limits.operationTimeoutMs)
   }
 
   async replaceFolderGrants(given: readonly FolderGrant[]): Promise<Omit<FolderGrant, 'hostPath'>[]> {
@@ -279,6 +342,12 @@ export class MicrosandboxExecutionBackend
       hold.release()
     }
     return this.folderGrants.map(({ id, guestPath, mode }) => ({ id, guestPath, mode }))
+  }
+
+  #resumeFailed(operation: string, cause: unknown): void {
+    const { audit, instanceId } = this.#settings
+    const error = redactText(errorMessage(cause), { maxLength: 2000 })
+    audit('maintenance_resume_failed', { instanceId, operation, error, outcome: 'failed' })
   }
 
   #rollbackFailed(operation: string, error: unknown): void {

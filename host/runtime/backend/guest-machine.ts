@@ -25,6 +25,7 @@ const CLOSED_STATES: BackendState[] = ['stopping', 'disposing', 'disposed']
 export interface GuestSource {
   sourcePath: string
   folderGrants: readonly FolderGrant[]
+  systemSnapshotPath: string | null
 }
 
 interface Boot {
@@ -147,15 +148,15 @@ export class GuestMachine {
   }
 
   async #attempt(source: GuestSource, generation: number): Promise<RunningSandbox> {
-    const { limits, allocatePort = allocateLoopbackPort, layout, systemSnapshotPath } = this.#settings
-    const library = await this.#loadLibrary()
+    const { limits, allocatePort = allocateLoopbackPort, layout } = this.#settings
+    const library = await this.loadLibrary()
     await this.#endSandbox('a new boot')
     await this.reconcile()
     this.#volumes ??= await this.#owned(library).prepareVolumes(layout.volumes)
 
     const { guestPort, stopTimeoutMs } = limits
     const port = { hostAddress: '127.0.0.1', hostPort: await allocatePort(), guestPort }
-    if (systemSnapshotPath !== null) await this.#owned(library).removeSandbox()
+    if (source.systemSnapshotPath !== null) await this.#owned(library).removeSandbox()
     const plan = { ...this.#settings, ...source, ...limits, volumes: this.#volumes, port, stopTimeoutMs }
     const sandbox = await this.#waitForStart(startGuest(library, plan))
     try {
@@ -178,7 +179,7 @@ export class GuestMachine {
     return sandbox
   }
 
-  async #loadLibrary(): Promise<SandboxLibrary> {
+  async loadLibrary(): Promise<SandboxLibrary> {
     const { importSdk = importMicrosandboxSdk, imageReference, imageManifestDigest } = this.#settings
     if (this.#library) return this.#library
     configureMicrosandbox(this.#settings)
@@ -202,7 +203,7 @@ export class GuestMachine {
     if (this.#reconciled) {
       return { reconciled: false, sandboxesStopped: 0, volumesPreserved: 0, snapshotsPreserved: 0 }
     }
-    const found = await this.#owned(await this.#loadLibrary()).reconcile()
+    const found = await this.#owned(await this.loadLibrary()).reconcile()
     this.#reconciled = true
     return found
   }
