@@ -57,7 +57,7 @@ export async function placeGuestImage(target: string, say: (line: string) => voi
   }
 }
 
-function cacheHome(): string {
+export function cacheHome(): string {
   const configured = process.env.XDG_CACHE_HOME
   return configured && isAbsolute(configured) ? configured : join(homedir(), '.cache')
 }
@@ -150,7 +150,7 @@ async function removeUnused(cache: string): Promise<void> {
 }
 
 /** The kernel lets go of the lock with the pipe to its holder, so also when this process is killed. */
-async function holdLock(path: string, waiting: () => void): Promise<AsyncDisposable> {
+export async function holdLock(path: string, waiting: () => void): Promise<AsyncDisposable> {
   const holder = spawn('flock', [path, 'sh', '-c', 'echo; cat'], { stdio: ['pipe', 'pipe', 'inherit'] })
   const notice = setTimeout(waiting, 500)
   await Promise.race([once(holder.stdout, 'data'), once(holder, 'close')])
