@@ -65,6 +65,12 @@ const parts: Part[] = [
     build: () => replaceFolder(join(root, 'design-packs'), join(dist, 'design-packs')),
   },
   {
+    name: 'the identity',
+    inputs: ['scripts/build.ts'],
+    // Not the product's own id: a build from the sources may be pointed at other services.
+    build: () => writeFile(join(dist, 'quorlin-identity.json'), '{ "appId": "tech.vesk.quorlin.source" }\n'),
+  },
+  {
     name: 'the page',
     inputs: ['shell', 'host/core/ipc/channels.ts', 'host/core/records', 'package-lock.json'],
     build: () =>
@@ -96,6 +102,7 @@ const parts: Part[] = [
         bundleHost('app/main.ts', 'application'),
         bundleHost('app/watchdog/main-watchdog.ts', 'main-watchdog'),
         bundleHost('runtime/source/source-worker.ts', 'source-worker'),
+        bundleHost('assistant/engines/claude-sdk-entry.ts', 'claude-sdk'),
       ])
     },
   },

@@ -2,7 +2,7 @@
 import { buildApplication } from './setup/application-build.mjs'
 import { doctorHasPassed, runDoctor } from './setup/doctor.mjs'
 import { installNodePackages } from './setup/node-packages.mjs'
-import { SetupFailure } from './setup/programs.mjs'
+import { runScript, SetupFailure } from './setup/programs.mjs'
 import { APPLICATION_PACKAGES, installSystemPackages, TEST_PACKAGES } from './setup/system-packages.mjs'
 
 function prepareToRun() {
@@ -24,6 +24,9 @@ function prepareToTest() {
   buildApplication()
   const problem = runDoctor()
   if (problem) throw new SetupFailure(problem)
+  if (!runScript('tests/support/pinned-engines.ts')) {
+    throw new SetupFailure('The coding engines that the tests run could not be fetched. The reason stands above.')
+  }
 }
 
 const goals = {
