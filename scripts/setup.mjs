@@ -25,7 +25,9 @@ function prepareToTest() {
   const problem = runDoctor()
   if (problem) throw new SetupFailure(problem)
   if (!runScript('tests/support/pinned-engines.ts')) {
-    throw new SetupFailure('The coding engines that the tests run could not be fetched. The reason stands above.')
+    throw new SetupFailure(
+      'The coding engines that the tests run could not be fetched. The reason stands above.',
+    )
   }
 }
 
