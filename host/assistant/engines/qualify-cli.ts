@@ -46,6 +46,7 @@ export async function cliPathOverride(
 export async function qualifyCli(
   provider: ProviderId,
   { executable, cwd, env }: EngineCommand,
+  signal?: AbortSignal,
 ): Promise<void> {
   const { cliName, version, versionOutput, codes } = ENGINES[provider]
   const run = await runProgram(executable, ['--version'], {
@@ -53,7 +54,9 @@ export async function qualifyCli(
     env,
     timeoutMs: 10_000,
     maxOutputBytes: 4096,
+    signal,
   })
+  signal?.throwIfAborted()
   if (run.error || run.status !== 0) {
     const message = `The installed ${cliName} could not start. Check your installation.`
     throw userError(codes.unavailable, message, { cause: run.error })

@@ -24,6 +24,10 @@ export interface ProviderStatus {
   version?: string
   configured: boolean
   effectiveAuthType: 'oauth' | 'api_key' | null
+  signedIn: boolean
+  stored: 'api_key' | null
+  source: 'official-cli' | 'quorlin'
+  sourceLabel?: string
   blockedReason?: string
   updating?: string
 }

@@ -1,0 +1,121 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { createServer } from 'node:net'
+import { abortError, userError } from '../../core/coded-error.ts'
+import { runProgram } from '../../core/run-program.ts'
+import { claudeSettingsArgs } from './claude-sdk.ts'
+import type { SetupTask } from './cli-installation.ts'
+import { endProcess } from './end-process.ts'
+import { ENGINES, type ProviderId } from './engine-catalog.ts'
+import type { EngineCommand } from './engine-launch.ts'
+import { createSignInUrlReader } from './sign-in-urls.ts'
+
+const CODEX_CALLBACK_PORT = 1455
+const SIGN_IN_TIMEOUT_MS = 10 * 60_000
+const KILL_AFTER_MS = 2000
+
+const ACCOUNT_ARGS = {
+  openai: { login: ['login'], logout: ['logout'] },
+  anthropic: {
+    login: [...claudeSettingsArgs, 'auth', 'login', '--claudeai'],
+    logout: [...claudeSettingsArgs, 'auth', 'logout'],
+  },
+}
+
+export interface SignInTask extends SetupTask {
+  /** The engine has opened this page itself. */
+  onUrl(url: string): void
+  /** The engine would take a code that the page shows. */
+  onCodePrompt?(respond: (code: string) => void): void
+}
+
+/** Runs the engine's own browser sign-in. The credentials stay with the engine. */
+export async function signInWithCli(
+  provider: ProviderId,
+  command: EngineCommand,
+  task: SignInTask,
+  timeoutMs = SIGN_IN_TIMEOUT_MS,
+): Promise<void> {
+  const { name } = ENGINES[provider]
+  throwIfCancelled(task.signal)
+  if (provider === 'openai') await requireFreeCallbackPort()
+  throwIfCancelled(task.signal)
+  task.onProgress(`Opening ${name}'s official sign-in in your browser…`)
+
+  const signal = AbortSignal.any([task.signal, AbortSignal.timeout(timeoutMs)])
+  const succeeded = await runLogin(provider, command, { ...task, signal })
+  throwIfCancelled(task.signal)
+  if (signal.aborted) throw userError('CLI_LOGIN_TIMEOUT', 'Sign-in timed out. Please try again.')
+  if (!succeeded) {
+    throw userError(
+      'CLI_LOGIN_FAILED',
+      `${name} sign-in did not finish. Please try again. No API billing was selected.`,
+    )
+  }
+  task.onProgress('Sign-in finished. Checking your account and available models…')
+}
+
+export async function logoutCli(
+  provider: ProviderId,
+  { executable, cwd, env }: EngineCommand,
+): Promise<void> {
+  const limits = { timeoutMs: 30_000, maxOutputBytes: 64 * 1024 }
+  const { status, error } = await runProgram(executable, ACCOUNT_ARGS[provider].logout, {
+    cwd,
+    env,
+    ...limits,
+  })
+  if (error || status !== 0) {
+    const message = `${ENGINES[provider].name} could not disconnect. Please try again.`
+    throw userError('CLI_LOGOUT_FAILED', message, { cause: error })
+  }
+}
+
+async function runLogin(provider: ProviderId, command: EngineCommand, task: SignInTask): Promise<boolean> {
+  const { executable, cwd, env } = command
+  const askForCode = provider === 'anthropic' ? task.onCodePrompt : undefined
+  const child = spawn(executable, ACCOUNT_ARGS[provider].login, { cwd, env, windowsHide: true })
+  // A code that comes after the engine has gone fails here; the exit status tells the outcome.
+  child.stdin.on('error', () => {})
+  if (!askForCode) child.stdin.end()
+
+  const forwarded = new Set<string>()
+  function forward(url: string): void {
+    if (forwarded.has(url)) return
+    forwarded.add(url)
+    task.onUrl(url)
+    if (forwarded.size === 1) askForCode?.((code) => child.stdin.write(`${code.trim()}\n`))
+  }
+  for (const output of [child.stdout, child.stderr]) {
+    const readUrls = createSignInUrlReader(provider)
+    output.setEncoding('utf8').on('data', (text: string) => readUrls(text).forEach(forward))
+  }
+
+  try {
+    // Not 'close': the browser that the engine has started may hold its pipes open.
+    const [status] = await once(child, 'exit', { signal: task.signal })
+    return status === 0
+  } catch {
+    // It could not start, or the signal fired, which the caller looks at.
+    return false
+  } finally {
+    await endProcess(child, KILL_AFTER_MS)
+    for (const stream of [child.stdin, child.stdout, child.stderr]) stream.destroy()
+  }
+}
+
+/** Codex would end whichever other sign-in holds its port. */
+async function requireFreeCallbackPort(): Promise<void> {
+  const probe = createServer().listen({ host: '127.0.0.1', port: CODEX_CALLBACK_PORT, exclusive: true })
+  try {
+    await once(probe, 'listening')
+  } catch (cause) {
+    const message = 'Another sign-in is using the Codex login port. Finish or cancel it, then try again.'
+    throw userError('CLI_LOGIN_BUSY', message, { cause })
+  }
+  await probe[Symbol.asyncDispose]()
+}
+
+function throwIfCancelled({ aborted, reason }: AbortSignal): void {
+  if (aborted) throw reason instanceof Error ? reason : abortError('Sign-in cancelled')
+}

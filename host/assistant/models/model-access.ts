@@ -1,0 +1,194 @@
+import { CodedError, userError } from '../../core/coded-error.ts'
+import type { ChannelArgument, SendShellEvent } from '../../core/ipc/channels.ts'
+import type {
+  AuthStatus,
+  ModelInfo,
+  ModelsPayload,
+  ThinkingLevel,
+} from '../../core/records/assistant-records.ts'
+import { parseProviderId } from '../engines/engine-catalog.ts'
+import { apiKeyRequired } from './engine-accounts.ts'
+import {
+  type AssistantSettings,
+  chooseModel,
+  chooseThinkingLevel,
+  findModel,
+  type ModelReference,
+  modelKey,
+} from './model-choice.ts'
+import type { ModelService } from './model-service.ts'
+import { refuseSubscriptionToken } from './provider-credentials.ts'
+import { createSignInFlow, type SignInFlow } from './sign-in-flow.ts'
+
+/** What choosing a model and signing in must know of the open conversation. */
+export interface OpenConversation {
+  /** The model that the conversation has been given, if any. */
+  bound(): ModelReference | null
+  /** Fails when the conversation can't change to this model now. */
+  select(model: ModelInfo): unknown
+  running(): boolean
+  /** Stops the run and ends the engine, so that the next run starts with the new credentials. */
+  quiesce(): Promise<void>
+}
+
+const NO_CONVERSATION: OpenConversation = {
+  bound: () => null,
+  select() {},
+  running: () => false,
+  async quiesce() {},
+}
+
+export interface ModelAccessOptions {
+  modelService: ModelService
+  /** Shared with the app's other services, and changed in place. */
+  settings: AssistantSettings
+  saveSettings(): unknown
+  sendEvent: SendShellEvent
+  capabilities: ModelsPayload['capabilities']
+}
+
+/** The open app's way to the models: which one it uses, how hard that thinks, and the providers' set-up. */
+export class ModelAccess {
+  readonly #options: ModelAccessOptions
+  readonly #service: ModelService
+  readonly #stopFollowing: () => void
+  #conversation = NO_CONVERSATION
+  #flow: SignInFlow | null = null
+
+  constructor(options: ModelAccessOptions) {
+    this.#options = options
+    this.#service = options.modelService
+    this.#stopFollowing = this.#service.onChanged(() => {
+      options.sendEvent('auth-changed', { status: this.authStatus() })
+      this.announce()
+    })
+  }
+
+  attach(conversation: OpenConversation): void {
+    this.#conversation = conversation
+  }
+
+  /** Until this resolves, no model and no provider is listed. */
+  get discovered(): Promise<void> {
+    return this.#service.discovered
+  }
+
+  get current(): ModelInfo | null {
+    return chooseModel(this.#service.models(), this.#conversation.bound(), this.#options.settings)
+  }
+
+  get thinkingLevel(): ThinkingLevel {
+    return chooseThinkingLevel(this.current, this.#options.settings)
+  }
+
+  thinkingLevels(): ThinkingLevel[] {
+    return this.current?.thinkingLevels ?? []
+  }
+
+  modelsPayload(): ModelsPayload {
+    return {
+      models: this.#service.models(),
+      current: this.current,
+      thinkingLevel: this.thinkingLevel,
+      thinkingLevels: this.thinkingLevels(),
+      capabilities: this.#options.capabilities,
+    }
+  }
+
+  /** Tells the page the models and the choice. An empty list before the first discovery would be untrue. */
+  announce(): void {
+    if (this.authStatus().providers.length > 0)
+      this.#options.sendEvent('models-changed', this.modelsPayload())
+  }
+
+  async modelForTurn(): Promise<{ model: ModelInfo; thinkingLevel: ThinkingLevel }> {
+    await this.discovered
+    if (this.#flow)
+      throw new CodedError('OPERATION_IN_PROGRESS', 'Finish or cancel provider login before sending')
+    const model = this.current
+    if (!model) throw userError('NO_MODEL_PROVIDER', 'Connect a provider and select a model before sending.')
+    return { model, thinkingLevel: this.thinkingLevel }
+  }
+
+  async setModel(wanted: ModelReference): Promise<ModelsPayload> {
+    await this.discovered
+    const model = findModel(this.#service.models(), wanted)
+    if (!model) throw new CodedError('MODEL_UNAVAILABLE', 'Select an available model')
+    await this.#conversation.select(model)
+    this.#store({ lastModel: { provider: model.provider, id: model.id } })
+    this.announce()
+    return this.modelsPayload()
+  }
+
+  async setThinkingLevel(wanted: string): Promise<ModelsPayload> {
+    await this.discovered
+    if (this.#conversation.running())
+      throw new CodedError('RUN_ACTIVE', 'Cannot change reasoning during a run')
+    const model = this.current
+    const level = model?.thinkingLevels.find((offered) => offered === wanted)
+    if (!model || !level) throw new CodedError('INVALID_INPUT', 'Unsupported reasoning level')
+    const thinkingLevelByModel = { ...this.#options.settings.thinkingLevelByModel, [modelKey(model)]: level }
+    this.#store({ thinkingLevel: level, thinkingLevelByModel })
+    return this.modelsPayload()
+  }
+
+  authStatus(): AuthStatus {
+    return this.#service.status()
+  }
+
+  async setAuthKey(request: ChannelArgument<'auth-set-key'>): Promise<{ status: AuthStatus }> {
+    const provider = parseProviderId(request.provider)
+    const key = request.key.trim()
+    if (key === '') throw apiKeyRequired()
+    refuseSubscriptionToken(provider, key)
+    await this.#conversation.quiesce()
+    await this.#service.setApiKey(provider, key)
+    return { status: this.authStatus() }
+  }
+
+  async clearAuth(request: ChannelArgument<'auth-clear'>): Promise<{ status: AuthStatus }> {
+    const provider = parseProviderId(request.provider)
+    await this.#conversation.quiesce()
+    await this.#service.disconnect(provider)
+    return { status: this.authStatus() }
+  }
+
+  async login(request: ChannelArgument<'auth-login'>): Promise<{ cancelled: boolean }> {
+    const provider = parseProviderId(request.provider)
+    const { step = 'connect' } = request
+    if (this.#flow) throw new CodedError('OPERATION_IN_PROGRESS', 'A login is already in progress')
+    this.#flow = createSignInFlow(provider, (event) => this.#options.sendEvent('auth-login-event', event))
+    const { task } = this.#flow
+    try {
+      task.onProgress(step === 'install' ? 'Preparing the official engine…' : 'Checking your account…')
+      await this.#conversation.quiesce()
+      await this.#service[step](provider, task)
+      return { cancelled: false }
+    } catch (error) {
+      if (task.signal.aborted) return { cancelled: true }
+      throw error
+    } finally {
+      this.#flow = null
+    }
+  }
+
+  respondToLogin({ flowId, promptId, value }: ChannelArgument<'auth-login-respond'>): void {
+    const respond = this.#flow?.flowId === flowId ? this.#flow.prompts.get(promptId) : undefined
+    if (!respond) throw userError('INVALID_INPUT', 'This sign-in step has already finished')
+    respond(value)
+  }
+
+  cancelLogin({ flowId }: ChannelArgument<'auth-login-cancel'>): void {
+    if (this.#flow?.flowId === flowId) this.#flow.cancel()
+  }
+
+  dispose(): void {
+    this.#stopFollowing()
+    this.#flow?.cancel()
+  }
+
+  #store(changes: AssistantSettings): void {
+    Object.assign(this.#options.settings, changes)
+    this.#options.saveSettings()
+  }
+}

@@ -1,0 +1,26 @@
+import { randomUUID } from 'node:crypto'
+import type { AuthLoginEvent } from '../../core/records/assistant-records.ts'
+import type { SignInTask } from '../engines/cli-sign-in.ts'
+import type { ProviderId } from '../engines/engine-catalog.ts'
+
+/** One installation or sign-in as the page follows it: its events, its open prompts and its cancellation. */
+export function createSignInFlow(provider: ProviderId, send: (event: AuthLoginEvent) => void) {
+  const flowId: string = randomUUID()
+  const controller = new AbortController()
+  const prompts = new Map<string, (value: string) => void>()
+
+  const task: SignInTask = {
+    signal: controller.signal,
+    onProgress: (message) => send({ flowId, provider, type: 'progress', message }),
+    onUrl: (url) => send({ flowId, provider, type: 'auth', url }),
+    onCodePrompt(respond) {
+      const promptId = randomUUID()
+      prompts.set(promptId, respond)
+      const message = 'If the sign-in page shows a code, paste it here.'
+      send({ flowId, provider, type: 'manual-input', promptId, message, placeholder: 'Paste the code' })
+    },
+  }
+  return { flowId, task, prompts, cancel: () => controller.abort() }
+}
+
+export type SignInFlow = ReturnType<typeof createSignInFlow>
