@@ -1,4 +1,5 @@
 import type { Desktop } from '../../platform/desktop/desktop.ts'
+import type { ModelService } from '../assistant/models/model-service.ts'
 import type { SendShellEvent } from '../core/ipc/channels.ts'
 import type { ValidatedIpc } from '../core/ipc/validated-ipc.ts'
 import type { HostRecoveryRecord } from '../core/records/app-records.ts'
@@ -66,6 +67,7 @@ export interface Host {
   /** What the watchdog left behind, until the page has asked for it. */
   recovery: HostRecoveryRecord | null
   deviceIdentity: DeviceIdentity | null
+  modelService: ModelService | null
   apps: Apps | null
 }
 

@@ -41,10 +41,12 @@ function isBusy(appKernel: Kernel): boolean {
 }
 
 function createAppKernel(host: Host, registry: WorkspaceRegistry, router: WorkspaceIpcRouter): Kernel {
-  const { desktop, locations, dialogs, sendEvent, deviceIdentity, window } = host
+  const { desktop, locations, dialogs, sendEvent, deviceIdentity, window, modelService } = host
+  if (!modelService) throw new Error('The model service must be started first')
   const { application } = desktop
   return new AppKernel<WorkspaceSession>({
     registry,
+    auth: modelService,
     emit: sendEvent,
     createSession: ({ record, paths }) =>
       new WorkspaceSession({
@@ -59,6 +61,7 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
           resourcesPath: locations.resources,
           sendEvent,
           dialogs,
+          modelService,
           deviceId: deviceIdentity?.deviceId ?? 'local-device',
         },
       }),

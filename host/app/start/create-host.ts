@@ -75,6 +75,7 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions): Host 
     watchdog: null,
     recovery: null,
     deviceIdentity: null,
+    modelService: null,
     apps: null,
   }
   return host

@@ -2,6 +2,7 @@ import type { Host } from '../host.ts'
 import { quitOnSignals } from '../termination-signals.ts'
 import { joinApps, readRegistry } from './app-steps.ts'
 import type { HostOptions } from './create-host.ts'
+import { joinModels } from './model-steps.ts'
 import { startHost } from './start-host.ts'
 import {
   allowAssistiveTechnology,
@@ -19,6 +20,7 @@ import { reportStrayFailures } from './stray-failures.ts'
 export function start(options: HostOptions): Host {
   return startHost(options, (host) => {
     const { openLastApp } = joinApps(host)
+    const { startModelService, recordModelDiagnostics } = joinModels(host)
     return [
       reportStrayFailures,
       quitOnSignals,
@@ -28,8 +30,10 @@ export function start(options: HostOptions): Host {
       openWindow,
       readRegistry,
       startWatchdog,
+      startModelService,
       loadDevice,
       openLastApp,
+      recordModelDiagnostics,
       awaitPageServer,
       loadPage,
     ]

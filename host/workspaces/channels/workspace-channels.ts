@@ -4,6 +4,7 @@ import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
 import { registerCheckpointChannels } from './checkpoint-channels.ts'
 import { registerDesignChannels } from './design-channels.ts'
 import { registerInterfaceChannels } from './interface-channels.ts'
+import { registerModelChannels } from './model-channels.ts'
 import { registerRuntimeChannels } from './runtime-channels.ts'
 
 type ChannelGroup = (ipc: ValidatedIpc, kernel: WorkspaceKernel, context: KernelContext) => void
@@ -13,5 +14,6 @@ export const workspaceChannelGroups: readonly ChannelGroup[] = [
   registerRuntimeChannels,
   registerCheckpointChannels,
   registerDesignChannels,
+  registerModelChannels,
   registerInterfaceChannels,
 ]

@@ -1,3 +1,4 @@
+import type { ModelService } from '../../assistant/models/model-service.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import type { WorkspacePaths } from '../paths.ts'
@@ -24,6 +25,7 @@ export interface KernelOptions {
   sendEvent: SendShellEvent
   dialogs: WorkspaceDialogs
   deviceId: string
+  modelService: ModelService
 }
 
 /** What exists before the first of an app's services is built. */

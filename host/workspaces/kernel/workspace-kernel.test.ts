@@ -3,6 +3,7 @@ import { mkdtempDisposableSync, readdirSync, readFileSync, writeFileSync } from 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { mock, test } from 'node:test'
+import { createTestModelService } from '../../assistant/models/testing/test-model-service.ts'
 import type { Channel, ChannelArgument, ChannelResults } from '../../core/ipc/channels.ts'
 import type { IpcResult } from '../../core/ipc/ipc-result.ts'
 import { createValidatedIpc, type MainIpc } from '../../core/ipc/validated-ipc.ts'
@@ -60,6 +61,7 @@ function openHost() {
         kernelOptions: {
           application: { packaged: true, version: '1', frameworkVersion: '', engineVersion: '' },
           ...{ projectRoot: '', compiledRoot: '', resourcesPath: '', sendEvent, deviceId: 'device' },
+          modelService: createTestModelService(folder.path),
           dialogs: { chooseDiagnosticsExport: async () => join(folder.path, 'export.json') },
         },
         parts: { buildRuntime: buildScriptedRuntime },

@@ -2,6 +2,7 @@ import { createAppOperations, createAppView } from './app-operations.ts'
 import { buildCollaboration } from './collaboration-part.ts'
 import { buildDiagnostics } from './diagnostics-part.ts'
 import type { KernelContext } from './kernel-context.ts'
+import { buildModels } from './models-part.ts'
 import { buildProject } from './project-part.ts'
 import { buildRuntime } from './runtime-part.ts'
 import { buildSettings } from './settings-part.ts'
@@ -33,6 +34,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
   if (view.runtimeAllowed()) await runtime.prepareProject({ projectId: record.localWorkspaceId })
   const { project, designPacks } = buildProject(context, { runtime, sourceWork, diagnostics })
   const toolServices = createToolServices({ paths, runtime, diagnostics, project, view })
+  const models = buildModels(context, { config })
 
   return {
     application,
@@ -51,6 +53,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     project,
     designPacks,
     toolServices,
+    models,
   }
 }
 
