@@ -16,7 +16,7 @@ const ARROWS: Arrow[] = [
   { of: 'runtime/app-sync', from: [] },
   { of: 'platform', from: [] },
   { of: 'shell', from: ['shell'], types: ['host/core'] },
-  { of: 'host/core', from: ['runtime/app-sync'] },
+  { of: 'host/core', from: ['runtime/app-sync', 'package.json'] },
   { of: 'host/app/main.ts', from: EVERYONE },
   { of: 'host/app/start', from: EVERYONE },
   { of: 'host/workspaces/kernel', from: EVERYONE },
