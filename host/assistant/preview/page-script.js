@@ -1,0 +1,293 @@
+// Runs in the app's page, anew for every call. All that lasts between calls is `__quorlinPreviewRefs`.
+// biome-ignore-all lint/performance/useDomNodeTextContent: the agent is told what a person sees.
+
+const MAX_ELEMENTS = 120
+const MAX_VISIBLE_TEXT = 6000
+const MAX_NAME = 140
+const MAX_TEXT = 120
+const MAX_VALUE = 160
+const MAX_SELECTOR_STEPS = 6
+
+const INTERACTIVE = [
+  'a[href], button, input:not([type="hidden"]), textarea, select, summary',
+  '[role], [tabindex]:not([tabindex="-1"]), [contenteditable=""], [contenteditable="true"]',
+].join(', ')
+
+const TAG_ROLES = { button: 'button', textarea: 'textbox', select: 'combobox', summary: 'button' }
+const INPUT_ROLES = {
+  checkbox: 'checkbox',
+  radio: 'radio',
+  range: 'slider',
+  button: 'button',
+  submit: 'button',
+  reset: 'button',
+}
+/** Inputs that ignore inserted text. */
+const PICKER_TYPES = ['date', 'time', 'datetime-local', 'month', 'week', 'color', 'range']
+
+const tagOf = (element) => element.tagName.toLowerCase()
+const isField = (element) => ['input', 'textarea', 'select'].includes(tagOf(element))
+const renderedText = (element) => element?.innerText || element?.textContent
+
+function inputType(element) {
+  return tagOf(element) === 'input' ? (element.getAttribute('type') || 'text').toLowerCase() : ''
+}
+
+/** Every reading of a value goes through here, so that a typed password leaves the page nowhere. */
+function shownValue(element) {
+  return inputType(element) === 'password' ? undefined : element.value
+}
+
+function compact(text, max) {
+  const line = String(text ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+  return line.length > max ? `${line.slice(0, max - 1)}…` : line
+}
+
+function pageText() {
+  return (document.body?.innerText ?? '')
+    .replace(/[ \t]+/g, ' ')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
+
+function isVisible({ element, box }) {
+  if (box.width <= 0 || box.height <= 0 || box.bottom < 0 || box.right < 0) return false
+  if (box.top > window.innerHeight || box.left > window.innerWidth) return false
+  const { display, visibility, opacity } = getComputedStyle(element)
+  return display !== 'none' && visibility !== 'hidden' && Number(opacity) !== 0
+}
+
+function roleOf(element) {
+  const tag = tagOf(element)
+  if (element.getAttribute('role')) return element.getAttribute('role')
+  if (tag === 'input') return INPUT_ROLES[inputType(element)] ?? 'textbox'
+  return tag === 'a' && element.hasAttribute('href') ? 'link' : (TAG_ROLES[tag] ?? tag)
+}
+
+function* possibleNames(element) {
+  const labelIds = element.getAttribute('aria-labelledby')?.split(/\s+/) ?? []
+  yield labelIds.map((id) => compact(renderedText(document.getElementById(id)), MAX_TEXT)).join(' ')
+  yield element.getAttribute('aria-label')
+  if (isField(element)) {
+    if (element.id) yield renderedText(document.querySelector(`label[for="${CSS.escape(element.id)}"]`))
+    yield renderedText(element.closest('label'))
+    yield element.getAttribute('placeholder')
+    yield element.getAttribute('name')
+  }
+  yield element.getAttribute('alt')
+  yield element.getAttribute('title')
+  yield renderedText(element) || shownValue(element)
+}
+
+function nameOf(element) {
+  return (
+    possibleNames(element)
+      .map((name) => compact(name, MAX_NAME))
+      .find(Boolean) ?? ''
+  )
+}
+
+function textOf(element) {
+  if (!isField(element)) return renderedText(element)
+  if (tagOf(element) === 'select') return element.selectedOptions[0]?.text || element.value
+  return shownValue(element) || element.getAttribute('placeholder')
+}
+
+function selectorStep(element) {
+  const tag = tagOf(element)
+  const attribute = ['data-testid', 'data-test', 'name'].find((name) => element.hasAttribute(name))
+  if (attribute) return `${tag}[${attribute}="${element.getAttribute(attribute).replaceAll('"', '\\"')}"]`
+  const alike = [...element.parentElement.children].filter(({ tagName }) => tagName === element.tagName)
+  return alike.length > 1 ? `${tag}:nth-of-type(${alike.indexOf(element) + 1})` : tag
+}
+
+function selectorOf(element) {
+  // Not `element.id`: in a form that is the field named "id".
+  const id = element.getAttribute('id')
+  if (id) return `#${CSS.escape(id)}`
+  const steps = []
+  for (
+    let step = element;
+    step.parentElement && steps.length < MAX_SELECTOR_STEPS;
+    step = step.parentElement
+  ) {
+    steps.unshift(selectorStep(step))
+  }
+  return steps.join(' > ')
+}
+
+function statesOf(element) {
+  const states = {}
+  for (const state of ['disabled', 'checked', 'selected']) {
+    if (state in element) states[state] = Boolean(element[state])
+  }
+  if (element.hasAttribute('aria-disabled'))
+    states.disabled = element.getAttribute('aria-disabled') === 'true'
+  const value = isField(element) ? shownValue(element) : undefined
+  if (value !== undefined) states.value = compact(value, MAX_VALUE)
+  return states
+}
+
+function wholeRect(box) {
+  return Object.fromEntries(Object.entries(box.toJSON()).map(([side, length]) => [side, Math.round(length)]))
+}
+
+function elementRecord({ element, box }, index) {
+  return {
+    ref: `e${index + 1}`,
+    tag: tagOf(element),
+    type: inputType(element) || undefined,
+    role: roleOf(element),
+    name: nameOf(element),
+    text: compact(textOf(element), MAX_TEXT),
+    rect: wholeRect(box),
+    selector: selectorOf(element),
+    ...statesOf(element),
+  }
+}
+
+function snapshot() {
+  const shown = [...document.querySelectorAll(INTERACTIVE)]
+    .map((element) => ({ element, box: element.getBoundingClientRect() }))
+    .sort((a, b) => a.box.top - b.box.top || a.box.left - b.box.left)
+    .values()
+    .filter(isVisible)
+    .take(MAX_ELEMENTS)
+    .toArray()
+  const elements = shown.map(elementRecord)
+  window.__quorlinPreviewRefs = new Map(elements.map(({ ref }, index) => [ref, shown[index].element]))
+  const text = pageText()
+  return {
+    url: location.href,
+    title: document.title,
+    viewport: {
+      width: window.innerWidth,
+      height: window.innerHeight,
+      devicePixelRatio: window.devicePixelRatio || 1,
+    },
+    visibleText: text.slice(0, MAX_VISIBLE_TEXT),
+    visibleTextTruncated: text.length > MAX_VISIBLE_TEXT,
+    elements,
+    elementCount: elements.length,
+  }
+}
+
+function canScroll(element, vertical) {
+  const { overflowX, overflowY } = getComputedStyle(element)
+  const overflows = vertical
+    ? element.scrollHeight > element.clientHeight
+    : element.scrollWidth > element.clientWidth
+  return overflows && ['auto', 'scroll', 'overlay'].includes(vertical ? overflowY : overflowX)
+}
+
+/** The innermost panel at the centre of the view that scrolls this way, else the page. */
+function scrollTarget(vertical) {
+  let element = document.elementFromPoint(window.innerWidth / 2, window.innerHeight / 2)
+  while (element && element !== document.body && element !== document.documentElement) {
+    if (canScroll(element, vertical)) return element
+    element = element.parentElement
+  }
+  return document.scrollingElement ?? document.documentElement
+}
+
+function scroll(direction, amount) {
+  const vertical = direction === 'up' || direction === 'down'
+  const distance = direction === 'up' || direction === 'left' ? -amount : amount
+  const target = scrollTarget(vertical)
+  const position = () => ({ x: target.scrollLeft, y: target.scrollTop })
+  const before = position()
+  target.scrollBy({ [vertical ? 'top' : 'left']: distance, behavior: 'instant' })
+  return { direction, amount, before, after: position() }
+}
+
+function attachedElement(ref) {
+  const element = window.__quorlinPreviewRefs?.get(ref)
+  return element?.isConnected ? element : null
+}
+
+function elementInView(ref) {
+  const element = attachedElement(ref)
+  if (!element) throw new Error('Preview ref is stale; take a new snapshot.')
+  element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+  return element
+}
+
+function boxOf(element) {
+  const { x, y, width, height } = element.getBoundingClientRect()
+  return { x, y, width, height }
+}
+
+function pointForRef(ref) {
+  const rect = boxOf(elementInView(ref))
+  if (rect.width <= 0 || rect.height <= 0) throw new Error('Preview ref is not visible.')
+  const within = (position, size) => Math.min(size - 1, Math.max(1, position))
+  return {
+    x: within(rect.x + rect.width / 2, window.innerWidth),
+    y: within(rect.y + rect.height / 2, window.innerHeight),
+    rect,
+  }
+}
+
+function dispatchChange(ref) {
+  const element = attachedElement(ref)
+  for (const type of ['input', 'change']) element?.dispatchEvent(new Event(type, { bubbles: true }))
+  return element !== null
+}
+
+function chooseOption(select, wanted) {
+  const option = [...select.options].find(({ value, text }) => value === wanted || text.trim() === wanted)
+  if (!option) throw new Error(`No select option matched ${JSON.stringify(wanted)}`)
+  select.value = option.value
+}
+
+function pickValue(input, wanted) {
+  const previous = input.value
+  // React notices a new value only when it was set past its own setter on the element.
+  const setValue = (value) => Reflect.set(HTMLInputElement.prototype, 'value', value, input)
+  setValue(wanted)
+  if (input.value.toLowerCase() === wanted.toLowerCase()) return
+  setValue(previous)
+  throw new Error(
+    `The ${input.type} input does not take ${JSON.stringify(wanted)}; give its value as HTML writes it.`,
+  )
+}
+
+/** Fills an element that takes no typed text and tells what it did; null for any other. */
+function fillDirectly(ref, element, wanted) {
+  const type = inputType(element)
+  if (type === 'checkbox' || type === 'radio') {
+    if (element.checked === /^(?:false|0|off|no|unchecked)$/i.test(wanted)) element.click()
+    return { kind: type, checked: element.checked }
+  }
+  const isSelect = tagOf(element) === 'select'
+  if (isSelect) chooseOption(element, wanted)
+  else if (PICKER_TYPES.includes(type)) pickValue(element, wanted)
+  else return null
+  dispatchChange(ref)
+  return { kind: isSelect ? 'select' : 'picker', value: element.value }
+}
+
+function focusRef(ref, mode, text) {
+  const element = elementInView(ref)
+  const filled = mode === 'fill' && fillDirectly(ref, element, text.trim())
+  if (filled) return filled
+  if (inputType(element) === 'file') throw new Error('The preview tool cannot choose files.')
+  element.focus({ preventScroll: true })
+  if (mode === 'fill') {
+    if (isField(element)) element.select()
+    else if (element.isContentEditable) getSelection().selectAllChildren(element)
+  }
+  return { kind: tagOf(element), type: inputType(element), rect: boxOf(element) }
+}
+
+// biome-ignore lint/correctness/noUnusedVariables: preview-script.ts appends the call.
+const QuorlinPreview = {
+  visibleText: () => pageText().slice(0, MAX_VISIBLE_TEXT),
+  scroll,
+  snapshot,
+  pointForRef,
+  focusRef,
+  dispatchChange,
+}

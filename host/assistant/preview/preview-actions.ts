@@ -1,0 +1,114 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { plainObject } from '../../core/loose-values.ts'
+import { clamp, imageToolResult, plainTextResult, type ToolResult } from '../tools/guest-tool.ts'
+import type { PreviewArgs } from '../tools/preview-tool.ts'
+import { type PreviewPage, TEXT_READ_TIMEOUT_MS } from './preview-page.ts'
+import { previewScript, SNAPSHOT_SCRIPT } from './preview-script.ts'
+import { validatePreviewPoint, validatePreviewSnapshot } from './preview-snapshot.ts'
+import { previewSnapshotText, visibleTextChange } from './preview-text.ts'
+
+const PREVIEW_MAX_WAIT_MS = 10_000
+const SETTLE_AFTER_ACTION_MS = 100
+/** What the page script answers for elements that it has filled itself. */
+const FILLED_BY_SCRIPT: unknown[] = ['select', 'checkbox', 'radio', 'picker']
+
+export interface ActionContext {
+  /** The refs of the latest snapshot. */
+  refs(): ReadonlySet<string>
+  loadedPage(): Promise<PreviewPage>
+  signal?: AbortSignal
+}
+
+type Action = (args: PreviewArgs, context: ActionContext) => Promise<ToolResult>
+
+function knownRef(action: string, ref: string | undefined, refs: ReadonlySet<string>): string {
+  if (!ref) {
+    const hint = action === 'click' ? ' Coordinate clicks are not supported.' : ''
+    throw new Error(`preview.${action} requires ref from a preview snapshot.${hint}`)
+  }
+  if (refs.size === 0) throw new Error(`preview.${action} requires a fresh preview snapshot first.`)
+  if (!refs.has(ref)) throw new Error(`Unknown preview ref ${JSON.stringify(ref)}; take a new snapshot.`)
+  return ref
+}
+
+/** Acts on the page, and answers with `message` and what became of the page's text. */
+async function observed(
+  { loadedPage, signal }: ActionContext,
+  message: string,
+  act: (page: PreviewPage) => Promise<unknown>,
+): Promise<ToolResult> {
+  const page = await loadedPage()
+  const before = await page.visibleText()
+  signal?.throwIfAborted()
+  await act(page)
+  await pause(SETTLE_AFTER_ACTION_MS)
+  // The action may have begun a navigation.
+  const after = await loadedPage().then(
+    (shown) => shown.visibleText(),
+    () => null,
+  )
+  const change =
+    before === null || after === null
+      ? 'Visible text could not be read; take a snapshot to see the result.'
+      : visibleTextChange(before, after)
+  return plainTextResult(`${message}\n${change}`)
+}
+
+export const PREVIEW_ACTIONS: Record<NonNullable<PreviewArgs['action']>, Action> = {
+  async snapshot(_args, { loadedPage }) {
+    const page = await loadedPage()
+    const snapshot = validatePreviewSnapshot(await page.runScript(SNAPSHOT_SCRIPT))
+    page.refs = new Set(snapshot.elements.map(({ ref }) => ref))
+    const picture = await page.capturePng()
+    return imageToolResult(previewSnapshotText(snapshot), {
+      data: picture.toString('base64'),
+      mimeType: 'image/png',
+    })
+  },
+
+  async click(args, context) {
+    const ref = knownRef('click', args.ref, context.refs())
+    return observed(context, `Clicked ${ref}.`, async (page) => {
+      await page.click(validatePreviewPoint(await page.runScript(previewScript('pointForRef', [ref]))))
+    })
+  },
+
+  async fill({ text = '', ...args }, context) {
+    const ref = knownRef('fill', args.ref, context.refs())
+    return observed(context, `Filled ${ref}.`, async (page) => {
+      const { kind } = plainObject(await page.runScript(previewScript('focusRef', [ref, 'fill', text])))
+      if (FILLED_BY_SCRIPT.includes(kind)) return
+      await (text === '' ? page.press('Backspace') : page.insertText(text))
+      await page.runScript(previewScript('dispatchChange', [ref]), TEXT_READ_TIMEOUT_MS).catch(() => {
+        // The text is in the field; these events only serve pages that wait for "change".
+      })
+    })
+  },
+
+  async type({ text = '', ...args }, context) {
+    const ref = knownRef('type', args.ref, context.refs())
+    return observed(context, `Typed into ${ref}.`, async (page) => {
+      await page.runScript(previewScript('focusRef', [ref, 'type', text]))
+      await page.insertText(text)
+    })
+  },
+
+  async press(args, context) {
+    const key = args.key?.trim()
+    if (!key) throw new Error('preview.press requires key.')
+    return observed(context, `Pressed ${key}.`, (page) => page.press(key))
+  },
+
+  scroll({ direction = 'down', amount = 600 }, context) {
+    const distance = clamp(amount, 1, 5000)
+    return observed(context, `Scrolled ${direction} by ${Math.round(distance)}.`, (page) =>
+      page.runScript(previewScript('scroll', [direction, distance])),
+    )
+  },
+
+  async wait({ ms = 500 }, { signal }) {
+    const duration = Math.round(clamp(ms, 0, PREVIEW_MAX_WAIT_MS))
+    await pause(duration, undefined, { signal })
+    return plainTextResult(`Waited ${duration}ms.`)
+  },
+}

@@ -1,0 +1,88 @@
+import { addAbortListener } from 'node:events'
+import { SerialQueue } from '../../core/async/serial-queue.ts'
+import { CodedError } from '../../core/coded-error.ts'
+import { reportingFailure, type ToolResult } from '../tools/guest-tool.ts'
+import type { PreviewArgs } from '../tools/preview-tool.ts'
+import { PREVIEW_ACTIONS } from './preview-actions.ts'
+import { PreviewPage } from './preview-page.ts'
+import { openPreviewWindow, type PreviewWindowOptions } from './preview-window.ts'
+
+/** The agent's own view of the running app: one offscreen window, opened when first needed. */
+export interface PreviewHarness {
+  /** Never rejects: a failure is an error result. */
+  run(args: PreviewArgs, signal?: AbortSignal): Promise<ToolResult>
+  /** The app has started anew. */
+  reload(): Promise<void>
+  /** Destroys the window; the next action opens another. */
+  reset(): Promise<void>
+  close(): Promise<void>
+}
+
+/** A load may take longer than a person waits for Stop, so an aborted call leaves its work behind. */
+async function untilAborted<T>(work: Promise<T>, signal?: AbortSignal): Promise<T> {
+  const aborted = Promise.withResolvers<never>()
+  using _onAbort = signal && addAbortListener(signal, () => aborted.reject(signal.reason))
+  return await Promise.race([work, aborted.promise])
+}
+
+function notAllowed(url: string): string {
+  return `Preview target URL is not allowed: ${url}`
+}
+
+export function createPreviewHarness(options: PreviewWindowOptions): PreviewHarness {
+  const { workspaceUrl, diagnostics } = options
+  // Opening and destroying take turns, so that a window that is just opening is never left behind.
+  const windowChanges = new SerialQueue()
+  let page: PreviewPage | null = null
+  let closed = false
+
+  const livePage = () => (page?.window.destroyed ? null : page)
+
+  async function loadedPage(): Promise<PreviewPage> {
+    const url = workspaceUrl()
+    if (!URL.canParse(url)) throw new Error(notAllowed(url))
+    const current = await windowChanges.run(async () => {
+      if (closed) throw new CodedError('WINDOW_CLOSED', 'The preview is closed')
+      page = livePage() ?? new PreviewPage(await openPreviewWindow(options))
+      return page
+    })
+    await current.ensureLoaded(url)
+    return current
+  }
+
+  const reset = () => windowChanges.run(async () => page?.window.destroy())
+
+  return {
+    run(args, signal) {
+      const { action = 'snapshot' } = args
+      const context = { loadedPage, refs: () => livePage()?.refs ?? new Set<string>(), signal }
+      return reportingFailure(`preview.${action}`, () =>
+        untilAborted(PREVIEW_ACTIONS[action](args, context), signal),
+      )
+    },
+
+    async reload() {
+      const current = livePage()
+      if (!current) return
+      const url = workspaceUrl()
+      if (!URL.canParse(url)) {
+        diagnostics.record({
+          kind: 'preview',
+          level: 'warn',
+          message: `Preview reload failed: ${notAllowed(url)}`,
+        })
+        return reset()
+      }
+      await current.load(url).catch(() => {
+        // The window records a failed load, and the next action loads again.
+      })
+    },
+
+    reset,
+
+    close() {
+      closed = true
+      return reset()
+    },
+  }
+}

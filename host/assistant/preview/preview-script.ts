@@ -1,0 +1,13 @@
+import { readFileSync } from 'node:fs'
+
+const PAGE_SCRIPT = readFileSync(new URL('./page-script.js', import.meta.url), 'utf8')
+
+type PageOperation = 'visibleText' | 'scroll' | 'snapshot' | 'pointForRef' | 'focusRef' | 'dispatchChange'
+
+/** An expression that needs nothing from the page and evaluates to the result of one operation. */
+export function previewScript(method: PageOperation, args: unknown[] = []): string {
+  return `(() => {\n${PAGE_SCRIPT}\nreturn QuorlinPreview[${JSON.stringify(method)}](...${JSON.stringify(args)})\n})()`
+}
+
+export const SNAPSHOT_SCRIPT = previewScript('snapshot')
+export const VISIBLE_TEXT_SCRIPT = previewScript('visibleText')

@@ -1,0 +1,108 @@
+import { z } from 'zod'
+import { UNTITLED_APP_NAME } from '../../core/product.ts'
+import {
+  clamp,
+  defineTool,
+  errorToolResult,
+  type GuestTool,
+  jsonToolResult,
+  reportingFailure,
+  textToolResult,
+} from './guest-tool.ts'
+import type { ToolServices } from './tool-services.ts'
+
+const GRANT_PATH = /^\/grants\/[0-9a-f]{32}$/
+const MAX_APP_NAME = 60
+
+export function createGrantedFoldersTool({
+  grantedFolders,
+}: Pick<ToolServices, 'grantedFolders'>): GuestTool {
+  return defineTool({
+    name: 'granted_folders',
+    description:
+      'List the user-selected folders currently mounted in the Linux guest, with each display label, opaque guest path, and read-only or read-write rights. This is metadata only; use read, write, edit or bash for actual folder operations.',
+    schema: z.object({}),
+    execute: () =>
+      reportingFailure('granted_folders', async () => {
+        const mounted = (await grantedFolders.list()).filter(({ guestPath }) => GRANT_PATH.test(guestPath))
+        // Field by field, so that nothing else of a grant, such as its host path, reaches the model.
+        return jsonToolResult(
+          mounted.map(({ label, guestPath, mode }) => ({
+            label: label.slice(0, 120) || 'Folder',
+            guestPath,
+            mode,
+          })),
+        )
+      }),
+  })
+}
+
+export function createAppRuntimeTool({ runtime }: Pick<ToolServices, 'runtime'>): GuestTool {
+  function recentOutput(limit: number): string {
+    const records = runtime.logs(clamp(Math.trunc(limit), 1, 2000))
+    return records.map(({ stream, text }) => `[${stream}] ${text}`).join('\n') || 'No app output yet.'
+  }
+  return defineTool({
+    name: 'app_runtime',
+    description: 'Check or control the generated app: status, recent logs, start, stop or restart.',
+    schema: z.object({
+      action: z.enum(['status', 'logs', 'start', 'stop', 'restart']),
+      limit: z.number().optional().describe('Lines of output for logs; defaults to 200.'),
+    }),
+    execute: (_id, { action, limit = 200 }) =>
+      reportingFailure(`app_runtime.${action}`, async () =>
+        action === 'logs' ? textToolResult(recentOutput(limit)) : jsonToolResult(await runtime[action]()),
+      ),
+  })
+}
+
+export function createAppDiagnosticsTool({ diagnostics }: Pick<ToolServices, 'diagnostics'>): GuestTool {
+  return defineTool({
+    name: 'app_diagnostics',
+    description: 'Read recent generated-app diagnostics.',
+    schema: z.object({ limit: z.number().optional() }),
+    execute: async (_id, { limit = 50 }) =>
+      jsonToolResult(diagnostics.recent(clamp(Math.trunc(limit), 1, 200))),
+  })
+}
+
+export function createCheckpointsTool({ checkpoints }: Pick<ToolServices, 'checkpoints'>): GuestTool {
+  return defineTool({
+    name: 'checkpoints',
+    description: 'Create or list local source checkpoints.',
+    schema: z.object({
+      action: z.enum(['create', 'list']),
+      label: z.string().optional().describe('Name for a new checkpoint.'),
+    }),
+    execute: (_id, { action, label }) =>
+      reportingFailure('checkpoints', async () =>
+        jsonToolResult(
+          action === 'list'
+            ? checkpoints.list()
+            : await checkpoints.create(label || 'assistant checkpoint', false),
+        ),
+      ),
+  })
+}
+
+export function createAppNameTool({ appName }: Pick<ToolServices, 'appName'>): GuestTool {
+  return defineTool({
+    name: 'app_name',
+    description: `Name the app once you know what it is for, while it is still called "${UNTITLED_APP_NAME}": one to four plain words a person would recognize, without quotes. A name the user chose always stays.`,
+    schema: z.object({ name: z.string().describe("The app's new name.") }),
+    execute: (_id, args) =>
+      reportingFailure('app_name', async () => {
+        if (!appName) return errorToolResult('Naming the app is not available here.')
+        const name = args.name.trim()
+        if (name === '' || name.length > MAX_APP_NAME) {
+          return errorToolResult(`Use a name of 1 to ${MAX_APP_NAME} characters.`)
+        }
+        const current = appName.current()
+        if (current !== UNTITLED_APP_NAME) {
+          return errorToolResult(`The app is already called "${current}"; only the user renames it.`)
+        }
+        await appName.rename(name)
+        return textToolResult(`The app is now called "${name}".`)
+      }),
+  })
+}
