@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { copyFile, cp, mkdir, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { build as bundle } from 'rolldown'
 import { placeGuestImage } from '../platform/guest-image/build.ts'
@@ -12,6 +12,11 @@ import { writeSandboxPackages } from '../platform/sandbox/package.ts'
 const run = promisify(execFile)
 const root = dirname(import.meta.dirname)
 const dist = join(root, 'dist')
+
+/** Not bundled: it reads its WebAssembly from its own folder. */
+const IMAGE_LIBRARY = '@silvia-odwyer/photon-node'
+/** The main process reads these as text, and has them run in the guest or in a page. */
+const SCRIPT_TEXTS = ['assistant/tools/web/fetch-program.js', 'assistant/preview/page-script.js']
 
 interface Part {
   name: string
@@ -31,10 +36,11 @@ async function replaceFolder(source: string, target: string, without: string[] =
   await rename(staged, target)
 }
 
-function bundleHost(entry: string, name: string): Promise<unknown> {
+function bundleHost(entry: string, name: string, external: string[] = []): Promise<unknown> {
   return bundle({
     input: join(root, 'host', entry),
     platform: 'node',
+    external,
     output: { file: join(dist, 'host', `${name}.mjs`), format: 'esm', codeSplitting: false, sourcemap: true },
   })
 }
@@ -102,6 +108,11 @@ const parts: Part[] = [
         bundleHost('app/main.ts', 'application'),
         bundleHost('app/watchdog/main-watchdog.ts', 'main-watchdog'),
         bundleHost('runtime/source/source-worker.ts', 'source-worker'),
+        bundleHost('assistant/tools/images/image-worker.ts', 'image-worker', [IMAGE_LIBRARY]),
+        cp(join(root, 'node_modules', IMAGE_LIBRARY), join(target, 'node_modules', IMAGE_LIBRARY), {
+          recursive: true,
+        }),
+        ...SCRIPT_TEXTS.map((path) => copyFile(join(root, 'host', path), join(target, basename(path)))),
         bundleHost('assistant/engines/claude-sdk-entry.ts', 'claude-sdk'),
       ])
     },
