@@ -44,7 +44,7 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
   const { desktop, locations, dialogs, sendEvent, deviceIdentity, window, modelService } = host
   if (!modelService) throw new Error('The model service must be started first')
   const { application } = desktop
-  return new AppKernel<WorkspaceSession>({
+  const appKernel: Kernel = new AppKernel<WorkspaceSession>({
     registry,
     auth: modelService,
     emit: sendEvent,
@@ -63,6 +63,8 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
           dialogs,
           modelService,
           deviceId: deviceIdentity?.deviceId ?? 'local-device',
+          createOffscreenWindow: (options) => desktop.createOffscreenWindow(options),
+          renameApp: (name) => appKernel.renameWorkspace(record.localWorkspaceId, name),
         },
       }),
     onSwitchBegin: () => router.deactivate(),
@@ -72,6 +74,7 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
     },
     onSwitchEnd: () => window.reloadShell(),
   })
+  return appKernel
 }
 
 function runtimeLocations({ dataRoot, locations }: Host): RuntimeLocations {

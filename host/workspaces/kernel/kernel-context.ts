@@ -1,3 +1,4 @@
+import type { Desktop } from '../../../platform/desktop/desktop.ts'
 import type { ModelService } from '../../assistant/models/model-service.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
@@ -25,6 +26,9 @@ export interface KernelOptions {
   sendEvent: SendShellEvent
   dialogs: WorkspaceDialogs
   deviceId: string
+  createOffscreenWindow: Desktop['createOffscreenWindow']
+  /** Renames the app that is being opened. */
+  renameApp?: (name: string) => unknown
   modelService: ModelService
 }
 

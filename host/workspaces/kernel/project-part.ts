@@ -1,4 +1,5 @@
 import { DesignPackService } from '../../assistant/design/design-pack-service.ts'
+import type { PreviewHarness } from '../../assistant/preview/preview-harness.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
@@ -7,6 +8,7 @@ import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts
 import type { KernelContext } from './kernel-context.ts'
 
 interface Needs {
+  preview: PreviewHarness
   runtime: RuntimeService
   sourceWork: SourceWork
   diagnostics: DiagnosticsRecorder
@@ -25,7 +27,7 @@ export function setSourceState(
   return stored.changed
 }
 
-export function buildProject(context: KernelContext, { runtime, sourceWork, diagnostics }: Needs) {
+export function buildProject(context: KernelContext, { preview, runtime, sourceWork, diagnostics }: Needs) {
   const { paths, record, registry, sendEvent } = context
   const project = new ProjectLifecycle({
     paths,
@@ -33,6 +35,7 @@ export function buildProject(context: KernelContext, { runtime, sourceWork, diag
     sourceWork,
     diagnostics,
     sendEvent,
+    resetPreview: preview.reset,
     onSourceStateChange: (sourceState) => setSourceState(context, sourceState),
   })
   const designPacks = new DesignPackService({

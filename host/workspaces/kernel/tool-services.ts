@@ -1,39 +1,54 @@
+import type { PreviewHarness } from '../../assistant/preview/preview-harness.ts'
+import { type AppConnections, approvedConnections } from '../../assistant/tools/approved-connections.ts'
+import type { ConnectionApprovals } from '../../assistant/tools/connection-approvals.ts'
+import type { GrantedFolder, ToolServices } from '../../assistant/tools/tool-services.ts'
+import { resolveGuestPath } from '../../runtime/policy/guest-paths.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
-import type { WorkspacePaths } from '../paths.ts'
 import type { AppView } from './app-operations.ts'
+import type { KernelContext } from './kernel-context.ts'
 
-export interface ToolServicesOptions {
-  paths: WorkspacePaths
+export interface ToolServicesNeeds {
   runtime: RuntimeService
   diagnostics: DiagnosticsRecorder
   project: ProjectLifecycle
   view: Pick<AppView, 'runtimeAllowed'>
+  preview: PreviewHarness
+  approvals: ConnectionApprovals
+  /** Null for an app without Connections. */
+  connections: AppConnections | null
+  /** Null where there is no secure runtime to mount folders in. */
+  folderGrants: { activeForAssistant(): GrantedFolder[] | Promise<GrantedFolder[]> } | null
 }
 
-/** All that an agent's tools can reach of the host. */
-export function createToolServices(services: ToolServicesOptions) {
-  const { paths, runtime, diagnostics, project, view } = services
+export function createToolServices(
+  { paths, record, renameApp }: Pick<KernelContext, 'paths' | 'record' | 'renameApp'>,
+  { runtime, diagnostics, project, view, preview, approvals, connections, folderGrants }: ToolServicesNeeds,
+): ToolServices {
+  const { runtimeAllowed } = view
   return {
+    ...(renameApp && { appName: { current: () => record.name, rename: renameApp } }),
     workspaceDir: paths.sourceDir,
     guestFiles: {
-      read: runtime.readGuestFile.bind(runtime),
-      write: runtime.writeGuestFile.bind(runtime),
-      mkdir: runtime.makeGuestDirectory.bind(runtime),
-      stat: runtime.statGuestPath.bind(runtime),
+      resolve: resolveGuestPath,
+      read: runtime.readGuestFile,
+      write: runtime.writeGuestFile,
+      mkdir: runtime.makeGuestDirectory,
+      stat: runtime.statGuestPath,
     },
     guestCommands: {
       startShell: runtime.startForegroundBash.bind(runtime),
       startCommand: runtime.startForegroundCommand.bind(runtime),
     },
+    grantedFolders: { list: () => folderGrants?.activeForAssistant() ?? [] },
     runtime: {
       status: runtime.status.bind(runtime),
       logs: runtime.logs.bind(runtime),
       start: runtime.start.bind(runtime),
       stop: runtime.stop.bind(runtime),
       restart: runtime.restart.bind(runtime),
-      restartIfBackendChanged: async () => (view.runtimeAllowed() ? runtime.restartIfBackendChanged() : null),
+      restartIfBackendChanged: async () => (runtimeAllowed() ? runtime.restartIfBackendChanged() : null),
       cancelBackendRestart: runtime.cancelBackendRestart.bind(runtime),
     },
     diagnostics,
@@ -42,7 +57,12 @@ export function createToolServices(services: ToolServicesOptions) {
       create: project.create.bind(project),
       restore: project.restore.bind(project),
     },
+    preview: {
+      async run(args, signal) {
+        runtime.readiness.assertReady('Preview')
+        return preview.run(args, signal)
+      },
+    },
+    connections: approvedConnections({ connections, approvals, runtimeAllowed }),
   }
 }
-
-export type ToolServices = ReturnType<typeof createToolServices>

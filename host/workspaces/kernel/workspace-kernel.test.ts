@@ -62,6 +62,7 @@ function openHost() {
           application: { packaged: true, version: '1', frameworkVersion: '', engineVersion: '' },
           ...{ projectRoot: '', compiledRoot: '', resourcesPath: '', sendEvent, deviceId: 'device' },
           modelService: createTestModelService(folder.path),
+          createOffscreenWindow: () => assert.fail('No window opens here'),
           dialogs: { chooseDiagnosticsExport: async () => join(folder.path, 'export.json') },
         },
         parts: { buildRuntime: buildScriptedRuntime },

@@ -6,7 +6,7 @@ import { buildModels } from './models-part.ts'
 import { buildProject } from './project-part.ts'
 import { buildRuntime } from './runtime-part.ts'
 import { buildSettings } from './settings-part.ts'
-import { createToolServices } from './tool-services.ts'
+import { buildPreview, buildTools } from './tools-part.ts'
 
 /** The parts that a test may replace. */
 export interface KernelParts {
@@ -32,8 +32,17 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
   })
   const app = createAppOperations({ runtime })
   if (view.runtimeAllowed()) await runtime.prepareProject({ projectId: record.localWorkspaceId })
-  const { project, designPacks } = buildProject(context, { runtime, sourceWork, diagnostics })
-  const toolServices = createToolServices({ paths, runtime, diagnostics, project, view })
+  const preview = buildPreview(context, { app, view, diagnostics })
+  const { project, designPacks } = buildProject(context, { preview, runtime, sourceWork, diagnostics })
+  const { approvals, toolServices } = buildTools(context, {
+    runtime,
+    diagnostics,
+    project,
+    view,
+    preview,
+    connections: null,
+    folderGrants: null,
+  })
   const models = buildModels(context, { config })
 
   return {
@@ -52,6 +61,8 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     app,
     project,
     designPacks,
+    preview,
+    approvals,
     toolServices,
     models,
   }
