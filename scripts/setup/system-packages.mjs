@@ -27,6 +27,7 @@ export const TEST_PACKAGES = [
   { name: 'gnome-keyring', programs: ['gnome-keyring-daemon'] },
   { name: 'dbus', programs: ['dbus-daemon'] },
   { name: 'procps', programs: ['ps'] },
+  { name: 'openssl', programs: ['openssl'] },
   { name: 'imagemagick', programs: ['import'] },
 ]
 

@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
 
 export interface Patience {
@@ -22,4 +23,14 @@ export async function until<T>(
     if (performance.now() > deadline) throw new Error(`Waited in vain: ${what}`)
     await sleep(every)
   }
+}
+
+/** For `Patience.signal`: aborts when the process has ended. */
+export function endOf(child: ChildProcess): AbortSignal {
+  const ended = new AbortController()
+  const abort = () =>
+    ended.abort(new Error(`${child.spawnfile} ended with ${child.exitCode ?? child.signalCode}`))
+  if ((child.exitCode ?? child.signalCode) === null) child.once('exit', abort)
+  else abort()
+  return ended.signal
 }

@@ -17,7 +17,7 @@ import { SourceWork } from '../source/source-work.ts'
 const root = join(import.meta.dirname, '../../..')
 const compiledRoot = join(root, 'dist')
 // One home for all tests: the guest image is unpacked there once.
-process.env.QUORLIN_MSB_HOME ??= join(compiledRoot, 'test-sandboxes', 'home')
+process.env.QUORLIN_MSB_HOME ??= join(root, '.cache', 'test-sandboxes', 'home')
 
 /** A server that needs no packages. */
 export const SMALL_APP = {

@@ -1,0 +1,37 @@
+import { readdirSync, readFileSync } from 'node:fs'
+
+export interface FoundProcess {
+  pid: number
+  words: string[]
+}
+
+function read(pid: number, file: string): string[] {
+  try {
+    return readFileSync(`/proc/${pid}/${file}`, 'utf8').split('\0')
+  } catch {
+    // It has ended meanwhile.
+    return []
+  }
+}
+
+/** The processes that have this `HOME`, oldest first: also those that no longer descend from the test. */
+export function processesWithHome(home: string): FoundProcess[] {
+  return readdirSync('/proc')
+    .map(Number)
+    .filter((pid) => pid > 0 && read(pid, 'environ').includes(`HOME=${home}`))
+    .sort((a, b) => a - b)
+    .map((pid) => ({ pid, words: read(pid, 'cmdline') }))
+}
+
+export function isAlive(pid: number): boolean {
+  const [status = ''] = read(pid, 'status')
+  return /^State:\s+[^ZX\s]/m.test(status)
+}
+
+export function signalIfAlive(pid: number, signal: NodeJS.Signals): void {
+  try {
+    process.kill(pid, signal)
+  } catch {
+    // It has ended meanwhile.
+  }
+}

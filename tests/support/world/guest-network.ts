@@ -1,0 +1,59 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import http, { type RequestListener } from 'node:http'
+import type { Server } from 'node:net'
+import type { NameServer } from './name-server.ts'
+import { GUEST_SERVICES_ADDRESS } from './places.ts'
+
+const NEAR_ADDRESS = '198.51.100.1'
+const HAND_OVER_A_SOCKET = `
+  const server = require('node:net').createServer().listen(80, '0.0.0.0', () => process.send('', server))`
+
+/**
+ * A guest may reach no address of its own computer, so what it must reach listens in a second network namespace,
+ * joined by a veth pair. A child opens the socket there and hands it over; the socket keeps the namespace alive.
+ */
+export class GuestNetwork {
+  readonly #names: NameServer
+  readonly #sites = new Map<string, RequestListener>()
+
+  static async open(names: NameServer): Promise<GuestNetwork> {
+    const child = spawn('unshare', ['--net', process.execPath, '--eval', HAND_OVER_A_SOCKET], {
+      env: { PATH: process.env.PATH },
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    })
+    const ended = once(child, 'exit')
+    const [, socket] = await Promise.race([once(child, 'message'), ended])
+    if (child.exitCode !== null) throw new Error('The second network namespace could not be made')
+    execFileSync('ip', ['-batch', '-'], {
+      input: `link add eth0 type veth peer name eth0 netns ${child.pid}\n${bringUp(NEAR_ADDRESS)}`,
+    })
+    execFileSync('nsenter', ['--net', `--target=${child.pid}`, 'ip', '-batch', '-'], {
+      input: bringUp(GUEST_SERVICES_ADDRESS),
+    })
+    child.kill()
+    await ended
+    return new GuestNetwork(names, socket)
+  }
+
+  private constructor(names: NameServer, socket: Server) {
+    this.#names = names
+    const server = http.createServer((request, response) => {
+      const site = this.#sites.get(request.headers.host ?? '')
+      if (site) site(request, response)
+      else response.writeHead(404).end()
+    })
+    socket.unref().on('connection', (connection) => server.emit('connection', connection.unref()))
+  }
+
+  /** Returns its address, without a slash at the end. */
+  serve(name: string, listener: RequestListener): string {
+    this.#names.add(name, GUEST_SERVICES_ADDRESS)
+    this.#sites.set(name, listener)
+    return `http://${name}`
+  }
+}
+
+function bringUp(address: string): string {
+  return `address add ${address}/24 dev eth0\nlink set eth0 up\n`
+}
