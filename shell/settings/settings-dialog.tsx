@@ -1,9 +1,10 @@
-import { Palette, Trash2 } from 'lucide-react'
+import { Bot, Palette, Trash2 } from 'lucide-react'
 import { Tabs } from 'radix-ui'
 import type { ComponentType } from 'react'
 import { DeleteAppSection } from '../apps/delete-app-section.tsx'
 import { classes } from '../controls/classes.ts'
 import { Dialog, DialogTitle } from '../controls/dialog.tsx'
+import { ModelProvidersSection } from '../models/model-providers-section.tsx'
 import { type SettingsTab, useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { AppearanceSection } from './appearance-section.tsx'
 import { settingsTexts } from './texts.ts'
@@ -18,6 +19,7 @@ interface Tab {
 }
 
 const SETTINGS_TABS: Tab[] = [
+  { value: 'model-providers', ...settingsTexts.providers, Icon: Bot, Section: ModelProvidersSection },
   { value: 'appearance', ...settingsTexts.appearance, Icon: Palette, Section: AppearanceSection },
   { value: 'danger', ...settingsTexts.danger, Icon: Trash2, Section: DeleteAppSection, danger: true },
 ]

@@ -1,5 +1,9 @@
 export const settingsTexts = {
   title: 'Settings',
+  providers: {
+    label: 'Model providers',
+    description: 'Quorlin runs the official coding agents with your own account.',
+  },
   appearance: {
     label: 'Appearance',
     description: 'Choose how Quorlin looks on this device.',

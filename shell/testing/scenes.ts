@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import type { RuntimeSetupStatus } from '../../host/core/records/runtime-records.ts'
 import type { PageScript } from './in-page.ts'
+import { modelScenes } from './model-scenes.ts'
 import { activeAccess, appRecord, hostState, runtimeStatus } from './small-host.ts'
 
 /** One thing that a person can see: how the host answers, and what they did to get there. */
@@ -174,6 +175,7 @@ export const scenes: Record<string, Scene> = {
       await page.keyboard.type('teapot')
     },
   },
+  ...modelScenes,
   'settings appearance': { app: '/', steps: openSettings('Appearance') },
   'settings delete': { app: '/', steps: openSettings('Delete') },
   'settings delete confirmation': {

@@ -3,8 +3,10 @@ import type {
   WorkspaceIdentityView,
   WorkspaceRecord,
 } from '../../host/core/records/app-records.ts'
+import type { ThinkingLevel } from '../../host/core/records/assistant-records.ts'
 import type { AppRuntimeStatus } from '../../host/core/records/runtime-records.ts'
 import { sampleDesigns } from './sample-designs.ts'
+import { modelsPayload, sampleModels, sampleProvider } from './sample-models.ts'
 import { type Answers, createScriptedBridge, type ScriptedBridge } from './scripted-bridge.ts'
 
 export interface HostState {
@@ -151,6 +153,17 @@ export function createSmallHost(options: HostOptions = {}): ScriptedBridge {
       bridge.send('onZenChanged', { zen })
       return { value: { zen } }
     },
+    models: { value: modelsPayload() },
+    setModel: ({ id }) => ({
+      value: modelsPayload(
+        sampleModels,
+        sampleModels.find((model) => model.id === id),
+      ),
+    }),
+    setThinkingLevel: ({ level }) => ({
+      value: { ...modelsPayload(), thinkingLevel: level as ThinkingLevel },
+    }),
+    authStatus: { value: { providers: [sampleProvider('openai'), sampleProvider('anthropic')] } },
     runtimeSetupStatus: { value: { state: 'ready', executionAllowed: true, error: null } },
     runtimeSetupPrepare: { value: { state: 'ready', executionAllowed: true, error: null } },
     appRuntimeStatus: () => ({ value: live() }),

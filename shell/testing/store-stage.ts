@@ -5,10 +5,20 @@ import { useWorkspaceAccess } from '../apps/workspace-access.ts'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { useChatStore } from '../chat/chat-store.ts'
 import { useDesignPackStore } from '../designs/design-pack-store.ts'
+import { useModelStore } from '../models/model-store.ts'
+import { useSettingsStore } from '../settings/settings-store.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { createSmallHost, type HostOptions } from './small-host.ts'
 
-const stores = [useChatStore, useDesignPackStore, useShellUiStore, useWorkspaceAccess, useWorkspaceStore]
+const stores = [
+  useChatStore,
+  useDesignPackStore,
+  useModelStore,
+  useSettingsStore,
+  useShellUiStore,
+  useWorkspaceAccess,
+  useWorkspaceStore,
+]
 
 /** A page that has just been loaded, without a page: empty stores over a small host. */
 export function freshPage(options: HostOptions = {}) {
