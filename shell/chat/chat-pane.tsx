@@ -1,6 +1,7 @@
 import { CircleAlert, MousePointerClick, X } from 'lucide-react'
 import { Button } from '../controls/button.tsx'
 import { Tooltip } from '../controls/tooltip.tsx'
+import { ModelPicker } from '../models/model-picker.tsx'
 import { MorphLoader } from '../morph/morph-loader.tsx'
 import { pickedElementLabel } from '../preview/picked-element.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
@@ -78,6 +79,7 @@ export function ChatPane() {
       <div className="flex shrink-0 flex-col items-start gap-2 px-2">
         <SelectedElement />
         <PointToggle />
+        <ModelPicker />
       </div>
     </section>
   )

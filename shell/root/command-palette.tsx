@@ -1,12 +1,13 @@
 import { Command as Menu } from 'cmdk'
 import { Dialog, DialogTitle } from '../controls/dialog.tsx'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
-import { commands, runCommand } from './commands.ts'
+import { runCommand, usePaletteCommands } from './commands.ts'
 import { frameTexts, paletteTexts } from './texts.ts'
 
 export function CommandPalette() {
   const open = useShellUiStore((ui) => ui.commandOpen)
   const appShown = useShellUiStore((ui) => ui.iframeUrl !== '')
+  const commands = usePaletteCommands()
   const { setCommandOpen } = useShellUiStore.getState()
   return (
     <Dialog

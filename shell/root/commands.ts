@@ -1,5 +1,6 @@
 import { shellApi } from '../bridge/bridge.ts'
 import { runInBackground } from '../bridge/call-results.ts'
+import { useModelStore } from '../models/model-store.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { paletteTexts } from './texts.ts'
 
@@ -14,7 +15,7 @@ export interface Command {
 const ui = useShellUiStore.getState
 const { groups, themes } = paletteTexts
 
-export const commands: Command[] = [
+const fixedCommands: Command[] = [
   {
     group: groups.action,
     label: paletteTexts.point,
@@ -22,12 +23,23 @@ export const commands: Command[] = [
     run: () => ui().startElementPicker(),
   },
   { group: groups.action, label: paletteTexts.zen, run: () => runInBackground(shellApi().setZen(true)) },
+  { group: groups.settings, label: paletteTexts.providers, run: () => ui().openSettings('model-providers') },
   { group: groups.settings, label: paletteTexts.appearance, run: () => ui().openSettings('appearance') },
   { group: groups.settings, label: paletteTexts.danger, run: () => ui().openSettings('danger') },
   { group: groups.theme, label: themes.system, run: () => ui().setTheme('system') },
   { group: groups.theme, label: themes.light, run: () => ui().setTheme('light') },
   { group: groups.theme, label: themes.dark, run: () => ui().setTheme('dark') },
 ]
+
+export function usePaletteCommands(): Command[] {
+  const { models, setModel } = useModelStore()
+  const modelCommands = models.map(({ provider, id }) => ({
+    group: paletteTexts.modelGroup(provider),
+    label: id,
+    run: () => void setModel(provider, id),
+  }))
+  return [...fixedCommands, ...modelCommands]
+}
 
 /** The palette closes first, so that what the command opens gets the focus. */
 export function runCommand(command: Command): void {

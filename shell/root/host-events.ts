@@ -3,6 +3,8 @@ import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { toastFailure } from '../bridge/call-results.ts'
 import { useDesignPackStore } from '../designs/design-pack-store.ts'
+import { receiveModels } from '../models/model-events.ts'
+import { useSettingsStore } from '../settings/settings-store.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 
 type Subscriptions = {
@@ -15,6 +17,10 @@ const reactions: Partial<Subscriptions> = {
   onRuntimeSetupStatus: (status) => useShellUiStore.getState().setRuntimeSetupStatus(status),
   onAppRuntimeStatus: (status) => useShellUiStore.getState().setRuntimeStatus(status),
   onReloadApp: () => void useShellUiStore.getState().refreshFrame().catch(toastFailure),
+  onModelsChanged: receiveModels,
+  onAuthChanged: ({ status }) => useSettingsStore.getState().setProviderStatus(status),
+  onAuthLoginEvent: (event) => useSettingsStore.getState().handleAuthLoginEvent(event),
+  onCheckpointsChanged: () => void useSettingsStore.getState().loadCheckpoints(),
   onWorkspacesChanged: () => void useWorkspaceStore.getState().load(),
   onDesignPacksChanged: () => void useDesignPackStore.getState().load(),
   onWorkspaceTransition: () => useWorkspaceStore.getState().transition(),

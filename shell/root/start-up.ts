@@ -4,6 +4,7 @@ import { shellApi } from '../bridge/bridge.ts'
 import { failureMessage, toastFailure, unwrapResult } from '../bridge/call-results.ts'
 import { useChatStore } from '../chat/chat-store.ts'
 import { useDesignPackStore } from '../designs/design-pack-store.ts'
+import { loadModelsInBackground } from '../models/model-events.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { recoveredTexts } from './texts.ts'
 
@@ -36,7 +37,7 @@ async function tellSwitchNotice() {
 }
 
 /** What a page loads before it is of use, in this order. A step that throws ends the sequence. */
-const steps: (() => Promise<void>)[] = [
+const steps: (() => Promise<void> | void)[] = [
   async () => {
     await useWorkspaceStore.getState().load()
     void tellSwitchNotice()
@@ -45,6 +46,7 @@ const steps: (() => Promise<void>)[] = [
   async () => {
     if (unwrapResult(await shellApi().uiState()).zen) useShellUiStore.getState().setZen(true)
   },
+  loadModelsInBackground,
   () => useShellUiStore.getState().refreshRuntimeSetup(),
   loadRuntimeStatus,
   tellRecovery,

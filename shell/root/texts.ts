@@ -22,6 +22,8 @@ export const paletteTexts = {
   groups: { action: 'Action', settings: 'Settings', theme: 'Theme' },
   point: 'Point at app element',
   zen: 'Hide controls (Zen)',
+  providers: 'Open Model providers',
+  modelGroup: (provider: string) => `Model · ${provider}`,
   appearance: 'Open Appearance',
   danger: 'Open Delete',
   themes: { system: 'Theme: System', light: 'Theme: Light', dark: 'Theme: Dark' },
