@@ -3,6 +3,7 @@ import { Popover } from 'radix-ui'
 import { useId, useState } from 'react'
 import type { ThinkingLevel } from '../../host/core/records/assistant-records.ts'
 import { useChatStore } from '../chat/chat-store.ts'
+import { Button } from '../controls/button.tsx'
 import { Tooltip } from '../controls/tooltip.tsx'
 import { useSettingsStore } from '../settings/settings-store.ts'
 import { ModelList } from './model-list.tsx'
@@ -24,17 +25,11 @@ function ThinkingView({ levels, onChosen, onBack }: ViewProps & { onBack(): void
   }
   return (
     <>
-      <div className="border-b border-line p-1.5">
-        <button
-          type="button"
-          data-entry
-          aria-label={pickerTexts.back}
-          onClick={onBack}
-          className={entryClass}
-        >
+      <div className="flex items-center gap-1 border-b border-line p-1.5 font-medium">
+        <Button variant="ghost" size="icon-sm" data-entry aria-label={pickerTexts.back} onClick={onBack}>
           <ArrowLeft size={14} aria-hidden />
-          <span className="font-medium">{pickerTexts.thinking}</span>
-        </button>
+        </Button>
+        {pickerTexts.thinking}
       </div>
       <div className="overflow-y-auto p-1.5">
         {levels.map((level) => (
@@ -97,14 +92,24 @@ export function ModelPicker() {
       <Tooltip text={pickerTexts.select}>
         <Popover.Trigger
           disabled={running}
-          aria-label={label.join('')}
           aria-describedby={blockedReason ? badgeId : undefined}
-          className="flex h-8 min-w-0 items-center gap-1.5 rounded-lg px-2 text-[13px] transition-colors duration-100 hover:bg-hover disabled:pointer-events-none disabled:opacity-45"
+          className="relative flex h-8 min-w-0 items-center gap-1.5 rounded-lg px-2 text-[13px] transition-colors duration-100 hover:bg-hover disabled:pointer-events-none disabled:opacity-45"
         >
-          <span className="truncate font-medium">{name ?? (loaded ? pickerTexts.noModel : '…')}</span>
-          {level && <span className="shrink-100 truncate text-soft">{level}</span>}
+          <span className="sr-only">{label.join('')}</span>
+          <span aria-hidden className="truncate font-medium">
+            {name ?? (loaded ? pickerTexts.noModel : '…')}
+          </span>
+          {level && (
+            <span aria-hidden className="shrink-100 truncate text-soft">
+              {level}
+            </span>
+          )}
           {blockedReason && (
-            <span id={badgeId} className="truncate rounded bg-danger-wash px-1.5 text-[11px] text-danger">
+            <span
+              id={badgeId}
+              aria-hidden
+              className="truncate rounded bg-danger-wash px-1.5 text-[11px] text-danger"
+            >
               {pickerTexts.unavailable}
             </span>
           )}
