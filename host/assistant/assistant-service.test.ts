@@ -1,0 +1,333 @@
+import assert from 'node:assert/strict'
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { until } from '../../tests/support/until.ts'
+import { CodedError } from '../core/coded-error.ts'
+import type { AgentEvent, ModelInfo } from '../core/records/assistant-records.ts'
+import { AssistantService, type AssistantServiceOptions } from './assistant-service.ts'
+import type { Conversation } from './conversations/conversation.ts'
+import { ScriptedHarness } from './conversations/testing/scripted-harness.ts'
+import type { OpenConversation } from './models/model-access.ts'
+
+const GPT: ModelInfo = {
+  provider: 'openai',
+  id: 'gpt',
+  name: 'GPT',
+  reasoning: true,
+  thinkingLevels: ['high'],
+}
+const CLAUDE: ModelInfo = { ...GPT, provider: 'anthropic', id: 'claude' }
+
+async function openAssistant(t: TestContext, overrides: Partial<AssistantServiceOptions> = {}) {
+  const agentSessionsDir = mkdtempSync(join(tmpdir(), 'quorlin-assistant-'))
+  const folder = join(agentSessionsDir, 'conversations')
+  const events: AgentEvent[] = []
+  const harnesses: ScriptedHarness[] = []
+  const warnings: unknown[] = []
+  const app = { signature: 'blank', checkpoints: [] as string[], restarts: 0, shaped: false }
+  const chat = Promise.withResolvers<OpenConversation>()
+  const models = {
+    current: GPT as ModelInfo | null,
+    attach: chat.resolve,
+    announce() {},
+    async modelForTurn() {
+      if (!this.current) throw new CodedError('NO_MODEL_PROVIDER', 'No model')
+      return { model: this.current, thinkingLevel: 'high' as const }
+    },
+  }
+  const assistant = new AssistantService({
+    paths: { agentSessionsDir },
+    models,
+    async createHarness({ nativeSessionId }, emit) {
+      const harness = new ScriptedHarness(nativeSessionId, emit)
+      harnesses.push(harness)
+      return harness
+    },
+    runtime: {
+      async restartIfBackendChanged() {
+        app.restarts++
+        return null
+      },
+      cancelBackendRestart: async () => null,
+    },
+    diagnostics: { record: ({ operation }) => void warnings.push(operation) as never },
+    sendEvent: (name, event) => name === 'agent-event' && events.push(event as AgentEvent),
+    workspaceSignature: async () => app.signature,
+    createPreTurnCheckpoint: async (label) => app.checkpoints.push(label),
+    onSourceChanged: () => Object.assign(app, { shaped: true }),
+    onConversationSwitch() {},
+    ...overrides,
+  })
+  t.after(async () => {
+    await assistant.dispose()
+    rmSync(agentSessionsDir, { recursive: true })
+  })
+  await assistant.initialize()
+  const [{ id } = assert.fail()] = await assistant.conversationList()
+  let turnsTaken = 0
+
+  async function nextTurn() {
+    const index = turnsTaken++
+    return until('the next turn', () => harnesses.flatMap(({ turns }) => turns)[index], { every: 1 })
+  }
+
+  async function completeTurn(text: string) {
+    const run = assistant.prompt({ text })
+    ;(await nextTurn()).resolve()
+    await run
+  }
+
+  return {
+    ...{ assistant, models, chat: await chat.promise, app, id, folder, events, harnesses, warnings },
+    nextTurn,
+    completeTurn,
+    stored: (): Conversation => JSON.parse(readFileSync(join(folder, `${id}.json`), 'utf8')),
+    ofType: <T extends AgentEvent['type']>(type: T) =>
+      events.filter((event): event is AgentEvent & { type: T } => event.type === type),
+  }
+}
+
+test('a turn becomes messages and events, and is on disk when it is done', async (t) => {
+  const { assistant, app, events, nextTurn, stored } = await openAssistant(t)
+  const pickedElement = { label: 'Add', tagName: 'button' }
+  const run = assistant.prompt({
+    text: `<element/> ${'long '.repeat(20)}`,
+    images: [{ data: 'AAAA', mimeType: 'image/png' }],
+    display: { text: 'Make it green', pickedElement },
+  })
+  const { emit, resolve, request } = await nextTurn()
+  const failure = `${'x'.repeat(2000)} Bearer abc123`
+  emit({ type: 'thinking', delta: 'Hm' })
+  emit({ type: 'text', delta: 'I will ' })
+  emit({ type: 'text', delta: 'look.' })
+  emit({ type: 'tool-start', id: 'call', name: 'bash', args: { command: 'ls' } })
+  emit({
+    type: 'tool-end',
+    id: 'call',
+    result: { content: [{ type: 'text', text: failure }], isError: true },
+  })
+  emit({ type: 'text', delta: 'Green.' })
+  resolve()
+  await run
+
+  const redacted = failure.replace('abc123', '[redacted]')
+  assert.deepEqual(events.slice(2), [
+    { type: 'thinking', delta: 'Hm', reasoning: 'Hm' },
+    { type: 'text', delta: 'I will look.', text: 'I will look.' },
+    { type: 'tool-start', id: 'call', name: 'bash', summary: 'ls' },
+    { type: 'tool-end', id: 'call', ok: false, error: `…${redacted.slice(-499)}` },
+    { type: 'text', delta: 'Green.', text: 'Green.' },
+    { type: 'done' },
+  ])
+  const { messages, runs } = stored()
+  assert.equal(messages.length, 4)
+  assert.partialDeepStrictEqual(messages, [
+    {
+      kind: 'user',
+      text: 'Make it green',
+      pickedElement,
+      images: [{ dataUrl: 'data:image/png;base64,AAAA' }],
+      endedAt: runs[0]?.endedAt,
+    },
+    { kind: 'assistant', text: 'I will look.', reasoning: 'Hm' },
+    { kind: 'tool', toolName: 'bash', text: redacted, pending: false, ok: false },
+    { kind: 'assistant', text: 'Green.' },
+  ])
+  assert.equal(runs[0]?.status, 'completed')
+  assert.deepEqual(app.checkpoints, [request.text.slice(0, 60)])
+  assert.equal(app.restarts, 1)
+})
+
+test('text reaches the page while the turn is still open', async (t) => {
+  const { assistant, nextTurn, ofType } = await openAssistant(t)
+  void assistant.prompt({ text: 'Go' })
+  const { emit } = await nextTurn()
+  for (const text of ['a', 'aa']) {
+    emit({ type: 'text', delta: 'a' })
+    await until('the text', () => ofType('text').at(-1)?.text === text)
+  }
+})
+
+test('a failed run drops the queue, and the next prompt resumes the thread with a new harness', async (t) => {
+  const { assistant, app, harnesses, nextTurn, completeTurn, stored, ofType } = await openAssistant(t)
+  const run = assistant.prompt({ text: 'One' })
+  const first = await nextTurn()
+  await assistant.prompt({ text: 'Two' })
+  assert.partialDeepStrictEqual(assistant.profileStatus(), { running: true, queued: 1 })
+  first.emit({ type: 'session', id: 'thread' })
+  first.reject(new Error('Refused sk-0123456789abcdef'))
+  await run
+
+  assert.deepEqual(ofType('done'), [{ type: 'done', error: 'Refused [redacted-token]' }])
+  assert.deepEqual(ofType('queue').at(-1)?.followUp, [])
+  assert.equal(app.restarts, 0)
+  await completeTurn('Three')
+  assert.deepEqual(
+    stored().messages.map(({ text }) => text),
+    ['One', 'Refused [redacted-token]', 'Three'],
+  )
+  assert.deepEqual(
+    stored().runs.map(({ status }) => status),
+    ['failed', 'completed'],
+  )
+  assert.partialDeepStrictEqual(harnesses, [{ disposed: true }, { disposed: false, sessionId: 'thread' }])
+})
+
+test('a stop cancels the run without an error, and a prompt that crosses it waits for the next one', async (t) => {
+  const { assistant, app, nextTurn, stored, ofType } = await openAssistant(t)
+  void assistant.prompt({ text: 'One' })
+  const first = await nextTurn()
+  await assistant.prompt({ text: 'Dropped' })
+  first.reject(new Error('Interrupted'))
+  await Promise.all([assistant.abort(), assistant.prompt({ text: 'Late' })])
+
+  assert.deepEqual(ofType('done'), [{ type: 'done' }])
+  assert.partialDeepStrictEqual(stored(), { runs: [{ status: 'cancelled' }], messages: [{ stopped: true }] })
+  assert.equal(app.restarts, 0)
+  assert.deepEqual(assistant.clearQueue(), { followUp: ['Late'] })
+})
+
+test('a stop during the checkpoint starts no engine', async (t) => {
+  const checkpoint = Promise.withResolvers<void>()
+  const { assistant, harnesses, stored } = await openAssistant(t, {
+    createPreTurnCheckpoint: () => checkpoint.promise,
+  })
+  void assistant.prompt({ text: 'One' })
+  await until('the run', () => assistant.profileStatus().running)
+  const stopped = assistant.abort()
+  checkpoint.resolve()
+  await stopped
+  assert.equal(harnesses.length, 0)
+  assert.equal(stored().runs[0]?.status, 'cancelled')
+})
+
+test('a checkpoint is taken for the first turn, after a change, and again after it has failed', async (t) => {
+  const labels: string[] = []
+  const { assistant, app, warnings, nextTurn, completeTurn } = await openAssistant(t, {
+    async createPreTurnCheckpoint(label) {
+      labels.push(label)
+      if (label === 'Disk full') throw new Error('No space')
+    },
+  })
+  await completeTurn('First')
+  assert.equal(app.shaped, false)
+  const run = assistant.prompt({ text: 'Unchanged' })
+  const changing = await nextTurn()
+  app.signature = 'changed'
+  changing.resolve()
+  await run
+  await until('the source to count as shaped', () => app.shaped)
+  await completeTurn('Disk full')
+  await completeTurn('Again')
+  await assistant.reloadAfterRecovery()
+  await completeTurn('Unchanged')
+  assert.deepEqual(labels, ['First', 'Disk full', 'Again'])
+  assert.deepEqual(warnings, ['create pre-turn checkpoint'])
+})
+
+test('the provider may change only before the first run, the model only between runs', async (t) => {
+  const { assistant, chat, nextTurn } = await openAssistant(t)
+  assert.deepEqual(chat.bound(), { provider: 'openai', id: 'gpt' })
+  chat.select(CLAUDE)
+  void assistant.prompt({ text: 'One' })
+  await nextTurn()
+  assert.throws(() => chat.select(CLAUDE), { code: 'RUN_ACTIVE' })
+  await assistant.abort()
+  assert.throws(() => chat.select(GPT), { userMessage: 'Start a new chat to use a different provider.' })
+  chat.select({ ...CLAUDE, id: 'other' })
+  assert.deepEqual(chat.bound(), { provider: 'anthropic', id: 'other' })
+})
+
+test('a switch ends the run and its engine first, and takes no prompt meanwhile', async (t) => {
+  const { assistant, harnesses, id, nextTurn, stored } = await openAssistant(t)
+  void assistant.prompt({ text: 'One' })
+  ;(await nextTurn()).emit({ type: 'text', delta: 'Half an answer' })
+  const created = assistant.conversationCreate()
+  await assert.rejects(assistant.prompt({ text: 'Two' }), { code: 'CONVERSATION_SWITCHING' })
+  const other = await created
+
+  assert.equal(harnesses[0]?.disposed, true)
+  assert.equal(stored().messages.at(-1)?.text, 'Half an answer')
+  await assert.rejects(assistant.conversationLoad(crypto.randomUUID()), { code: 'ENOENT' })
+  assert.deepEqual(await assistant.conversationLoad(id), { messages: stored().messages })
+  assert.deepEqual(await assistant.conversationDelete(other.id), { id: other.id, activeId: id })
+  const { activeId } = await assistant.conversationDelete(id)
+  assert.deepEqual(
+    (await assistant.conversationList()).map(({ id }) => id),
+    [activeId],
+  )
+})
+
+test('a name given during a run outlasts the run', async (t) => {
+  const { assistant, id, nextTurn, stored } = await openAssistant(t)
+  const run = assistant.prompt({ text: 'One' })
+  const turn = await nextTurn()
+  await assistant.conversationRename(id, 'Plants')
+  turn.resolve()
+  await run
+  assert.partialDeepStrictEqual(stored(), { name: 'Plants', runs: [{ status: 'completed' }] })
+})
+
+test('new credentials and new instructions each give the next turn a new harness', async (t) => {
+  const { assistant, chat, harnesses, completeTurn } = await openAssistant(t)
+  await completeTurn('One')
+  await completeTurn('Two')
+  await chat.quiesce()
+  await completeTurn('Three')
+  assistant.renewInstructions()
+  await completeTurn('Four')
+  assert.deepEqual(
+    harnesses.map(({ turns, disposed }) => [turns.length, disposed]),
+    [
+      [2, true],
+      [1, true],
+      [1, false],
+    ],
+  )
+})
+
+test('a run whose end cannot be saved says so, and is saved with the next', async (t) => {
+  const { folder, completeTurn, stored, ofType } = await openAssistant(t)
+  renameSync(folder, `${folder}.away`)
+  writeFileSync(folder, '')
+  await completeTurn('One')
+  assert.match(ofType('done')[0]?.error ?? '', /EEXIST/)
+  rmSync(folder)
+  mkdirSync(folder)
+  await completeTurn('Two')
+  assert.equal(stored().messages.length, 2)
+})
+
+test('an instruction of the host announces a turn only when one follows', async (t) => {
+  const { assistant, models, nextTurn, ofType } = await openAssistant(t)
+  await assert.rejects(assistant.promptHostAction({ text: ' ' }), { code: 'INVALID_INPUT' })
+  const action = assistant.promptHostAction({ text: 'Migrate', title: 'Design' })
+  assert.equal((await nextTurn()).request.text, 'Migrate')
+  await assistant.abort()
+  assert.equal(await action, 'cancelled')
+  models.current = null
+  await assert.rejects(assistant.promptHostAction({ text: 'Adapt' }), { code: 'NO_MODEL_PROVIDER' })
+  assert.partialDeepStrictEqual(ofType('activity'), [
+    { title: 'Design', detail: 'Migrate', startsTurn: true },
+    { title: 'Quorlin activity', detail: 'Adapt', category: 'quorlin', startsTurn: false },
+  ])
+})
+
+test('detached for a restore it is idle and unavailable; afterwards a new chat tells of the restore', async (t) => {
+  const { assistant, nextTurn, stored } = await openAssistant(t)
+  void assistant.prompt({ text: 'One' })
+  await nextTurn()
+  await assistant.detachForRecovery()
+  assert.equal(stored().runs[0]?.status, 'cancelled')
+  await assistant.abort()
+  await assert.rejects(assistant.prompt({ text: 'Two' }), { code: 'SESSION_UNAVAILABLE' })
+
+  await assistant.reloadAfterRecovery()
+  const { id, name } = await assistant.beginPostRestoreConversation({ createdAt: '2026-03-15T12:00:00Z' })
+  assert.match(name ?? '', /^Restored .*2026/)
+  const { messages } = await assistant.conversationLoad(id)
+  assert.partialDeepStrictEqual(messages, [{ activityTitle: 'App restored', activityCategory: 'recovery' }])
+  assert.equal((await assistant.conversationList()).length, 2)
+})

@@ -1,0 +1,213 @@
+import { join } from 'node:path'
+import { CodedError, errorMessage } from '../core/coded-error.ts'
+import type { SendShellEvent } from '../core/ipc/channels.ts'
+import type { ConversationInfo, ConversationMessage, ModelInfo } from '../core/records/assistant-records.ts'
+import type { DiagnosticsRecorder } from '../workspaces/diagnostics/diagnostics-recorder.ts'
+import type { WorkspacePaths } from '../workspaces/paths.ts'
+import type { ConversationRun } from './conversations/conversation.ts'
+import { ConversationSession, type SessionHooks } from './conversations/conversation-session.ts'
+import { ConversationStore } from './conversations/conversation-store.ts'
+import { createTurnHooks, type TurnSurroundings } from './conversations/turn-hooks.ts'
+import { parseProviderId } from './engines/engine-catalog.ts'
+import type { TurnRequest } from './harness/agent-harness.ts'
+import type { ModelAccess } from './models/model-access.ts'
+import { TOOL_SURFACE } from './tools/approved-tools.ts'
+import type { ToolServices } from './tools/tool-services.ts'
+
+export interface AssistantServiceOptions extends TurnSurroundings {
+  paths: Pick<WorkspacePaths, 'agentSessionsDir'>
+  models: Pick<ModelAccess, 'attach' | 'current' | 'modelForTurn' | 'announce'>
+  createHarness: SessionHooks['createHarness']
+  runtime: Pick<ToolServices['runtime'], 'restartIfBackendChanged' | 'cancelBackendRestart'>
+  diagnostics: Pick<DiagnosticsRecorder, 'record'>
+  sendEvent: SendShellEvent
+  onConversationSwitch(): void
+}
+
+export type Prompt = Pick<TurnRequest, 'text' | 'images' | 'display'>
+
+export interface HostAction {
+  /** The instruction for the agent. */
+  text: string
+  title?: string
+  summary?: string
+  category?: string
+}
+
+/** The chat of one open app: its conversations, and the turns that the person or the host asks for. */
+export class AssistantService {
+  readonly #options: AssistantServiceOptions
+  readonly #hooks: SessionHooks
+  /** Null before `initialize`, while Recovery has detached it, and after `dispose`. */
+  #session: ConversationSession | null = null
+  #closing: Promise<void> | null = null
+  #disposed = false
+
+  constructor(options: AssistantServiceOptions) {
+    const { models, runtime, createHarness, diagnostics, sendEvent } = options
+    const warn = (operation: string, error: unknown) => {
+      const message = errorMessage(error)
+      diagnostics.record({ kind: 'assistant', operation, level: 'warning', outcome: 'failed', message })
+    }
+    this.#options = options
+    this.#hooks = {
+      ...createTurnHooks(options, runtime, warn),
+      createHarness,
+      emit: (event) => sendEvent('agent-event', event),
+      changed: () => sendEvent('conversations-changed', {}),
+      warn,
+    }
+    models.attach({
+      bound: () => {
+        const { provider, model } = this.#session?.conversation ?? {}
+        return provider && model ? { provider, id: model } : null
+      },
+      select: (model) => this.#select(model),
+      running: () => this.profileStatus().running,
+      quiesce: async () => this.#session?.quiesce(),
+    })
+  }
+
+  async initialize(): Promise<void> {
+    const { paths, models } = this.#options
+    const store = new ConversationStore(join(paths.agentSessionsDir, 'conversations'), (id, error) =>
+      this.#hooks.warn(
+        'read conversation',
+        `Conversation ${id} is left out of the list: ${errorMessage(error)}`,
+      ),
+    )
+    const session = await ConversationSession.open(store, this.#hooks)
+    if (this.#disposed) return
+    this.#session = session
+    if (models.current && !session.conversation.provider) this.#select(models.current)
+  }
+
+  /** Resolves when the run has ended, or at once when the prompt has joined the queue of one. */
+  async prompt({ text, images, display }: Prompt): Promise<void> {
+    const request = await this.#turnRequest({ text, images, display })
+    await this.#open.prompt(request)
+  }
+
+  /** Shows an instruction of the host in the chat and prompts with it. Answers how the latest run stands. */
+  async promptHostAction({
+    text,
+    title = 'Quorlin activity',
+    summary = 'Quorlin prepared an instruction for the agent.',
+    category = 'quorlin',
+  }: HostAction): Promise<ConversationRun['status'] | undefined> {
+    if (text.trim() === '') throw new CodedError('INVALID_INPUT', 'Host instruction is required')
+    const activity = { title, text: summary, detail: text, category }
+    const request = await this.#turnRequest({ text }).catch((error) => {
+      this.#open.appendActivity(activity)
+      throw error
+    })
+    const session = this.#open
+    const { runs } = session.conversation
+    // The page shows "working" from this event until `done`, which only a run sends.
+    session.appendActivity({ ...activity, startsTurn: session.available })
+    await session.prompt(request)
+    return runs.at(-1)?.status
+  }
+
+  async abort(): Promise<void> {
+    await this.#session?.stop()
+  }
+
+  clearQueue(): { followUp: string[] } {
+    return this.#open.clearQueue()
+  }
+
+  async waitForIdle(): Promise<void> {
+    await this.#session?.waitForIdle()
+  }
+
+  reset(): Promise<void> {
+    return this.abort()
+  }
+
+  /** For a change that the system prompt tells of, such as the app's design: the next turn gets a new one. */
+  renewInstructions(): void {
+    this.#session?.renewHarness()
+  }
+
+  profileStatus() {
+    const { running = false, queued = 0 } = this.#session ?? {}
+    return { running, queued, toolSurface: TOOL_SURFACE }
+  }
+
+  async conversationList(): Promise<ConversationInfo[]> {
+    return this.#open.store.list()
+  }
+
+  async conversationCreate({ name }: { name?: string } = {}): Promise<ConversationInfo> {
+    const info = await this.#beginSwitch().create(name)
+    this.#options.models.announce()
+    return info
+  }
+
+  async conversationLoad(id: string): Promise<{ messages: ConversationMessage[] }> {
+    const loaded = await this.#beginSwitch().load(id)
+    this.#options.models.announce()
+    return loaded
+  }
+
+  async conversationRename(id: string, name: string): Promise<ConversationInfo> {
+    return this.#open.rename(id, name)
+  }
+
+  async conversationDelete(id: string): Promise<{ id: string; activeId: string }> {
+    const session = this.#beginSwitch()
+    await session.remove(id)
+    this.#options.models.announce()
+    return { id, activeId: session.conversation.id }
+  }
+
+  async beginPostRestoreConversation({ createdAt }: { createdAt?: string }): Promise<ConversationInfo> {
+    const name = `Restored ${new Date(createdAt ?? Date.now()).toLocaleString()}`
+    const info = await this.conversationCreate({ name })
+    this.#open.appendActivity({
+      title: 'App restored',
+      text: 'App source and data were restored. Earlier conversations are preserved.',
+      detail: 'Inspect the restored app before continuing; later changes no longer exist.',
+      category: 'recovery',
+    })
+    return info
+  }
+
+  /** Resolves when the run has ended, the engine has exited and the conversation is on disk. */
+  async detachForRecovery(): Promise<void> {
+    if (this.#session) this.#closing = this.#session.dispose()
+    this.#session = null
+    await this.#closing
+  }
+
+  async reloadAfterRecovery(): Promise<void> {
+    await this.detachForRecovery()
+    if (!this.#disposed) await this.initialize()
+  }
+
+  dispose(): Promise<void> {
+    this.#disposed = true
+    return this.detachForRecovery()
+  }
+
+  get #open(): ConversationSession {
+    if (!this.#session) throw new CodedError('SESSION_UNAVAILABLE', 'Assistant is unavailable')
+    return this.#session
+  }
+
+  #beginSwitch(): ConversationSession {
+    this.#options.onConversationSwitch()
+    return this.#open
+  }
+
+  #select({ provider, id }: ModelInfo): void {
+    this.#open.select(parseProviderId(provider), id)
+  }
+
+  async #turnRequest(prompt: Prompt): Promise<TurnRequest> {
+    const { model, thinkingLevel } = await this.#options.models.modelForTurn()
+    if (!this.#open.conversation.provider) this.#select(model)
+    return { ...prompt, model: model.id, thinkingLevel }
+  }
+}

@@ -1,0 +1,115 @@
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import type { ConversationInfo, ConversationMessage } from '../../core/records/assistant-records.ts'
+
+const MAX_NAME_LENGTH = 160
+const DERIVED_NAME_LENGTH = 80
+const PREVIEW_LENGTH = 180
+
+const text = z.string()
+
+const messageSchema = z.object({
+  id: text,
+  kind: z.enum(['user', 'assistant', 'tool', 'error', 'hint', 'activity', 'approval']),
+  text,
+  createdAt: text,
+  reasoning: text.optional(),
+  detail: text.optional(),
+  activityTitle: text.optional(),
+  activityCategory: text.optional(),
+  images: z.array(z.object({ dataUrl: text, mimeType: text, name: text.optional() })).optional(),
+  toolName: text.optional(),
+  toolSummary: text.optional(),
+  pending: z.boolean().optional(),
+  ok: z.boolean().nullable().optional(),
+  pickedElement: z.object({ label: text.max(200), tagName: text.max(100) }).optional(),
+  endedAt: text.optional(),
+  stopped: z.boolean().optional(),
+}) satisfies z.ZodType<ConversationMessage>
+
+const runSchema = z.object({
+  id: z.uuid(),
+  status: z.enum(['running', 'completed', 'cancelled', 'failed', 'interrupted']),
+  startedAt: text,
+  endedAt: text.optional(),
+})
+
+export const conversationSchema = z.object({
+  version: z.literal(1),
+  id: z.uuid(),
+  name: text.nullable(),
+  createdAt: text,
+  updatedAt: text,
+  provider: z.enum(['openai', 'anthropic']).nullable(),
+  model: text.nullable(),
+  /** The engine's own thread or session, which a later harness resumes. */
+  nativeSessionId: text.optional(),
+  messages: z.array(messageSchema),
+  runs: z.array(runSchema),
+})
+
+export type Conversation = z.output<typeof conversationSchema>
+export type ConversationRun = z.output<typeof runSchema>
+
+export const now = () => new Date().toISOString()
+
+export const conversationName = (name = '') => name.trim().slice(0, MAX_NAME_LENGTH) || null
+
+export function newConversation(name?: string): Conversation {
+  const createdAt = now()
+  return {
+    version: 1,
+    id: randomUUID(),
+    name: conversationName(name),
+    createdAt,
+    updatedAt: createdAt,
+    provider: null,
+    model: null,
+    messages: [],
+    runs: [],
+  }
+}
+
+export function newMessage(
+  kind: ConversationMessage['kind'],
+  fields: Partial<Omit<ConversationMessage, 'id' | 'kind'>> = {},
+): ConversationMessage {
+  return { id: randomUUID(), kind, text: '', createdAt: now(), ...fields }
+}
+
+export function conversationInfo({
+  id,
+  name,
+  createdAt,
+  updatedAt,
+  messages,
+}: Conversation): ConversationInfo {
+  const spoken = messages.filter(({ kind }) => kind === 'user' || kind === 'assistant')
+  const firstPrompt = spoken.find(({ kind }) => kind === 'user')
+  return {
+    id,
+    name: name ?? (firstPrompt?.text.slice(0, DERIVED_NAME_LENGTH) || null),
+    createdAt,
+    updatedAt,
+    messageCount: spoken.length,
+    lastMessagePreview: spoken.at(-1)?.text.slice(0, PREVIEW_LENGTH) ?? '',
+  }
+}
+
+/** Closes what a process that died has left running. False when there was nothing. */
+export function closeInterruptedRuns({ runs, messages }: Conversation): boolean {
+  const interrupted = runs.filter(({ status }) => status === 'running')
+  if (interrupted.length === 0) return false
+  for (const run of interrupted) {
+    run.status = 'interrupted'
+    run.endedAt = now()
+  }
+  for (const message of messages.filter(({ pending }) => pending)) {
+    message.pending = false
+    message.ok = false
+  }
+  messages.push(
+    newMessage('hint', { text: 'The previous run was interrupted. Review the app before continuing.' }),
+  )
+  return true
+}

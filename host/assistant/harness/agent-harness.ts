@@ -1,0 +1,65 @@
+import { CodedError } from '../../core/coded-error.ts'
+import type {
+  ModelsPayload,
+  PickedElementLabel,
+  ThinkingLevel,
+} from '../../core/records/assistant-records.ts'
+import type { EngineLaunch } from '../engines/engine-launch.ts'
+import type { GuestTool } from '../tools/guest-tool.ts'
+import type { ToolEvent } from '../tools/tool-boundary.ts'
+
+export interface TurnImage {
+  /** Base64, with or without the prefix of a `data:` URL. */
+  data: string
+  mimeType: string
+}
+
+export interface TurnRequest {
+  text: string
+  images?: TurnImage[]
+  /** What the chat shows in place of `text`. */
+  display?: { text: string; pickedElement?: PickedElementLabel }
+  model: string
+  thinkingLevel: ThinkingLevel
+}
+
+export type HarnessEvent =
+  { type: 'session'; id: string } | { type: 'text' | 'thinking'; delta: string } | ToolEvent
+
+export type HarnessCapabilities = ModelsPayload['capabilities']
+
+export const HARNESS_CAPABILITIES: HarnessCapabilities = Object.freeze({
+  modelSwitch: true,
+  structuredQuestions: false,
+  conversationRollback: false,
+})
+
+/** One engine, bound to one conversation. */
+export interface AgentHarness {
+  readonly capabilities: HarnessCapabilities
+  /** The engine's own thread or session, once it is known. */
+  readonly sessionId: string | undefined
+  /** Resolves when the turn is over, also after a stop. A harness whose turn has failed is not used again. */
+  prompt(request: TurnRequest): Promise<void>
+  /** Asks the engine to end the turn, and waits for the running tools. */
+  stop(): Promise<void>
+  dispose(): Promise<void>
+}
+
+export interface HarnessOptions {
+  launch: EngineLaunch
+  systemPrompt: string
+  tools: readonly GuestTool[]
+  /** The thread or session to resume. */
+  sessionId?: string
+  emit(event: HarnessEvent): void
+  /** How long an engine may take to end its turn after a stop, before its process is ended. */
+  stopTimeoutMs?: number
+}
+
+export const STOP_TIMEOUT_MS = 5000
+
+export const harnessBusy = () => new CodedError('RUN_ACTIVE', 'Agent is unavailable or already running')
+
+export const base64Of = ({ data }: TurnImage) =>
+  data.startsWith('data:') ? data.slice(data.indexOf(',') + 1) : data

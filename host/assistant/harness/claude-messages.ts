@@ -1,0 +1,70 @@
+import type {
+  SDKAssistantMessage,
+  SDKMessage,
+  SDKPartialAssistantMessage,
+  SDKUserMessage,
+} from '@anthropic-ai/claude-agent-sdk'
+import { plainObject } from '../../core/loose-values.ts'
+import type { HarnessEvent } from './agent-harness.ts'
+import { WebSearches } from './web-searches.ts'
+
+/** Reads the answer's text, its thinking and its searches from the messages of one query. */
+export class ClaudeMessages {
+  readonly searches: WebSearches
+  readonly #emit: (event: HarnessEvent) => void
+  readonly #streamed = { text: new Set<string>(), thinking: new Set<string>() }
+  #streamingId = ''
+
+  constructor(emit: (event: HarnessEvent) => void) {
+    this.#emit = emit
+    this.searches = new WebSearches(emit)
+  }
+
+  read(message: SDKMessage): void {
+    if ('parent_tool_use_id' in message && message.parent_tool_use_id) return
+    if (message.type === 'stream_event') this.#streamEvent(message)
+    else if (message.type === 'assistant') this.#assistant(message)
+    else if (message.type === 'user') this.#user(message)
+  }
+
+  #streamEvent({ event }: SDKPartialAssistantMessage): void {
+    if (event.type === 'message_start') this.#streamingId = event.message.id
+    if (event.type !== 'content_block_delta') return
+    if (event.delta.type === 'text_delta') this.#piece('text', event.delta.text)
+    else if (event.delta.type === 'thinking_delta') this.#piece('thinking', event.delta.thinking)
+  }
+
+  #piece(type: 'text' | 'thinking', delta: string): void {
+    this.#streamed[type].add(this.#streamingId)
+    this.#emit({ type, delta })
+  }
+
+  #assistant({ message, error }: SDKAssistantMessage): void {
+    // Claude Code words a failure as an answer first; the result that follows has the same text.
+    if (error && message.model === '<synthetic>') return
+    for (const block of message.content) {
+      if (block.type === 'text') this.#whole('text', message.id, block.text)
+      else if (block.type === 'thinking') this.#whole('thinking', message.id, block.thinking)
+      else if (block.type === 'tool_use' && block.name === 'WebSearch') {
+        this.searches.start(block.id, plainObject(block.input).query)
+      }
+    }
+  }
+
+  #whole(type: 'text' | 'thinking', messageId: string, delta: string): void {
+    if (delta !== '' && !this.#streamed[type].has(messageId)) this.#emit({ type, delta })
+  }
+
+  #user({ message }: Pick<SDKUserMessage, 'message'>): void {
+    if (typeof message.content === 'string') return
+    for (const block of message.content) {
+      if (block.type !== 'tool_result') continue
+      const { content = '' } = block
+      const text =
+        typeof content === 'string'
+          ? content
+          : content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n')
+      this.searches.end(block.tool_use_id, text || 'Web search finished.', block.is_error)
+    }
+  }
+}

@@ -1,0 +1,51 @@
+import { z } from 'zod'
+import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
+import { plainObject } from '../../core/loose-values.ts'
+import type { AgentProcess } from '../engines/agent-process.ts'
+import type { GuestTool } from '../tools/guest-tool.ts'
+
+export interface ThreadOptions {
+  cwd: string
+  model: string
+  systemPrompt: string
+  tools: readonly GuestTool[]
+  /** The thread to resume. */
+  threadId: string | undefined
+}
+
+const threadAnswerSchema = z.object({ thread: z.object({ id: z.string() }) })
+
+function dynamicTool({ name, description, schema }: GuestTool) {
+  const { $schema: _, ...inputSchema } = z.toJSONSchema(schema, { io: 'input' })
+  return { type: 'function', name, description, inputSchema }
+}
+
+/** An empty `mcp_servers` override is merged with the configured servers, so each is switched off by name. */
+async function mcpServersOff(server: AgentProcess, cwd: string): Promise<Record<string, false>> {
+  const answer = plainObject(await server.request('config/read', { cwd, includeLayers: false }))
+  const names = Object.keys(plainObject(plainObject(answer.config).mcp_servers))
+  if (!names.every((name) => /^[a-zA-Z0-9_-]+$/.test(name))) {
+    throw new CodedError('TOOL_BOUNDARY', 'Cannot safely disable a configured native MCP server')
+  }
+  return Object.fromEntries(names.map((name) => [`mcp_servers.${name}.enabled`, false]))
+}
+
+// Codex keeps no thread that never had a turn, and each way of signing in has its own threads.
+const isUnknownThread = (error: unknown) =>
+  hasErrorCode(error, 'HARNESS_RPC') && errorMessage(error).includes('no rollout found for thread id')
+
+/** Resumes the thread, or starts one when there is none or Codex no longer knows it. Answers its id. */
+export async function openCodexThread(server: AgentProcess, options: ThreadOptions): Promise<string> {
+  const { cwd, model, systemPrompt, tools, threadId } = options
+  const config = await mcpServersOff(server, cwd)
+  const common = { config, cwd, model, approvalPolicy: 'never', baseInstructions: systemPrompt }
+  const open = async (method: string, params: object) =>
+    threadAnswerSchema.parse(await server.request(method, { ...common, ...params })).thread.id
+
+  try {
+    if (threadId !== undefined) return await open('thread/resume', { threadId })
+  } catch (error) {
+    if (!isUnknownThread(error)) throw error
+  }
+  return open('thread/start', { environments: [], dynamicTools: tools.map(dynamicTool) })
+}

@@ -1,0 +1,103 @@
+import { CodedError } from '../../core/coded-error.ts'
+import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
+import type { HarnessEvent } from './agent-harness.ts'
+import { WebSearches } from './web-searches.ts'
+
+type Fields = Record<string, unknown>
+
+const DELTA_KINDS = new Map<string, 'text' | 'thinking'>([
+  ['item/agentMessage/delta', 'text'],
+  ['item/reasoning/textDelta', 'thinking'],
+  ['item/reasoning/summaryTextDelta', 'thinking'],
+])
+
+function webSearchSummary(item: Fields): string {
+  const { type, url, pattern, queries } = plainObject(item.action)
+  if (type === 'openPage' && typeof url === 'string') return `Opened ${url}`
+  if (type === 'findInPage' && typeof pattern === 'string') return `Searched the page for "${pattern}"`
+  const distinct = new Set([item.query, queries].flat().filter((query) => nonEmptyString(query)))
+  return `Searched the web for ${[...distinct].map((query) => `"${query}"`).join(', ') || 'results'}`
+}
+
+/** One turn of a Codex thread, as its notifications tell it. */
+export class CodexTurn {
+  readonly searches: WebSearches
+  readonly #emit: (event: HarnessEvent) => void
+  readonly #started = Promise.withResolvers<string>()
+  readonly #ended = Promise.withResolvers<void>()
+  readonly #streamedMessages = new Set<unknown>()
+  #id: string | null = null
+  stopping = false
+
+  constructor(emit: (event: HarnessEvent) => void) {
+    this.#emit = emit
+    this.searches = new WebSearches(emit)
+  }
+
+  /** The turn's id, once Codex has begun it. */
+  get started(): Promise<string> {
+    return this.#started.promise
+  }
+
+  get ended(): Promise<void> {
+    return this.#ended.promise
+  }
+
+  finish(): void {
+    this.#ended.resolve()
+  }
+
+  fail(error: unknown): void {
+    this.#ended.reject(error)
+  }
+
+  /** Whether an id names a turn other than this one, such as a sub-agent's. */
+  isOther(turnId: unknown): boolean {
+    return this.#id !== null && typeof turnId === 'string' && turnId !== this.#id
+  }
+
+  notify(method: string, params: Fields): void {
+    if (this.isOther(params.turnId)) return
+    const kind = DELTA_KINDS.get(method)
+    if (kind) this.#delta(kind, params)
+    else if (method === 'turn/started') this.#turnStarted(plainObject(params.turn))
+    else if (method === 'turn/completed') this.#turnCompleted(plainObject(params.turn))
+    else if (method === 'item/started') this.#itemStarted(plainObject(params.item))
+    else if (method === 'item/completed') this.#itemCompleted(plainObject(params.item))
+  }
+
+  #turnStarted({ id }: Fields): void {
+    if (typeof id !== 'string') return
+    this.#id = id
+    this.#started.resolve(id)
+  }
+
+  #turnCompleted({ id, status, error }: Fields): void {
+    if (this.isOther(id)) return
+    if (status !== 'failed') this.finish()
+    else
+      this.fail(
+        new CodedError('HARNESS_FAILED', nonEmptyString(plainObject(error).message, 'Codex turn failed')),
+      )
+  }
+
+  #delta(type: 'text' | 'thinking', { delta, itemId }: Fields): void {
+    if (typeof delta !== 'string') return
+    if (type === 'text') this.#streamedMessages.add(itemId)
+    this.#emit({ type, delta })
+  }
+
+  #itemStarted({ type, id, query }: Fields): void {
+    if (type === 'webSearch') this.searches.start(String(id), query)
+  }
+
+  #itemCompleted(item: Fields): void {
+    const { type, id, text } = item
+    if (type === 'webSearch') {
+      this.#itemStarted(item)
+      this.searches.end(String(id), webSearchSummary(item))
+    } else if (type === 'agentMessage' && typeof text === 'string' && !this.#streamedMessages.has(id)) {
+      this.#emit({ type: 'text', delta: text })
+    }
+  }
+}

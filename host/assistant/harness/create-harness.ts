@@ -1,0 +1,36 @@
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { CodedError } from '../../core/coded-error.ts'
+import type { Conversation } from '../conversations/conversation.ts'
+import type { ModelService } from '../models/model-service.ts'
+import { scanSkills } from '../prompt/skill-scan.ts'
+import { harnessSystemPrompt } from '../prompt/system-prompt.ts'
+import { approvedGuestTools } from '../tools/approved-tools.ts'
+import type { ToolServices } from '../tools/tool-services.ts'
+import type { AgentHarness, HarnessEvent } from './agent-harness.ts'
+import { ClaudeHarness } from './claude-harness.ts'
+import { CodexHarness } from './codex-harness.ts'
+
+const HARNESSES = { openai: CodexHarness, anthropic: ClaudeHarness }
+
+export interface HarnessSources {
+  modelService: Pick<ModelService, 'paths' | 'launch'>
+  toolServices: ToolServices
+}
+
+/** The engine of a conversation's provider, with the system prompt and the skills as they are now. */
+export async function createHarness(
+  { modelService, toolServices }: HarnessSources,
+  { id, provider, nativeSessionId }: Conversation,
+  emit: (event: HarnessEvent) => void,
+): Promise<AgentHarness> {
+  if (!provider) throw new CodedError('NO_MODEL_PROVIDER', 'Select a provider first')
+  const { engineDir, skillsDir } = modelService.paths
+  const cwd = join(engineDir, id)
+  await mkdir(cwd, { recursive: true, mode: 0o700 })
+  const { skills } = await scanSkills(skillsDir)
+  const tools = approvedGuestTools({ ...toolServices, conversationId: () => id }, skillsDir, skills)
+  const systemPrompt = harnessSystemPrompt(toolServices.workspaceDir, skills)
+  const launch = await modelService.launch(provider, cwd)
+  return new HARNESSES[provider]({ launch, systemPrompt, tools, sessionId: nativeSessionId, emit })
+}

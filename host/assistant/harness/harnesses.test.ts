@@ -1,0 +1,183 @@
+import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { describe, type TestContext, test } from 'node:test'
+import { z } from 'zod'
+import { ScriptedModel } from '../../../tests/stand-ins/model/scripted-model.ts'
+import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
+import { engineProcesses } from '../../../tests/support/engine-processes.ts'
+import { pinnedEngineVariables } from '../../../tests/support/pinned-engines.ts'
+import { until } from '../../../tests/support/until.ts'
+import { createTestModelService } from '../models/testing/test-model-service.ts'
+import { defineTool, imageToolResult, plainTextResult } from '../tools/guest-tool.ts'
+import type { HarnessEvent, HarnessOptions, TurnRequest } from './agent-harness.ts'
+import { ClaudeHarness } from './claude-harness.ts'
+import { CodexHarness } from './codex-harness.ts'
+
+await enterClosedWorld({ installations: 0 })
+
+const PIXEL =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg=='
+const picture = { data: PIXEL, mimeType: 'image/png' }
+
+const tools = [
+  defineTool({
+    name: 'look',
+    description: 'Shows a picture.',
+    schema: z.object({ at: z.string() }),
+    execute: async (_id, { at }) => imageToolResult(`A ${at}\u2028here`, picture),
+  }),
+  defineTool({
+    name: 'linger',
+    description: 'Runs until it is stopped.',
+    schema: z.object({}),
+    execute: (_id, _args, signal) => once(signal, 'abort').then(() => plainTextResult('Stopped')),
+  }),
+]
+
+for (const [provider, Harness] of [
+  ['openai', CodexHarness],
+  ['anthropic', ClaudeHarness],
+] as const) {
+  describe(Harness.name, async () => {
+    const root = mkdtempSync(join(tmpdir(), 'harness-'))
+    const model = await ScriptedModel.start()
+    const service = createTestModelService(root, {
+      hostEnv: pinnedEngineVariables(),
+      modelEndpoint: model.url,
+    })
+    await service.setApiKey(provider, 'made-up-key')
+    const modelId = service.models()[0]?.id ?? assert.fail('The engine lists no model')
+    test.after(() => Promise.all([model.close(), service.dispose()]))
+
+    async function openHarness(t: TestContext, options: Partial<HarnessOptions> = {}) {
+      const events: HarnessEvent[] = []
+      const launch = options.launch ?? (await service.launch(provider, mkdtempSync(join(root, 'chat-'))))
+      const emit = (event: HarnessEvent) => events.push(event)
+      const harness = new Harness({ launch, systemPrompt: 'Tend plants.', tools, emit, ...options })
+      t.after(() => harness.dispose())
+      return {
+        harness,
+        launch,
+        events,
+        engines: () => engineProcesses(launch.cwd),
+        prompt: (text: string, request?: Partial<TurnRequest>) =>
+          harness.prompt({ text, model: modelId, thinkingLevel: 'high', ...request }),
+        said: (type: 'text' | 'thinking') =>
+          events.flatMap((event) => (event.type === type ? event.delta : [])),
+      }
+    }
+
+    const heard = () =>
+      model.requests
+        .at(-1)
+        ?.prompts.map(({ text }) => text)
+        .join('\n') ?? ''
+
+    test('thinking, text, a search and a tool are reported in order, and pictures go both ways', async (t) => {
+      const { prompt, events, said } = await openHarness(t)
+      model.script(
+        [{ thinking: ['Let me ', 'see.'] }, { search: 'ferns' }, { tool: 'look', args: { at: 'fern' } }],
+        { text: ['It is ', 'a fern.'] },
+      )
+      await prompt('', { images: [{ ...picture, data: `data:image/png;base64,${PIXEL}` }] })
+
+      assert.deepEqual(said('thinking'), ['Let me ', 'see.'])
+      assert.deepEqual(said('text'), ['It is ', 'a fern.'])
+      assert.deepEqual(
+        events.flatMap((event) =>
+          event.type === 'tool-start' ? event.name : event.type === 'tool-end' ? !event.result.isError : [],
+        ),
+        ['web_search', true, 'look', true],
+      )
+      const { apiKey, system, prompts, results } = model.requests.at(-1) ?? assert.fail()
+      assert.equal(apiKey, 'made-up-key')
+      assert.match(system, /Tend plants\./)
+      assert.deepEqual(
+        prompts.flatMap(({ images }) => images),
+        [picture],
+      )
+      assert.match(results.at(-1)?.text ?? '', /A fern\u2028here/)
+      assert.deepEqual(results.at(-1)?.images, [picture])
+    })
+
+    test('a new harness resumes the thread, with its own system prompt and the same tools', async (t) => {
+      const first = await openHarness(t)
+      model.always({ text: 'Noted.' })
+      await first.prompt('Remember the fern')
+      await first.harness.dispose()
+      await until('the engine and its helpers to end', () => first.engines().length === 0)
+
+      const { sessionId } = first.harness
+      const second = await openHarness(t, { launch: first.launch, sessionId, systemPrompt: 'Tend trees.' })
+      await second.prompt('And now?', { thinkingLevel: 'off' })
+      assert.equal(second.harness.sessionId, sessionId)
+      assert.match(heard(), /Remember the fern.*And now\?/s)
+      const [before, after] = model.requests
+      assert.match(after?.system ?? '', /Tend trees\./)
+      assert.doesNotMatch(after?.system ?? '', /Tend plants\./)
+      assert.deepEqual(after?.tools, before?.tools)
+    })
+
+    test('a thread that the engine does not know is replaced by a new one', async (t) => {
+      const forgotten = randomUUID()
+      const { prompt, events, said } = await openHarness(t, { sessionId: forgotten })
+      model.script({ text: 'Hello.' })
+      await prompt('Hello')
+      assert.deepEqual(said('text'), ['Hello.'])
+      assert.ok(events[0]?.type === 'session' && events[0].id !== forgotten)
+    })
+
+    test('a failure of the model fails the turn, and is no answer', async (t) => {
+      const { prompt, said } = await openHarness(t)
+      model.always({ status: 400, message: 'Too many ferns' })
+      await assert.rejects(prompt('Hello'), { code: 'HARNESS_FAILED', message: /Too many ferns/ })
+      assert.deepEqual(said('text'), [])
+    })
+
+    test('a stop ends the turn at any moment, and the next turn goes on', async (t) => {
+      const { harness, prompt, events, said } = await openHarness(t)
+      const moments = {
+        'At once': () => true,
+        'Once the thread is known': () => events.some(({ type }) => type === 'session'),
+        'While the model is silent': () => heard().includes('is silent'),
+        'While a tool runs': () => events.some(({ type }) => type === 'tool-start'),
+      }
+      model.always(({ prompts, results }) =>
+        prompts.at(-1)?.text.includes('a tool runs') && results.length === 0
+          ? { tool: 'linger', args: {} }
+          : 'silence',
+      )
+      for (const [moment, reached] of Object.entries(moments)) {
+        const turn = prompt(moment)
+        await until(moment, reached, { every: 1 })
+        await harness.stop()
+        await turn
+      }
+      assert.equal(events.at(-1)?.type, 'tool-end')
+      model.always({ text: 'Back.' })
+      await prompt('Go on')
+      assert.deepEqual(said('text'), ['Back.'])
+    })
+
+    test('an engine that has hung is ended by a stop, and the next turn goes on in its thread', async (t) => {
+      const { harness, prompt, engines } = await openHarness(t, { stopTimeoutMs: 100 })
+      model.script({ text: 'Noted.' }, 'silence')
+      await prompt('Remember the fern')
+      const turn = prompt('Hang')
+      await until('the request', () => model.requests[1])
+      const [hung = assert.fail()] = engines()
+      process.kill(hung, 'SIGSTOP')
+      await harness.stop()
+      await turn
+
+      model.always({ text: 'Back.' })
+      await prompt('Go on')
+      assert.match(heard(), /Remember the fern.*Go on/s)
+      assert.ok(!engines().includes(hung))
+    })
+  })
+}
