@@ -37,6 +37,7 @@ function openApp({ kernel, record }: WorkspaceSession): OpenApp {
 function isBusy(appKernel: Kernel): boolean {
   const runtime = appKernel.activeSession?.kernel.runtime
   if (appKernel.pendingTransitions > 0) return true
+  if (appKernel.activeSession?.kernel.assistant.profileStatus().running) return true
   return runtime !== undefined && (runtime.isBusy() || runtime.workspaceCommands.listActive().length > 0)
 }
 

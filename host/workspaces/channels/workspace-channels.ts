@@ -1,6 +1,7 @@
 import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
 import type { KernelContext } from '../kernel/kernel-context.ts'
 import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
+import { registerAssistantChannels } from './assistant-channels.ts'
 import { registerCheckpointChannels } from './checkpoint-channels.ts'
 import { registerDesignChannels } from './design-channels.ts'
 import { registerInterfaceChannels } from './interface-channels.ts'
@@ -14,6 +15,7 @@ export const workspaceChannelGroups: readonly ChannelGroup[] = [
   registerRuntimeChannels,
   registerCheckpointChannels,
   registerDesignChannels,
+  registerAssistantChannels,
   registerModelChannels,
   registerInterfaceChannels,
 ]

@@ -1,3 +1,4 @@
+import { HARNESS_CAPABILITIES } from '../../assistant/harness/agent-harness.ts'
 import { ModelAccess } from '../../assistant/models/model-access.ts'
 import type { WorkspaceConfigStore } from '../config-store.ts'
 import type { KernelContext } from './kernel-context.ts'
@@ -12,7 +13,7 @@ export function buildModels(
     settings,
     saveSettings: () => config.saveSettings(settings),
     sendEvent,
-    capabilities: { modelSwitch: true, structuredQuestions: false, conversationRollback: false },
+    capabilities: HARNESS_CAPABILITIES,
   })
   stopIn('stop-assistant', () => models.dispose())
   return models

@@ -1,3 +1,4 @@
+import type { AssistantService } from '../../assistant/assistant-service.ts'
 import { DesignPackService } from '../../assistant/design/design-pack-service.ts'
 import type { PreviewHarness } from '../../assistant/preview/preview-harness.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
@@ -12,6 +13,7 @@ interface Needs {
   runtime: RuntimeService
   sourceWork: SourceWork
   diagnostics: DiagnosticsRecorder
+  getAssistant(): AssistantService | null
 }
 
 /** Stores whether the app is still the blank template, and tells the page when that changes. */
@@ -27,7 +29,10 @@ export function setSourceState(
   return stored.changed
 }
 
-export function buildProject(context: KernelContext, { preview, runtime, sourceWork, diagnostics }: Needs) {
+export function buildProject(
+  context: KernelContext,
+  { preview, runtime, sourceWork, diagnostics, getAssistant }: Needs,
+) {
   const { paths, record, registry, sendEvent } = context
   const project = new ProjectLifecycle({
     paths,
@@ -35,7 +40,9 @@ export function buildProject(context: KernelContext, { preview, runtime, sourceW
     sourceWork,
     diagnostics,
     sendEvent,
+    getAssistant,
     resetPreview: preview.reset,
+    resetAssistant: () => getAssistant()?.reset(),
     onSourceStateChange: (sourceState) => setSourceState(context, sourceState),
   })
   const designPacks = new DesignPackService({

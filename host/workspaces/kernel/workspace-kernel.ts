@@ -1,4 +1,6 @@
+import type { AssistantService } from '../../assistant/assistant-service.ts'
 import { createAppOperations, createAppView } from './app-operations.ts'
+import { buildAssistant } from './assistant-part.ts'
 import { buildCollaboration } from './collaboration-part.ts'
 import { buildDiagnostics } from './diagnostics-part.ts'
 import type { KernelContext } from './kernel-context.ts'
@@ -19,6 +21,8 @@ export interface KernelParts {
  */
 export async function buildKernel(context: KernelContext, parts: KernelParts = { buildRuntime }) {
   const { record, paths, application } = context
+  let assistant: AssistantService | null = null
+  const getAssistant = () => assistant
   const { journal, diagnostics, audit } = buildDiagnostics(context)
   const { config, zen } = buildSettings(context, { diagnostics })
   const { identity, collaboration } = await buildCollaboration(context)
@@ -33,7 +37,13 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
   const app = createAppOperations({ runtime })
   if (view.runtimeAllowed()) await runtime.prepareProject({ projectId: record.localWorkspaceId })
   const preview = buildPreview(context, { app, view, diagnostics })
-  const { project, designPacks } = buildProject(context, { preview, runtime, sourceWork, diagnostics })
+  const { project, designPacks } = buildProject(context, {
+    preview,
+    runtime,
+    sourceWork,
+    diagnostics,
+    getAssistant,
+  })
   const { approvals, toolServices } = buildTools(context, {
     runtime,
     diagnostics,
@@ -44,6 +54,14 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     folderGrants: null,
   })
   const models = buildModels(context, { config })
+  assistant = await buildAssistant(context, {
+    models,
+    toolServices,
+    approvals,
+    project,
+    sourceWork,
+    diagnostics,
+  })
 
   return {
     application,
@@ -65,6 +83,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     approvals,
     toolServices,
     models,
+    assistant,
   }
 }
 

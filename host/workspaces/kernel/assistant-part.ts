@@ -1,0 +1,38 @@
+import { AssistantService } from '../../assistant/assistant-service.ts'
+import { createHarness } from '../../assistant/harness/create-harness.ts'
+import type { ModelAccess } from '../../assistant/models/model-access.ts'
+import type { ToolServices } from '../../assistant/tools/tool-services.ts'
+import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
+import type { SourceWork } from '../../runtime/source/source-work.ts'
+import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
+import type { KernelContext } from './kernel-context.ts'
+import { setSourceState } from './project-part.ts'
+
+interface Needs {
+  models: ModelAccess
+  toolServices: ToolServices
+  approvals: { clear(): void }
+  project: ProjectLifecycle
+  sourceWork: SourceWork
+  diagnostics: DiagnosticsRecorder
+}
+
+export async function buildAssistant(context: KernelContext, needs: Needs): Promise<AssistantService> {
+  const { paths, modelService, sendEvent, stopIn } = context
+  const { models, toolServices, approvals, project, sourceWork, diagnostics } = needs
+  const assistant = new AssistantService({
+    paths,
+    models,
+    createHarness: (conversation, emit) => createHarness({ modelService, toolServices }, conversation, emit),
+    runtime: toolServices.runtime,
+    diagnostics,
+    sendEvent,
+    workspaceSignature: () => sourceWork.run('sourceSignature', paths.sourceDir),
+    createPreTurnCheckpoint: (label, auto) => project.create(label, auto),
+    onSourceChanged: () => setSourceState(context, 'shaped'),
+    onConversationSwitch: () => approvals.clear(),
+  })
+  stopIn('stop-assistant', () => assistant.dispose())
+  await assistant.initialize()
+  return assistant
+}
