@@ -27,6 +27,15 @@ awk -v keyring="$keyring" '$1 == "deb" {
 grep -q '^URIs: http' /etc/apt/sources.list.d/quorlin-snapshot.sources
 rm /etc/apt/sources.list
 
+# Unpacked, apt's lists and caches take 160 MB: more than a small /tmp holds, and every system snapshot would carry them.
+cat >/etc/apt/apt.conf.d/50quorlin-small <<'END'
+Acquire::GzipIndexes "true";
+Acquire::Languages "none";
+Dir::Cache::srcpkgcache "";
+APT::Keep-Downloaded-Packages "false";
+DPkg::Post-Invoke { "rm -f /var/cache/apt/*.bin /var/lib/apt/lists/*_dists_*"; };
+END
+
 # Nothing of the computer that built the image stays in it.
 echo quorlin >/etc/hostname
 printf '127.0.0.1 localhost quorlin\n::1 localhost\n' >/etc/hosts
