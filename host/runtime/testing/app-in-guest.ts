@@ -105,6 +105,13 @@ export async function openAppInGuest({
     paths: workspace,
     events,
     write,
+    /** What a shell script prints in the guest; it throws what the script complains of. */
+    async shell(script: string): Promise<string> {
+      const { result, logs } = backend.startShell(script)
+      const { status, error } = await result
+      if (status !== 'succeeded') throw new Error(logs.text('stderr') || error || status)
+      return logs.text('stdout')
+    },
     /** Another app in the same place. */
     async startOver(tree: Record<string, string>) {
       await runtime.stop()
@@ -121,3 +128,5 @@ export async function openAppInGuest({
     },
   }
 }
+
+export type AppInGuest = Awaited<ReturnType<typeof openAppInGuest>>
