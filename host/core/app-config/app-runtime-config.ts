@@ -102,6 +102,8 @@ const packageManager = z
     return { manager, install: install ?? modes[0]! }
   })
 
+export const DEBIAN_PACKAGE_NAME = /^[a-z0-9][a-z0-9+.-]{0,79}(?::[a-z0-9]+)?$/
+
 const packageRequest = z.strictObject({ name: z.string(), reason: z.string() })
 
 const systemPackage = judged((entry): { name: string; reason: unknown } | Refusal =>
@@ -110,7 +112,7 @@ const systemPackage = judged((entry): { name: string; reason: unknown } | Refusa
     : (packageRequest.safeParse(entry).data ?? new Refusal('must be a package name or request object')),
 ).pipe(
   z.object({
-    name: z.string().regex(/^[a-z0-9][a-z0-9+.-]{0,79}(?::[a-z0-9]+)?$/, 'is an invalid Debian package name'),
+    name: z.string().regex(DEBIAN_PACKAGE_NAME, 'is an invalid Debian package name'),
     reason: reasonText('must explain the requirement without secrets'),
   }),
 )
