@@ -17,10 +17,18 @@ export interface CheckpointEntry {
 
 export interface FolderGrantView {
   id: string
+  localWorkspaceId?: string
   label: string
+  hostPath: string
+  guestPath: string
   mode: 'read' | 'write'
   status: 'applying' | 'granted' | 'error' | 'revoking' | 'revoked' | 'revoke-error' | 'unavailable'
   granted: boolean
+  createdAt: string | null
+  updatedAt: string | null
+  revokedAt: string | null
+  hasPlatformAccessReference: boolean
+  error: string | null
 }
 
 export type FolderGrantAnswer = { folders: FolderGrantView[] } | { cancelled: true }

@@ -1,7 +1,7 @@
 import { realpathSync } from 'node:fs'
 import type { Mount, PortBinding, RunningSandbox, SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
 import { ExecutionContractError } from '../contract/execution-contract.ts'
-import type { FolderGrant } from '../folders/folder-grants.ts'
+import { type FolderGrant, isCanonicalFolder } from '../folders/folder-grants.ts'
 import { type GuestLayout, type GuestVolume, guestBaseEnv } from '../policy/guest-layout.ts'
 import { buildNetworkPolicy } from '../policy/network-policy.ts'
 import { ownerLabels, sandboxNameOf } from '../sandbox/sandbox-identity.ts'
@@ -29,6 +29,8 @@ export interface GuestPlan {
 
 function mountsOf(plan: GuestPlan): Mount[] {
   const { layout, sourcePath, appSyncRuntimePath, folderGrants, volumes } = plan
+  // The person may have deleted or unplugged a folder since granting it; the app runs with the others.
+  const presentGrants = folderGrants.filter(({ hostPath }) => isCanonicalFolder(hostPath))
   const { quotaMib: _, ...workspace } = layout.workspace
   return [
     { kind: 'bind', hostPath: sourcePath, ...workspace, statVirtualization: 'strict' },
@@ -42,7 +44,7 @@ function mountsOf(plan: GuestPlan): Mount[] {
             statVirtualization: 'off' as const,
           },
         ]),
-    ...folderGrants.map(
+    ...presentGrants.map(
       ({ hostPath, guestPath, mode }): Mount => ({
         kind: 'bind',
         hostPath,
