@@ -4,6 +4,7 @@ import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
 import { registerAssistantChannels } from './assistant-channels.ts'
 import { registerCheckpointChannels } from './checkpoint-channels.ts'
 import { registerDesignChannels } from './design-channels.ts'
+import { registerFolderChannels } from './folder-channels.ts'
 import { registerInterfaceChannels } from './interface-channels.ts'
 import { registerModelChannels } from './model-channels.ts'
 import { registerRuntimeChannels } from './runtime-channels.ts'
@@ -18,4 +19,5 @@ export const workspaceChannelGroups: readonly ChannelGroup[] = [
   registerAssistantChannels,
   registerModelChannels,
   registerInterfaceChannels,
+  registerFolderChannels,
 ]

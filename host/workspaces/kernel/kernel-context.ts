@@ -14,6 +14,7 @@ export interface ApplicationFacts {
 }
 
 export interface WorkspaceDialogs {
+  chooseFolder(access: 'read' | 'write'): Promise<{ path: string; bookmark: string | null } | null>
   chooseDiagnosticsExport(): Promise<string | null>
 }
 

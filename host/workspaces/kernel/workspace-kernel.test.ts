@@ -63,7 +63,10 @@ function openHost() {
           ...{ projectRoot: '', compiledRoot: '', resourcesPath: '', sendEvent, deviceId: 'device' },
           modelService: createTestModelService(folder.path),
           createOffscreenWindow: () => assert.fail('No window opens here'),
-          dialogs: { chooseDiagnosticsExport: async () => join(folder.path, 'export.json') },
+          dialogs: {
+            chooseFolder: async () => null,
+            chooseDiagnosticsExport: async () => join(folder.path, 'export.json'),
+          },
         },
         parts: { buildRuntime: buildScriptedRuntime },
       }),

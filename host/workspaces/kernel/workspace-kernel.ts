@@ -3,8 +3,10 @@ import { createAppOperations, createAppView } from './app-operations.ts'
 import { buildAssistant } from './assistant-part.ts'
 import { buildCollaboration } from './collaboration-part.ts'
 import { buildDiagnostics } from './diagnostics-part.ts'
+import { buildFolders } from './folders-part.ts'
 import type { KernelContext } from './kernel-context.ts'
 import { buildModels } from './models-part.ts'
+import { buildSystemPackages, settleSystemPackages } from './packages-part.ts'
 import { buildProject } from './project-part.ts'
 import { buildRuntime } from './runtime-part.ts'
 import { buildSettings } from './settings-part.ts'
@@ -35,7 +37,16 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     view,
   })
   const app = createAppOperations({ runtime })
+  const { folderGrants, folderAccess, hostFolders } = await buildFolders(context, {
+    config,
+    runtime,
+    audit,
+    view,
+    app,
+  })
   if (view.runtimeAllowed()) await runtime.prepareProject({ projectId: record.localWorkspaceId })
+  const systemPackages = view.runtimeAllowed() ? buildSystemPackages(context, { runtime, audit }) : null
+  if (systemPackages) await settleSystemPackages(systemPackages, { runtime, audit })
   const preview = buildPreview(context, { app, view, diagnostics })
   const { project, designPacks } = buildProject(context, {
     preview,
@@ -51,7 +62,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     view,
     preview,
     connections: null,
-    folderGrants: null,
+    folderGrants,
   })
   const models = buildModels(context, { config })
   assistant = await buildAssistant(context, {
@@ -77,6 +88,8 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     view,
     runtime,
     app,
+    folderAccess,
+    hostFolders,
     project,
     designPacks,
     preview,

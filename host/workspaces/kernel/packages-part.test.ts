@@ -1,0 +1,100 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import { mkdtempSync, readdirSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { after, test } from 'node:test'
+import { type AppInGuest, openAppInGuest, SMALL_APP } from '../../runtime/testing/app-in-guest.ts'
+import type { Audit } from '../diagnostics/audit.ts'
+import { buildSystemPackages, settleSystemPackages } from './packages-part.ts'
+
+// One app through several openings, with Debian's real packages: the tests follow each other.
+const dataRoot = mkdtempSync(join(tmpdir(), 'quorlin-packages-'))
+const localWorkspaceId = crypto.randomUUID()
+const ARCHITECTURE = process.arch === 'x64' ? 'amd64' : process.arch
+const DECLARED = ['jq', `libc6:${ARCHITECTURE}`]
+
+let app: AppInGuest | undefined
+after(() => app?.[Symbol.asyncDispose]())
+
+async function reopen(systemPackages: string[], files: Record<string, string> = {}) {
+  await app?.close()
+  const config = JSON.stringify({ ...JSON.parse(SMALL_APP['quorlin.json']), systemPackages })
+  app = await openAppInGuest({
+    dataRoot,
+    localWorkspaceId,
+    files: { ...SMALL_APP, 'quorlin.json': config, ...files },
+    quotas: { volumesMib: { tmp: 128 } },
+  })
+  const failures: string[] = []
+  const audit: Audit = (_subsystem, operation, message) => {
+    if (operation === 'system_packages_open') failures.push(message)
+    return null
+  }
+  const needs = { runtime: app.runtime, audit }
+  const packages = buildSystemPackages(app, needs)!
+  const startCommand = test.mock.method(app.backend, 'startCommand')
+  await settleSystemPackages(packages, needs)
+  const programs = startCommand.mock.calls.map(({ arguments: [argv] }) => argv[0]!)
+  const ledger = packages.ledger()
+  return { app, failures, ledger, askedApt: programs.some((program) => program.includes('apt')) }
+}
+
+const statusesOf = (approvals: Record<string, { status: string }>) =>
+  Object.values(approvals).map(({ status }) => status)
+
+test('declared packages are installed at the opening, into one small layer', async () => {
+  const { app, failures, ledger } = await reopen(DECLARED)
+  assert.deepEqual(failures, [])
+  assert.equal(await app.shell(`echo '{"a":7}' | jq .a`), '7\n')
+  assert.deepEqual(
+    ledger.packages.map(({ name }) => name),
+    DECLARED,
+  )
+  const snapshots = dirname(ledger.currentSnapshot!.path)
+  assert.equal(readdirSync(snapshots).length, 1)
+  const megabytes = Number.parseInt(execFileSync('du', ['-sm', snapshots], { encoding: 'utf8' }), 10)
+  assert.ok(megabytes < 60, `the layer takes ${megabytes} MB`)
+})
+
+test('the next opening has them without apt, also when the code is broken', async () => {
+  const sound = await reopen(DECLARED)
+  assert.deepEqual([sound.failures, sound.askedApt], [[], false])
+  assert.equal((await sound.app.runtime.start()).state, 'live')
+  assert.match(await sound.app.shell('jq --version'), /^jq-/)
+
+  const broken = await reopen(DECLARED, { 'server.mjs': 'throw new Error("broken")' })
+  assert.deepEqual([broken.failures.length, broken.askedApt], [1, false])
+  assert.match(await broken.app.shell('jq --version'), /^jq-/)
+})
+
+test('a package that is unknown or fails to install leaves the old layer', async () => {
+  const unknown = await reopen([...DECLARED, 'quorlin-has-no-such-package'])
+  assert.match(
+    unknown.failures.join(),
+    /No signed repository candidate is available for quorlin-has-no-such-package/,
+  )
+  assert.deepEqual(statusesOf(unknown.ledger.approvals), ['applied'])
+
+  // It replaces a package of the image, and an install may remove nothing.
+  const failing = await reopen([...DECLARED, 'libelogind0'])
+  assert.match(failing.failures.join(), /remove is disabled/)
+  assert.deepEqual(statusesOf(failing.ledger.approvals), ['applied', 'failed'])
+  assert.deepEqual(failing.ledger.currentSnapshot, unknown.ledger.currentSnapshot)
+  assert.match(await failing.app.shell('jq --version'), /^jq-/)
+})
+
+test('an app whose own install needs a compiler gets the compiler first', async () => {
+  const { app, failures, ledger } = await reopen(['jq', 'build-essential'], {
+    'package.json': JSON.stringify({ dependencies: { native: 'file:native' } }),
+    'native/package.json': JSON.stringify({
+      name: 'native',
+      version: '1.0.0',
+      scripts: { install: 'cc -o tool tool.c' },
+    }),
+    'native/tool.c': '#include <stdio.h>\nint main(void) { puts("compiled"); }\n',
+  })
+  assert.deepEqual(failures, [])
+  assert.equal(await app.shell('node_modules/native/tool'), 'compiled\n')
+  assert.equal(readdirSync(dirname(ledger.currentSnapshot!.path)).length, 1)
+})

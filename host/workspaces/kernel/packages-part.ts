@@ -1,0 +1,63 @@
+import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
+import { MicrosandboxExecutionBackend } from '../../runtime/backend/execution-backend.ts'
+import {
+  createSystemPackageService,
+  type SystemPackageService,
+} from '../../runtime/packages/system-package-service.ts'
+import { describeFailure, rootCauseText } from '../../runtime/runtime-failure.ts'
+import type { RuntimeService } from '../../runtime/runtime-service.ts'
+import type { Audit } from '../diagnostics/audit.ts'
+import type { KernelContext } from './kernel-context.ts'
+
+const DEBIAN_KEYRING = '/usr/share/keyrings/debian-archive-keyring.gpg'
+
+interface Needs {
+  runtime: RuntimeService
+  audit: Audit
+}
+
+/** Null without the secure runtime. */
+export function buildSystemPackages(
+  { paths }: { paths: Pick<KernelContext['paths'], 'systemPackagesPath' | 'sourceDir'> },
+  { runtime, audit }: Needs,
+): SystemPackageService | null {
+  const { backend } = runtime
+  if (!(backend instanceof MicrosandboxExecutionBackend)) return null
+  return createSystemPackageService({
+    ledgerPath: paths.systemPackagesPath,
+    backend,
+    loadConfig: () => loadAppRuntimeConfig(paths.sourceDir),
+    imageManifestDigest: backend.imageManifestDigest,
+    repositoryUrl: null,
+    signedBy: DEBIAN_KEYRING,
+    // Not on the runtime's chain: a change of folders may stand there and wait for this very maintenance.
+    async restartAndHealthCheck() {
+      await runtime.ensureDependencies()
+      await runtime.appRuntime.start()
+    },
+    audit: (operation, detail) =>
+      audit('system-packages', operation, `System packages: ${operation}`, detail),
+  })
+}
+
+/** The packages' step of an opening. A failure is reported, and the app opens with its last committed layer. */
+export async function settleSystemPackages(
+  packages: SystemPackageService,
+  { runtime, audit }: Needs,
+): Promise<void> {
+  // The second step runs also after a failed first: the app may not start until it has a newly declared package.
+  for (const step of ['reconcile', 'applyDeclared'] as const) {
+    try {
+      await packages[step]()
+    } catch (error) {
+      const message = `System packages could not be prepared: ${rootCauseText(error)}`
+      audit('system-packages', 'system_packages_open', message, {
+        step,
+        ...describeFailure(error),
+        outcome: 'failed',
+      })
+    }
+  }
+  // A health check has left the app running, and the services that follow would never hear it become ready.
+  await runtime.appRuntime.stop()
+}
