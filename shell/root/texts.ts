@@ -24,6 +24,7 @@ export const paletteTexts = {
   zen: 'Hide controls (Zen)',
   providers: 'Open Model providers',
   modelGroup: (provider: string) => `Model · ${provider}`,
+  appControls: 'Open App controls',
   appearance: 'Open Appearance',
   danger: 'Open Delete',
   themes: { system: 'Theme: System', light: 'Theme: Light', dark: 'Theme: Dark' },

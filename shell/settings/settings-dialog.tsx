@@ -1,6 +1,7 @@
-import { Bot, Palette, Trash2 } from 'lucide-react'
+import { Bot, Palette, SlidersHorizontal, Trash2 } from 'lucide-react'
 import { Tabs } from 'radix-ui'
 import type { ComponentType } from 'react'
+import { AppControlsSection } from '../app-controls/app-controls-section.tsx'
 import { DeleteAppSection } from '../apps/delete-app-section.tsx'
 import { classes } from '../controls/classes.ts'
 import { Dialog, DialogTitle } from '../controls/dialog.tsx'
@@ -21,6 +22,7 @@ interface Tab {
 const SETTINGS_TABS: Tab[] = [
   { value: 'model-providers', ...settingsTexts.providers, Icon: Bot, Section: ModelProvidersSection },
   { value: 'appearance', ...settingsTexts.appearance, Icon: Palette, Section: AppearanceSection },
+  { value: 'runtime', ...settingsTexts.runtime, Icon: SlidersHorizontal, Section: AppControlsSection },
   { value: 'danger', ...settingsTexts.danger, Icon: Trash2, Section: DeleteAppSection, danger: true },
 ]
 

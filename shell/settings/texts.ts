@@ -8,6 +8,7 @@ export const settingsTexts = {
     label: 'Appearance',
     description: 'Choose how Quorlin looks on this device.',
   },
+  runtime: { label: 'App controls', description: 'Manage your app, folder access, and support information.' },
   danger: { label: 'Delete', description: 'Remove this app from this device.' },
 }
 

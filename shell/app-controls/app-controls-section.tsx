@@ -1,0 +1,13 @@
+import { AppStatusSection } from './app-status-section.tsx'
+import { FolderAccessSection } from './folder-access-section.tsx'
+import { SupportInfoSection } from './support-info-section.tsx'
+
+export function AppControlsSection() {
+  return (
+    <div className="flex max-w-2xl flex-col gap-6">
+      <AppStatusSection />
+      <FolderAccessSection />
+      <SupportInfoSection />
+    </div>
+  )
+}
