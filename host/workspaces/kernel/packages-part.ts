@@ -1,4 +1,5 @@
 import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
+import { collectFailures } from '../../core/async/clean-up.ts'
 import { MicrosandboxExecutionBackend } from '../../runtime/backend/execution-backend.ts'
 import {
   createSystemPackageService,
@@ -45,18 +46,19 @@ export async function settleSystemPackages(
   packages: SystemPackageService,
   { runtime, audit }: Needs,
 ): Promise<void> {
-  // The second step runs also after a failed first: the app may not start until it has a newly declared package.
-  for (const step of ['reconcile', 'applyDeclared'] as const) {
-    try {
-      await packages[step]()
-    } catch (error) {
-      const message = `System packages could not be prepared: ${rootCauseText(error)}`
-      audit('system-packages', 'system_packages_open', message, {
-        step,
-        ...describeFailure(error),
-        outcome: 'failed',
-      })
-    }
+  let failures = await collectFailures([() => packages.reconcile()])
+  try {
+    // The app may have failed on the old layer only for want of a package that it now declares.
+    if ('applied' in (await packages.applyDeclared())) failures = []
+  } catch (error) {
+    failures.push(error)
+  }
+  for (const error of failures) {
+    const message = `System packages could not be prepared: ${rootCauseText(error)}`
+    audit('system-packages', 'system_packages_open', message, {
+      ...describeFailure(error),
+      outcome: 'failed',
+    })
   }
   // A health check has left the app running, and the services that follow would never hear it become ready.
   await runtime.appRuntime.stop()
