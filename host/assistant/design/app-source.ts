@@ -25,7 +25,8 @@ export function designPackPath(root: string, path: string): string {
     current = join(current, step)
     const status = lstatSync(current, { throwIfNoEntry: false })
     if (!status) break
-    if (status.isSymbolicLink() || (status.isFile() && status.nlink > 1)) throw new Error(ESCAPED)
+    // Writing to a named pipe would block until someone reads it.
+    if (!status.isDirectory() && !(status.isFile() && status.nlink === 1)) throw new Error(ESCAPED)
   }
   return target
 }

@@ -1,9 +1,13 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import {
+  closeSync,
+  constants,
   cpSync,
   existsSync,
   linkSync,
   mkdtempSync,
+  openSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -208,4 +212,15 @@ test('a manifest that the agent damaged is reported, an absent one is not', (con
       message: `Active design pack manifest is unreadable: ${fault}`,
     })
   }
+})
+
+test('a named pipe in the place of a file is refused, not written to', (context) => {
+  const app = newApp(context)
+  const theme = join(app.root, 'src/theme.css')
+  rmSync(theme)
+  execFileSync('mkfifo', [theme])
+  // With a reader, a write fails this test; without one it would hang it.
+  const reader = openSync(theme, constants.O_RDONLY | constants.O_NONBLOCK)
+  context.after(() => closeSync(reader))
+  assert.throws(() => app.apply('theme.base'), /Design pack path escaped workspace/)
 })
