@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { runCleanUps } from '../core/async/clean-up.ts'
 import { SerialQueue } from '../core/async/serial-queue.ts'
 import { abortError, CodedError, errorCode, isAbortError } from '../core/coded-error.ts'
@@ -38,7 +39,7 @@ export interface RuntimeOperation {
 }
 
 export interface RuntimeServiceOptions {
-  paths: Pick<WorkspacePaths, 'sourceDir'>
+  paths: Pick<WorkspacePaths, 'sourceDir' | 'runtimeCacheDir'>
   backend: ExecutionBackend
   backendKind?: BackendKind
   runtimeSetup?: RuntimeSetup | null
@@ -100,6 +101,7 @@ export class RuntimeService {
     this.workspaceCommands = createWorkspaceCommands({ backend: this.backend, readiness: this.readiness })
     this.#dependencies = new DependencyInstaller({
       sourceDir: this.#sourceDir,
+      unfinishedInstallPath: join(options.paths.runtimeCacheDir, 'unfinished-install'),
       backend: this.backend,
       commands: this.workspaceCommands,
       journal: options.journal,

@@ -25,7 +25,7 @@ interface DependencyMarker {
 const MARKER_FOLDER = '/workspace/node_modules'
 const MARKER_NAME = '.quorlin-dependencies.json'
 const MARKER_PATH = `${MARKER_FOLDER}/${MARKER_NAME}`
-/** The note stays: a clearing that is cut off itself must be seen too. */
+/** Keeps the marker file until `node_modules` is empty: this cleanup can be interrupted too. */
 export const CLEAR_COMMAND = [
   ...['find', 'node_modules', '-mindepth', '1', '-maxdepth', '1', '!', '-name', MARKER_NAME],
   ...['-exec', 'rm', '-rf', '{}', '+'],
@@ -107,8 +107,8 @@ export function dependencyFingerprint(
   return createHash('sha256').update(JSON.stringify(record)).digest('hex')
 }
 
-/** The note beside the installed packages that tells what they were installed from. */
-export class DependencyNote {
+/** The marker file in `node_modules`, which tells what the packages were installed from. */
+export class DependencyMarkerFile {
   readonly #files: GuestFilesystem
   readonly #guestImage: GuestImageIdentity
 
@@ -147,8 +147,8 @@ export class DependencyNote {
     })
   }
 
-  /** True when packages lie there that no note speaks of. */
-  async hasUnnotedPackages(): Promise<boolean> {
+  /** Whether `node_modules` holds anything but the marker file. */
+  async hasPackages(): Promise<boolean> {
     try {
       const entries = await this.#files.listGuestDirectory(MARKER_FOLDER, { maxEntries: 4096 })
       return entries.some(({ name }) => name !== MARKER_NAME)

@@ -30,3 +30,22 @@ test('an app that is stopped while its failed start is cleaned up has stopped, n
   const { state, error } = app.status()
   assert.deepEqual([state, error], ['stopped', null])
 })
+
+test('a server that logs every failed probe is probed early five times, then at the interval', async () => {
+  const backend = new ScriptedBackend()
+  let probes = 0
+  const app = new AppRuntime({
+    backend,
+    appRoot: '/nowhere',
+    loadConfig: async () =>
+      normalizeAppRuntimeConfig({ app: { readyTimeoutMs: 1000, healthIntervalMs: 500 } }),
+    healthCheck: async () => {
+      probes++
+      const server = backend.handles[0]!
+      setImmediate(() => server.emit('log', server.logs.append('stderr', 'GET / 500\n')!))
+      return false
+    },
+  })
+  await assert.rejects(app.start(), /did not become ready/)
+  assert.ok(probes <= 3 + 5, `${probes} probes`)
+})

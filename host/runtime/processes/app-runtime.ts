@@ -38,13 +38,14 @@ export interface AppRuntimeOptions {
   sourceSignature?: () => string | Promise<string>
 }
 
-/** One start of the app's server. Whatever a later start or a stop overtakes changes nothing any more. */
+/** One start of the app's server. Once a later start or a stop has superseded it, it no longer changes the status. */
 interface Run {
   generation: number
   readiness: AbortController
 }
 
-/** A server that writes line after line is asked no more often than this. */
+/** Output brings the next health probe forward, but only so often: a server may log every probe that it fails. */
+const MAX_EARLY_PROBES = 5
 const AFTER_OUTPUT_MS = 20
 
 const CLEARED = {
@@ -246,6 +247,7 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
     const { readyTimeoutMs, healthIntervalMs, healthRequestTimeoutMs } = this.config!.app
     const healthUrl = this.#status.healthUrl!
     const deadline = Date.now() + readyTimeoutMs
+    let earlyProbes = 0
     while (Date.now() < deadline) {
       if (signal.aborted || this.#isOvertaken(run)) throw abortError('App readiness check was canceled')
       if (this.#handle !== handle || this.#status.state === 'failed') {
@@ -256,7 +258,9 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
         return
       }
       const pause = Math.min(healthIntervalMs, deadline - Date.now())
-      if (pause > 0) await this.#pause(handle, pause, signal)
+      if (pause <= 0) continue
+      const endedEarly = await this.#pause(pause, signal, earlyProbes < MAX_EARLY_PROBES ? handle : null)
+      if (endedEarly) earlyProbes++
     }
     throw new CodedError(
       'BOOT_TIMEOUT',
@@ -264,18 +268,20 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
     )
   }
 
-  /** Waits for the next look, which comes sooner once the server has said something: it may be ready now. */
-  async #pause(handle: ExecutionHandle, longest: number, signal: AbortSignal): Promise<void> {
-    const spoken = new AbortController()
-    const hear = () => spoken.abort()
-    handle.once('log', hear)
+  /** Waits for the next probe. True when output of `server` cut the wait short: it may be ready now. */
+  async #pause(longest: number, signal: AbortSignal, server: ExecutionHandle | null): Promise<boolean> {
+    const output = new AbortController()
+    const onOutput = () => output.abort()
+    server?.once('log', onOutput)
     try {
-      await sleep(longest, undefined, { signal: AbortSignal.any([signal, spoken.signal]) })
+      await sleep(longest, undefined, { signal: AbortSignal.any([signal, output.signal]) })
+      return false
     } catch {
-      // Whoever gave up on the app is noticed at the next look.
+      // An aborted start is noticed before the next probe.
       if (!signal.aborted) await sleep(AFTER_OUTPUT_MS)
+      return true
     } finally {
-      handle.off('log', hear)
+      server?.off('log', onOutput)
     }
   }
 

@@ -7,8 +7,9 @@ import type { ExecutionBackend, GuestFilesystem } from '../contract/execution-co
 import { DependencyInstaller } from './dependency-installer.ts'
 import type { WorkspaceCommands } from './workspace-commands.ts'
 
-test('packages of an install that was cut off are cleared before the next one', async () => {
-  using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-install-'))
+/** A guest whose `node_modules` holds packages, and whose commands succeed unless `answer` says otherwise. */
+function installing() {
+  const folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-install-'))
   writeFileSync(join(folder.path, 'package.json'), '{}')
   const files = new Map<string, Buffer>()
   const guest: GuestFilesystem = {
@@ -18,26 +19,51 @@ test('packages of an install that was cut off are cleared before the next one', 
       files.set(path, Buffer.from(data))
       return { path, bytes: data.length }
     },
-    listGuestDirectory: async () => [],
+    listGuestDirectory: async () => [{ name: 'left-pad' } as never],
     makeGuestDirectory: async (path) => ({ path }),
     statGuestPath: () => assert.fail('not asked for'),
     assertGuestPathAccess: () => assert.fail('not asked for'),
   }
   const ran: string[] = []
-  const answers = [{ status: 'cancelled', cancelled: true }]
-  const installer = new DependencyInstaller({
-    sourceDir: folder.path,
-    backend: { kind: 'microsandbox', ...guest } as unknown as ExecutionBackend,
-    commands: {
-      startWorkspaceCommand: ({ command }: { command: string[] }) => {
-        ran.push(command[0]!)
-        return { result: Promise.resolve(answers.shift() ?? { status: 'succeeded' }) }
-      },
-    } as unknown as WorkspaceCommands,
+  /** Each call stands for a new main process. */
+  const ensure = (answer: () => object = () => ({ status: 'succeeded' })) =>
+    new DependencyInstaller({
+      sourceDir: folder.path,
+      unfinishedInstallPath: join(folder.path, 'unfinished-install'),
+      backend: { kind: 'microsandbox', ...guest } as unknown as ExecutionBackend,
+      commands: {
+        startWorkspaceCommand: ({ command }: { command: string[] }) => {
+          ran.push(command.slice(0, 2).join(' '))
+          return { result: Promise.resolve(answer()) }
+        },
+      } as unknown as WorkspaceCommands,
+    }).ensure(() => {})
+  return { files, ran, ensure, [Symbol.dispose]: () => folder.remove() }
+}
+
+test('packages of an install that was cut off are cleared before the next one', async () => {
+  using app = installing()
+  await assert.rejects(app.ensure(() => ({ status: 'cancelled', cancelled: true })))
+  app.ran.length = 0
+  await app.ensure()
+  await app.ensure()
+  assert.deepEqual(app.ran, ['find node_modules', 'npm install'])
+})
+
+test('packages without a marker are verified, unless the process was killed while it installed them', async () => {
+  using app = installing()
+  const killed = Promise.withResolvers<void>()
+  void app.ensure(() => {
+    if (app.ran.at(-1) === 'npm ls') return { status: 'failed' }
+    // Like `npm ci`, which empties `node_modules` first.
+    app.files.clear()
+    killed.resolve()
+    return new Promise(() => {})
   })
-  const ensure = () => installer.ensure(() => {})
-  await assert.rejects(ensure())
-  await ensure()
-  await ensure()
-  assert.deepEqual(ran, ['npm', 'find', 'npm'])
+  await killed.promise
+  app.ran.length = 0
+  await app.ensure()
+  app.files.clear()
+  await app.ensure()
+  assert.deepEqual(app.ran, ['find node_modules', 'npm install', 'npm ls'])
 })

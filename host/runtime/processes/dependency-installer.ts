@@ -1,12 +1,15 @@
+import { existsSync } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
 import { CodedError } from '../../core/coded-error.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import type { AppRuntimePhase } from '../../core/records/runtime-records.ts'
 import type { DiagnosticJournal } from '../../workspaces/diagnostics/diagnostic-journal.ts'
 import { type ExecutionBackend, requireGuestFilesystem } from '../contract/execution-contract.ts'
 import { describeFailure, wrapFailure } from '../runtime-failure.ts'
 import {
   CLEAR_COMMAND,
-  DependencyNote,
+  DependencyMarkerFile,
   dependencyFingerprint,
   type GuestImageIdentity,
   hasPackageFile,
@@ -23,12 +26,17 @@ const MAX_TAIL = 8000
 
 export interface DependencyInstallerOptions {
   sourceDir: string
+  /**
+   * A host file that exists from the start of an install until one succeeds. The marker file cannot tell this alone:
+   * `npm ci` removes it with the rest of `node_modules`.
+   */
+  unfinishedInstallPath: string
   backend: ExecutionBackend
   commands: WorkspaceCommands
   journal?: DiagnosticJournal
 }
 
-/** Tells how far it is; throws when a newer action of the person's has overtaken the start. */
+/** Reports the phase; throws when a newer operation has superseded this start. */
 export type Progress = (phase?: AppRuntimePhase) => void
 
 /** Brings an app's packages to what its package files say, and knows when there is nothing to do. */
@@ -50,7 +58,7 @@ export class DependencyInstaller {
         : null
   }
 
-  /** The next start installs, whatever the note beside the packages says. */
+  /** The next start installs, whatever the marker file says. */
   invalidate(): void {
     this.#invalidated = true
   }
@@ -61,40 +69,42 @@ export class DependencyInstaller {
 
   async ensure(progress: Progress, { force = false } = {}): Promise<WorkspaceCommandResult | null> {
     progress()
-    const { sourceDir } = this.#options
+    const { sourceDir, unfinishedInstallPath } = this.#options
     if (!hasPackageFile(sourceDir)) return null
     const { packageManager } = await loadAppRuntimeConfig(sourceDir)
     progress('checking dependencies')
     const fingerprint = this.#fingerprint(packageManager)
-    const note = this.#note()
-    const found = (await note?.read()) ?? 'missing'
+    const marker = this.#marker()
+    const found = (await marker?.read()) ?? 'missing'
     progress()
-    if (note && !force && !this.#invalidated) {
+    const halfInstalled =
+      typeof found === 'object' ? found.state !== 'ready' : existsSync(unfinishedInstallPath)
+    if (marker && !force && !this.#invalidated) {
       if (typeof found === 'object' && found.state === 'ready' && found.fingerprint === fingerprint) {
         return null
       }
-      if (found === 'missing' && (await note.hasUnnotedPackages())) {
-        const verified = await this.#verify(packageManager, note, progress)
+      if (found === 'missing' && !halfInstalled && (await marker.hasPackages())) {
+        const verified = await this.#verify(packageManager, marker, progress)
         if (verified) return verified
       }
     }
-    if (typeof found === 'object' && found.state !== 'ready') await this.#clearPackages(progress)
-    return this.#install(packageManager, fingerprint, note, progress)
+    if (halfInstalled) await this.#clearPackages(progress)
+    return this.#install(packageManager, fingerprint, marker, progress)
   }
 
-  /** Half-written packages of an install that was cut off look whole to the package manager: none would be mended. */
+  /** The package manager takes the half-built packages of an interrupted install for complete and would keep them. */
   async #clearPackages(progress: Progress): Promise<void> {
     const result = await this.#run(CLEAR_COMMAND, VERIFY_TIMEOUT_MS)
     progress()
     requireInstalled(result)
   }
 
-  async #verify(packageManager: PackageManager, note: DependencyNote, progress: Progress) {
+  async #verify(packageManager: PackageManager, marker: DependencyMarkerFile, progress: Progress) {
     progress('verifying existing dependencies')
     const result = await this.#run(verifyCommand(packageManager), VERIFY_TIMEOUT_MS)
     progress()
     if (result.status !== 'succeeded') return null
-    await note.write('ready', this.#fingerprint(packageManager), packageManager)
+    await marker.write('ready', this.#fingerprint(packageManager), packageManager)
     this.#invalidated = false
     return result
   }
@@ -102,10 +112,11 @@ export class DependencyInstaller {
   async #install(
     packageManager: PackageManager,
     fingerprint: string,
-    note: DependencyNote | null,
+    marker: DependencyMarkerFile | null,
     progress: Progress,
   ): Promise<WorkspaceCommandResult> {
     progress('installing dependencies')
+    const { unfinishedInstallPath } = this.#options
     const command = installCommand(packageManager)
     const { manager, install: mode } = packageManager
     const entry = this.#options.journal?.startOperation({
@@ -116,20 +127,22 @@ export class DependencyInstaller {
     })
     let result: WorkspaceCommandResult | null = null
     try {
-      await note?.write('installing', fingerprint, packageManager)
+      if (marker) await writeFileAtomic(unfinishedInstallPath, '')
+      await marker?.write('installing', fingerprint, packageManager)
       progress()
       result = await this.#run(command, INSTALL_TIMEOUT_MS)
       progress()
       requireInstalled(result)
       // The install may have written the lock file.
-      await note?.write('ready', this.#fingerprint(packageManager), packageManager)
+      await marker?.write('ready', this.#fingerprint(packageManager), packageManager)
+      await rm(unfinishedInstallPath, { force: true })
       this.#invalidated = false
       const { exitCode } = result
       entry?.succeed({ message: 'App dependencies installed', detail: { manager, exitCode } })
       return result
     } catch (error) {
-      await note?.write('failed', fingerprint, packageManager).catch(() => {
-        // Without the note the next start installs again, which is what a failed install needs.
+      await marker?.write('failed', fingerprint, packageManager).catch(() => {
+        // Without the marker file the next start installs again, which is what a failed install needs.
       })
       entry?.fail({
         message: 'App dependency installation failed',
@@ -161,9 +174,10 @@ export class DependencyInstaller {
     return dependencyFingerprint(this.#options.sourceDir, packageManager, this.#guestImage)
   }
 
-  #note(): DependencyNote | null {
+  #marker(): DependencyMarkerFile | null {
     return (
-      this.#guestImage && new DependencyNote(requireGuestFilesystem(this.#options.backend), this.#guestImage)
+      this.#guestImage &&
+      new DependencyMarkerFile(requireGuestFilesystem(this.#options.backend), this.#guestImage)
     )
   }
 }

@@ -44,7 +44,7 @@ test('an app opens on a computer that runs none, and says why nothing runs', asy
   )
 
   const runtime = new RuntimeService({
-    paths: { sourceDir: root },
+    paths: { sourceDir: root, runtimeCacheDir: root },
     runtimeSetup,
     backend,
     backendKind: kind,

@@ -21,7 +21,7 @@ async function openProject({ assistant }: { assistant?: QuietAssistant } = {}) {
   const sourceWork = new SourceWork()
   const refusals: string[] = []
   const runtime = new RuntimeService({
-    paths: { sourceDir: folder.path },
+    paths: { sourceDir: folder.path, runtimeCacheDir: folder.path },
     backend,
     backendKind: 'microsandbox',
     sourceWork,
