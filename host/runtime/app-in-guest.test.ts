@@ -33,12 +33,14 @@ test('the template installs, starts and answers; only a changed lock file brings
   const { runtime, paths } = app
   const steps = ['preparing app', 'checking dependencies', 'starting app process', 'live']
   const stepsWithInstall = steps.toSpliced(2, 0, 'installing dependencies')
-  assert.match(await answer((await runtime.start()).url), /<!doctype html>/i)
+  const { url } = await runtime.start()
+  assert.match(await answer(url), /<!doctype html>/i)
   assert.deepEqual(told(), stepsWithInstall)
   for (const expected of [steps, stepsWithInstall]) {
     assert.equal((await runtime.stop()).state, 'stopped')
     told()
-    assert.equal((await runtime.start()).state, 'live')
+    // The browser keeps the app's storage under this address.
+    assert.partialDeepStrictEqual(await runtime.start(), { state: 'live', url })
     assert.deepEqual(told(), expected)
     const lock = join(paths.sourceDir, 'package-lock.json')
     writeFileSync(lock, `${readFileSync(lock, 'utf8')}\n`)

@@ -13,6 +13,7 @@ const GLOBAL_LAYOUT = {
   connectConfigPath: 'connect-settings.json',
   brokerInstallationPath: 'oauth-broker-installation.secret.json',
   connectionsDbPath: 'connections.sqlite',
+  appPortsPath: 'app-ports.json',
   runtimeDir: 'runtime',
   microsandboxHome: 'runtime/microsandbox-home',
   imagesDir: 'runtime/images',

@@ -38,7 +38,8 @@ export interface MicrosandboxBackendOptions extends Partial<BackendLimits> {
   imageManifestDigest: string
   sourceWork: SourceWork
   instanceId?: string
-  allocatePort?: () => Promise<number>
+  /** Gets the ports that earlier attempts of the same boot have tried. */
+  allocatePort?: (tried: readonly number[]) => Promise<number>
   importSdk?: () => Promise<SandboxLibrary>
   /** Loads the guest image again when the library has lost it. */
   repairImage?: () => Promise<unknown>

@@ -123,14 +123,16 @@ export class GuestMachine {
   async #start(source: GuestSource, generation: number): Promise<RunningSandbox> {
     const { limits, instanceId, imageManifestDigest, repairImage, audit } = this.#settings
     let repaired = false
+    const triedPorts: number[] = []
     let attemptsLeft = limits.maxPortRetries
     for (;;) {
       try {
-        return await this.#attempt(source, generation)
+        return await this.#attempt(source, generation, triedPorts)
       } catch (error) {
         if (generation !== this.generation) throw superseded(error)
         if (!repaired && repairImage && isImageMissing(error)) {
           repaired = true
+          triedPorts.pop()
           await repairImage().catch((repairError) => {
             this.fail(repairError)
             throw repairError
@@ -147,15 +149,16 @@ export class GuestMachine {
     }
   }
 
-  async #attempt(source: GuestSource, generation: number): Promise<RunningSandbox> {
-    const { limits, allocatePort = allocateLoopbackPort, layout } = this.#settings
+  async #attempt(source: GuestSource, generation: number, triedPorts: number[]): Promise<RunningSandbox> {
+    const { limits, allocatePort = () => allocateLoopbackPort(), layout } = this.#settings
     const library = await this.loadLibrary()
     await this.#endSandbox('a new boot')
     await this.reconcile()
     this.#volumes ??= await this.#owned(library).prepareVolumes(layout.volumes)
 
     const { guestPort, stopTimeoutMs } = limits
-    const port = { hostAddress: '127.0.0.1', hostPort: await allocatePort(), guestPort }
+    const port = { hostAddress: '127.0.0.1', hostPort: await allocatePort(triedPorts), guestPort }
+    triedPorts.push(port.hostPort)
     if (source.systemSnapshotPath !== null) await this.#owned(library).removeSandbox()
     const plan = { ...this.#settings, ...source, ...limits, volumes: this.#volumes, port, stopTimeoutMs }
     const sandbox = await this.#waitForStart(startGuest(library, plan))

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createServer } from 'node:net'
-import { CodedError } from '../../core/coded-error.ts'
+import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
 
 /** A TCP port that was free a moment ago; whoever binds it must be ready to ask for another. */
 export async function allocateLoopbackPort(host = '127.0.0.1'): Promise<number> {
@@ -13,4 +13,16 @@ export async function allocateLoopbackPort(host = '127.0.0.1'): Promise<number> 
   await once(server, 'close')
   if (typeof address === 'object' && address?.port) return address.port
   throw new CodedError('PORT_UNAVAILABLE', 'Could not allocate a loopback port')
+}
+
+export async function isLoopbackPortFree(port: number): Promise<boolean> {
+  const server = createServer().unref()
+  try {
+    await once(server.listen({ host: '127.0.0.1', port, exclusive: true }), 'listening')
+  } catch (error) {
+    if (hasErrorCode(error, 'EADDRINUSE', 'EACCES')) return false
+    throw error
+  }
+  await once(server.close(), 'close')
+  return true
 }

@@ -2,6 +2,7 @@ import { lstatSync, mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { RuntimeRemediation } from '../../core/records/runtime-records.ts'
 import type { Audit } from '../../workspaces/diagnostics/audit.ts'
+import { AppPorts } from '../backend/app-ports.ts'
 import { MicrosandboxExecutionBackend } from '../backend/execution-backend.ts'
 import type { ExecutionBackend } from '../contract/execution-contract.ts'
 import { GUEST_APP_SYNC } from '../policy/guest-layout.ts'
@@ -111,9 +112,11 @@ export async function createSecureRuntime(options: SecureRuntimeOptions): Promis
     setup = createSetup(options)
     await setup.prepare()
     const { assets, release } = setup
+    const ports = new AppPorts(options.paths.appPortsPath)
     const backend = new MicrosandboxExecutionBackend({
       instanceId,
       guestPort: GUEST_PORT,
+      allocatePort: (tried) => ports.allocate(instanceId, tried),
       cpus: quotas.cpus,
       memoryMiB: quotas.memoryMiB,
       maxProcesses: quotas.maxProcesses,
