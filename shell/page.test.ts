@@ -209,6 +209,32 @@ test('a person points at a part of the app, and only the app’s own page is hea
   await page.getByText('Selected:').waitFor({ state: 'detached' })
 })
 
+test('while pointing the app hears nothing of the pointer, and what is seen is what is taken', async () => {
+  await tab.play({ app: '/' })
+  await appIsShown()
+  const app = page.frames().find((frame) => frame.url().startsWith(stage.appOrigin))!
+  await app.evaluate(() => {
+    document.body.innerHTML = `
+      <div popover style="padding: 20px"><button disabled style="pointer-events: none">Archive</button>
+        <div style="position: fixed; inset: 0; pointer-events: none"></div></div><output></output>`
+    document.querySelector<HTMLElement>('[popover]')!.showPopover()
+  })
+  await page.getByRole('button', { name: 'Point at UI' }).click()
+  await app.locator('[popover=manual]').waitFor()
+  const button = (await app.getByRole('button', { name: 'Archive' }).boundingBox())!
+  await app.evaluate(() => {
+    for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click']) {
+      for (const target of [window, document]) {
+        target.addEventListener(type, () => document.querySelector('output')!.append(`${type} `), true)
+      }
+    }
+  })
+  await page.mouse.click(button.x + 9, button.y + 9)
+  await page.getByText('Selected: button “Archive”').waitFor()
+  assert.equal(await app.locator('output').textContent(), '')
+  assert.equal(await app.locator(':popover-open').count(), 1)
+})
+
 test('what fails in the app is reported with its place in the source', async () => {
   await tab.play({ app: '/' })
   await appIsShown()

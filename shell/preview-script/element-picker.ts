@@ -1,12 +1,28 @@
 import { describeElement, labelOf } from './describe-element.ts'
+import { elementAtPoint } from './element-at-point.ts'
 
 type Send = (message: { __quorlin: string; [member: string]: unknown }) => void
 
 const CONTROLS = 'button, a, input, select, textarea, summary, [role=button], [role=link], [role=tab]'
 
+const POINTER_EVENTS = [
+  ...['down', 'up', 'move', 'over', 'out', 'enter', 'leave'].flatMap((name) => [
+    `pointer${name}`,
+    `mouse${name}`,
+  ]),
+  ...['pointercancel', 'click', 'dblclick', 'auxclick', 'contextmenu'],
+]
+/** Listening to these all the time would slow the app's scrolling, unless the listeners are passive. */
+const SCROLL_EVENTS = ['wheel', 'touchstart', 'touchmove', 'touchend', 'touchcancel']
+
+interface Cover {
+  onPointer(event: Event): void
+  remove(): void
+}
+
 const LOOK = `
   :host { position: fixed; inset: 0; width: 100%; height: 100%; margin: 0; padding: 0; border: 0; background: none;
-    overflow: hidden; cursor: crosshair; }
+    overflow: hidden; cursor: crosshair; pointer-events: auto; }
   .frame { position: absolute; box-sizing: border-box; border: 2px solid #2563c9; border-radius: 4px;
     background: rgb(37 99 201 / 0.14); box-shadow: 0 0 0 1px rgb(255 255 255 / 0.9); }
   .label { position: absolute; max-width: 320px; padding: 2px 8px; border-radius: 5px; background: #2563c9;
@@ -20,11 +36,8 @@ function meantBy(element: Element): Element {
   return element.closest(CONTROLS) ?? element.closest('svg') ?? element
 }
 
-/**
- * A clear sheet over the whole page takes the pointer while the person chooses: the app sees none of it, and
- * switched-off controls can be pointed at like all others. Returns the way to take it away.
- */
-function coverPage(choose: (element: Element) => void, cancel: () => void): () => void {
+/** A transparent overlay is the target of all pointer events while the person chooses, even over disabled controls. */
+function coverPage(choose: (element: Element) => void, cancel: () => void): Cover {
   const host = document.createElement('div')
   host.popover = 'manual'
   const shadow = host.attachShadow({ mode: 'closed' })
@@ -56,26 +69,29 @@ function coverPage(choose: (element: Element) => void, cancel: () => void): () =
     })
   }
 
-  const under = ({ clientX, clientY }: MouseEvent) =>
-    document.elementsFromPoint(clientX, clientY).find((element) => element !== host) ?? null
+  const under = ({ clientX, clientY }: MouseEvent) => elementAtPoint(clientX, clientY, host)
   const point = (event: MouseEvent) => {
     const element = under(event)
     show(element && meantBy(element))
   }
 
-  host.addEventListener('pointermove', point)
-  host.addEventListener('click', (event) => {
-    point(event)
-    if (target) choose(target)
-  })
-  host.addEventListener('wheel', (event) => {
+  function scroll(event: WheelEvent) {
     for (let box = under(event); box; box = box.parentElement) {
       const { scrollTop, scrollLeft } = box
       box.scrollBy(event.deltaX, event.deltaY)
       if (box.scrollTop !== scrollTop || box.scrollLeft !== scrollLeft) break
     }
-    point(event)
-  })
+  }
+
+  function onPointer(event: Event) {
+    event.stopImmediatePropagation()
+    if (!(event instanceof MouseEvent)) return
+    // A press would move the focus, and menus close when they lose it.
+    if (event.type === 'mousedown' || event.type === 'contextmenu') event.preventDefault()
+    if (event instanceof WheelEvent) scroll(event)
+    if (['pointermove', 'wheel', 'click'].includes(event.type)) point(event)
+    if (event.type === 'click' && target) choose(target)
+  }
 
   const keys = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' && event.key !== 'Enter') return
@@ -88,28 +104,30 @@ function coverPage(choose: (element: Element) => void, cancel: () => void): () =
   addEventListener('keydown', keys, true)
   addEventListener('focusin', followFocus, true)
 
-  // Beside an open modal dialog everything is out of reach, so the sheet goes into it.
+  // The overlay goes inside these: outside a modal dialog it would be inert, and a click outside a popover closes it.
   const modal = [...document.querySelectorAll(':modal')].at(-1)
-  ;(modal ?? document.documentElement).append(host)
+  const popover = [...(modal ?? document).querySelectorAll(':popover-open')].at(-1)
+  ;(popover ?? modal ?? document.documentElement).append(host)
   host.showPopover()
   show(null)
 
-  return () => {
+  function remove() {
     host.remove()
     removeEventListener('keydown', keys, true)
     removeEventListener('focusin', followFocus, true)
   }
+  return { onPointer, remove }
 }
 
 /** Lets the person choose an element of the app whenever the window asks for it, and answers once each time. */
 export function offerPicking(shell: Window, send: Send): void {
-  let uncover: (() => void) | null = null
+  let cover: Cover | null = null
   let turn = 0
 
   function stop() {
     turn++
-    uncover?.()
-    uncover = null
+    cover?.remove()
+    cover = null
   }
 
   async function choose(element: Element) {
@@ -128,11 +146,17 @@ export function offerPicking(shell: Window, send: Send): void {
     send({ __quorlin: 'element-picker:cancelled' })
   }
 
+  // Added before any script of the app runs, so these come before all its listeners, even capturing ones on `window`.
+  for (const type of [...POINTER_EVENTS, ...SCROLL_EVENTS]) {
+    const passive = SCROLL_EVENTS.includes(type)
+    addEventListener(type, (event) => cover?.onPointer(event), { capture: true, passive })
+  }
+
   addEventListener('message', ({ source, data }) => {
     if (source !== shell) return
     if (data?.__quorlin === 'element-picker:start') {
       stop()
-      uncover = coverPage(choose, cancel)
+      cover = coverPage(choose, cancel)
     } else if (data?.__quorlin === 'element-picker:cancel') stop()
   })
 }
