@@ -5,6 +5,7 @@ import { failureMessage, unwrapResult } from '../bridge/call-results.ts'
 import { deleteTexts } from '../settings/texts.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { accessTexts, switcherTexts } from './texts.ts'
+import { rememberTrashing } from './trash-notice.ts'
 import { useWorkspaceStore } from './workspace-store.ts'
 
 /** The window answers these questions with what the person chose in a message box. */
@@ -20,11 +21,13 @@ export async function deleteAfterQuestion(id: string, name: string): Promise<voi
 
 /** The Delete tab: the name was typed out, so there is no further question. */
 export async function trashFromSettings(id: string, name: string): Promise<void> {
+  rememberTrashing(id)
   if (await useWorkspaceStore.getState().trashWorkspace(id)) {
     useShellUiStore.getState().setSettingsOpen(false)
     toast.success(deleteTexts.done(name))
     return
   }
+  rememberTrashing(null)
   const { error } = useWorkspaceStore.getState()
   if (error) toast.error(error)
 }

@@ -1,11 +1,13 @@
+import '../testing/without-storage.ts'
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { AppRuntimeStatus } from '../../host/core/records/runtime-records.ts'
+import { trashFromSettings } from '../apps/app-removal.ts'
 import { followWorkspaceAccess, isRestricted, useWorkspaceAccess } from '../apps/workspace-access.ts'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { useChatStore } from '../chat/chat-store.ts'
 import type { Answer } from '../testing/scripted-bridge.ts'
-import { activeAccess, runtimeStatus } from '../testing/small-host.ts'
+import { activeAccess, appRecord, hostState, runtimeStatus } from '../testing/small-host.ts'
 import { freshPage, lastToast, lateAnswer } from '../testing/store-stage.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { followHostEvents } from './host-events.ts'
@@ -75,4 +77,24 @@ test('an app runs only once its access is known', async () => {
     ['WORKSPACE_ACCESS_STATUS_UNAVAILABLE', true],
   )
   stop()
+})
+
+test('the page after the reload says once that the app was moved to the Trash, if it was', async () => {
+  const old = appRecord('Old', { lifecycle: 'trash' })
+  const garden = appRecord('Garden')
+  const toastsOfNextPage = async () => {
+    freshPage({ state: hostState([garden, old]) })
+    const before = lastToast()
+    await startPage()
+    return lastToast() === before ? [] : [lastToast()?.title]
+  }
+  for (const [app, toasts] of [
+    [garden, []],
+    [old, ['Moved “Old” to Trash.']],
+  ] as const) {
+    freshPage({ answers: { workspaceTrash: () => new Promise(() => {}) } })
+    void trashFromSettings(app.localWorkspaceId, app.name)
+    assert.deepEqual(await toastsOfNextPage(), toasts)
+    assert.deepEqual(await toastsOfNextPage(), [])
+  }
 })

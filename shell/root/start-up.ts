@@ -1,4 +1,5 @@
 import { toast } from 'sonner'
+import { tellTrashed } from '../apps/trash-notice.ts'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { failureMessage, toastFailure, unwrapResult } from '../bridge/call-results.ts'
@@ -40,6 +41,7 @@ async function tellSwitchNotice() {
 const steps: (() => Promise<void> | void)[] = [
   async () => {
     await useWorkspaceStore.getState().load()
+    tellTrashed()
     void tellSwitchNotice()
   },
   () => useDesignPackStore.getState().load(),
