@@ -68,6 +68,17 @@ export class AppLifecycle {
     }
   }
 
+  /** The window is lost. Shuts the open app down and exits with the watchdog armed, which relaunches the application. */
+  async crash(): Promise<void> {
+    if (this.#blocked) return this.quit()
+    this.#blocked = true
+    this.#options.blockWork()
+    await this.#cleanUp((errors) => new AggregateError(errors)).catch(() => {
+      // The shutdown has logged its failures, and the next start cleans up after them.
+    })
+    this.#options.exit(1)
+  }
+
   /** Every quit request passes here: the first is held back until the clean-up let the second through. */
   beforeQuit(event: QuitEvent): void {
     if (this.#cleaned) return

@@ -1,6 +1,6 @@
 import { inspect } from 'node:util'
 import type { Desktop } from '../../platform/desktop/desktop.ts'
-import { errorMessage } from '../core/coded-error.ts'
+import { errorMessage, hasErrorCode, userMessageOf } from '../core/coded-error.ts'
 import { redactText } from '../core/redaction.ts'
 
 /** For the console, where whoever started the application reads it. */
@@ -10,12 +10,20 @@ export function describeFailure(error: unknown): string {
   return redactText(text, { maxLength: 4000, redactHostPaths: false })
 }
 
-export async function showStartFailure({ dialogs }: Pick<Desktop, 'dialogs'>): Promise<void> {
+function startFailureReason(error: unknown): string | null {
+  if (hasErrorCode(error, 'NO_BROWSER')) return 'Chromium could not be started: it is not installed.'
+  if (hasErrorCode(error, 'BROWSER_FAILED')) return 'Chromium could not be started.'
+  return userMessageOf(error)
+}
+
+export async function showStartFailure({ dialogs }: Pick<Desktop, 'dialogs'>, error: unknown): Promise<void> {
+  const advice = 'Quit and open Quorlin again. If this keeps happening, check for an update.'
+  const reason = startFailureReason(error)
   await dialogs.messageBox({
     type: 'error',
     title: 'Quorlin could not start',
     message: 'Quorlin couldn’t start.',
-    detail: 'Quit and open Quorlin again. If this keeps happening, check for an update.',
+    detail: reason ? `${advice}\n\n${redactText(reason)}` : advice,
     buttons: ['Quit'],
   })
 }

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { readFile } from 'node:fs/promises'
 import { test } from 'node:test'
+import type { MainWindow } from './desktop.ts'
 import { surroundings, type TestSurroundings, until } from './testing/test-surroundings.ts'
 
 /** Runs a program that has a desktop, and collects what it says. */
@@ -48,7 +50,7 @@ test('quitting asks first, closes the window, waits for the last work and ends w
     around,
     `await application.whenReady()
      const window = await open()
-     window.onClosed(() => { console.log('closed'); application.quit() })
+     window.onClosed(({ crashed }) => { console.log(crashed ? 'crashed' : 'closed'); application.quit() })
      let asked = 0
      application.onBeforeQuit((event) => {
        console.log('before')
@@ -81,6 +83,47 @@ test('the browser never outlives the application, however early or late that is 
     child.kill('SIGKILL')
   }
   await until('no browser is left', () => browsers(around) === 0)
+})
+
+const WINDOW = {
+  ...{ width: 800, height: 600, title: 'T', backgroundColor: '#1d2021' },
+  bridge: { name: 'quorlin', calls: {}, events: {} },
+}
+
+test('a browser that ends at once fails the start, and one that never answers is ended after 30 s', async (t) => {
+  const around = surroundings(t)
+  around.tool('chromium', 'exit 127')
+  await assert.rejects(around.desktop().createMainWindow(WINDOW), { code: 'BROWSER_FAILED' })
+
+  const started = around.path('started')
+  execFileSync('mkfifo', [started])
+  around.tool('chromium', `sh -c 'echo > ${started}; sleep 600; :' child "$@"`)
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const opening = around.desktop().createMainWindow(WINDOW)
+  await readFile(started)
+  t.mock.timers.tick(30_000)
+  t.mock.timers.reset()
+  await assert.rejects(opening, { code: 'BROWSER_FAILED', message: /did not answer/ })
+  await until('nothing of it is left', () => browsers(around) === 0)
+})
+
+test('a window that the person closes has not crashed, nor one whose hanging browser we kill', async (t) => {
+  const around = surroundings(t)
+  await around.openDisplay()
+  const browserPid = () =>
+    Number(execFileSync('pgrep', ['-of', `user-data-dir=${around.path('data')}`], { encoding: 'utf8' }))
+  const ways: ((window: MainWindow) => unknown)[] = [
+    // As at the end of a session: the browser closes its windows and exits by itself.
+    () => process.kill(browserPid(), 'SIGTERM'),
+    (window) => process.kill(browserPid(), 'SIGSTOP') && window.close(),
+  ]
+  for (const end of ways) {
+    const window = await around.desktop().createMainWindow(WINDOW)
+    const closed = new Promise((resolve) => window.onClosed(resolve))
+    await end(window)
+    assert.deepEqual(await closed, { crashed: false })
+    await until('no browser is left', () => browsers(around) === 0)
+  }
 })
 
 test('a relaunch starts the application again once it has ended', async (t) => {

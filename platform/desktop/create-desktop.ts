@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { DesktopProcess } from './application.ts'
-import { launchBrowser, type RunningBrowser } from './browser/browser-launch.ts'
+import { killBrowser, launchBrowser, type RunningBrowser } from './browser/browser-launch.ts'
 import { FilteringProxy } from './browser/filtering-proxy.ts'
 import { PageHost } from './browser/page-host.ts'
 import type {
@@ -88,10 +88,7 @@ class ChromiumDesktop implements Desktop {
       '--headless=new',
       ...(options.muted ? ['--mute-audio'] : []),
     ])
-    return openOrEnd(parts.browser, async () => {
-      await parts.browser.versions
-      return ChromiumOffscreenWindow.open(parts, options)
-    })
+    return openOrEnd(parts.browser, () => ChromiumOffscreenWindow.open(parts, options))
   }
 
   async #startBrowser(profile: string, pageHost: PageHost, switches: string[]) {
@@ -135,12 +132,18 @@ class ChromiumDesktop implements Desktop {
   }
 }
 
-/** A browser whose window nobody got would stay, unseen, for as long as the application. */
+/** Ends the browser when its window cannot be opened: it would otherwise run on unseen. */
 async function openOrEnd<Window>(browser: RunningBrowser, open: () => Promise<Window>): Promise<Window> {
+  // `open` also waits for events, which a browser that has ended never sends.
+  const ended = browser.connection.closed.then(() => {
+    throw new DesktopError('BROWSER_FAILED', 'Chromium ended while it opened its window.')
+  })
+  ended.catch(() => {})
   try {
-    return await open()
+    await browser.versions
+    return await Promise.race([ended, open()])
   } catch (error) {
-    browser.process.kill('SIGKILL')
+    killBrowser(browser.process)
     throw error
   }
 }

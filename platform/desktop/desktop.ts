@@ -185,8 +185,8 @@ export interface MainWindow {
   focus(): Promise<void>
   close(): Promise<void>
 
-  /** Also when the browser crashed or was killed. */
-  onClosed(listener: () => void): Unsubscribe
+  /** `crashed`: the browser failed or was killed, and neither the person nor `close` had asked it to end. */
+  onClosed(listener: (end: { crashed: boolean }) => void): Unsubscribe
   /** The system ends the person's session; given on Windows. */
   onSessionEnd(listener: () => void): Unsubscribe
   /** Every load of a page, also those that the page or `reload` began. */
@@ -362,7 +362,7 @@ export interface DesktopClipboard {
 }
 
 export interface PowerMonitor {
-  /** Seconds since the person last touched keyboard or pointer; 0 when the system cannot tell. */
+  /** Seconds since the person last touched keyboard or pointer; infinity when the system cannot tell. */
   idleSeconds(): Promise<number>
   onResume(listener: () => void): Unsubscribe
   /** Given on Linux and macOS, when the system is about to shut down. */

@@ -45,6 +45,7 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions): Host 
     getApps: () => host.apps,
     openExternal: openExternalUrl,
     onClosed: () => application.quit(),
+    onCrashed: () => void lifecycle.crash(),
     onSessionEnd: disarm,
   })
 

@@ -5,7 +5,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { CodedError, userError } from '../../core/coded-error.ts'
 import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
+import { redactText } from '../../core/redaction.ts'
 import type { Apps, Host, Observation, ReadyStep } from '../host.ts'
 import { ScriptedDesktop } from '../testing/scripted-desktop.ts'
 import { prepareDataRoot } from './data-root.ts'
@@ -210,6 +212,40 @@ test('a failing step ends the start with a message, and the watchdog stays out o
   assert.equal(scripted.windowState.visible, false)
   assert.equal(host.watchdog?.heartbeat(), false)
   assert.equal(written(), 'Error: no registry')
+})
+
+test('the box of a failed start gives the reason, when there is one for people', async (context) => {
+  consoleErrors(context)
+  const cases: [Error, string[]][] = [
+    [new Error('no registry'), []],
+    [
+      userError('WORKSPACE_STORAGE_MISSING', 'Workspace storage is missing: Notes'),
+      ['Workspace storage is missing: Notes'],
+    ],
+    [
+      userError('INVALID_FILE', 'Refused: Bearer abcdef0123456789'),
+      [redactText('Refused: Bearer abcdef0123456789')],
+    ],
+    [new CodedError('BROWSER_FAILED', 'Chromium ended'), ['Chromium could not be started.']],
+    [new CodedError('NO_BROWSER', 'No Chromium'), ['Chromium could not be started: it is not installed.']],
+  ]
+  for (const [error, reason] of cases) {
+    const scripted = new ScriptedDesktop()
+    startScripted(scripted, () => Promise.reject(error))
+    await until(() => scripted.exits.length > 0)
+    assert.deepEqual(scripted.boxes[0]?.detail?.split('\n\n'), [
+      'Quit and open Quorlin again. If this keeps happening, check for an update.',
+      ...reason,
+    ])
+  }
+})
+
+test('a crashed browser shuts the open app down and leaves the watchdog armed', async () => {
+  const { scripted, host, log } = await startWithApps()
+  scripted.closeWindow({ crashed: true })
+  await until(() => scripted.exits.length > 0)
+  assert.deepEqual([log, scripted.exits, scripted.boxes], [['blocked', 'shutdown'], [1], []])
+  assert.equal(host.watchdog?.heartbeat(), true)
 })
 
 test('a window closed while the application starts is a quit, not a failure', async (context) => {

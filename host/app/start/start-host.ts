@@ -42,7 +42,7 @@ async function failStart(host: Host, error: unknown): Promise<void> {
   console.error(describeFailure(error))
   // The person must learn of the failure whatever else goes wrong now.
   await Promise.allSettled([host.window.dismiss(), host.pageServer?.close()])
-  await showStartFailure(host.desktop).catch((failure) => console.error(describeFailure(failure)))
+  await showStartFailure(host.desktop, error).catch((failure) => console.error(describeFailure(failure)))
   host.desktop.application.exit(1)
 }
 

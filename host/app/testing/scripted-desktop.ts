@@ -59,9 +59,9 @@ export class ScriptedDesktop {
     return handler({ frame }, argument)
   }
 
-  closeWindow(): void {
+  closeWindow({ crashed = false } = {}): void {
     this.windowState.destroyed = true
-    this.tell('closed')
+    this.tell('closed', { crashed })
   }
 
   get desktop(): Desktop {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Desktop, MainWindow } from '../../../platform/desktop/desktop.ts'
-import { errorMessage } from '../../core/coded-error.ts'
+import { CodedError, errorMessage } from '../../core/coded-error.ts'
 import { bridgeMethods, type SendShellEvent } from '../../core/ipc/channels.ts'
 import type { OpenExternal } from '../external-url.ts'
 import type { Apps } from '../host.ts'
@@ -23,6 +23,8 @@ export interface ShellWindowOptions {
   getApps: () => Apps | null
   openExternal: OpenExternal
   onClosed: () => void
+  /** The browser has crashed or was killed. While the window still opens, `open` fails instead. */
+  onCrashed: () => void
   onSessionEnd: () => void
 }
 
@@ -43,7 +45,7 @@ export class ShellWindow {
     return this.#window !== null && !this.#window.destroyed
   }
 
-  /** Whether the person has it before them. */
+  /** Whether it is focused and on the screen. */
   get inUse(): boolean {
     const window = this.#live()
     return window ? window.focused && window.visible && !window.minimised : false
@@ -55,7 +57,7 @@ export class ShellWindow {
   }
 
   async #open(): Promise<void> {
-    const { desktop, onClosed, onSessionEnd } = this.#options
+    const { desktop, onClosed, onCrashed, onSessionEnd } = this.#options
     const window = await desktop.createMainWindow({
       width: 1320,
       height: 860,
@@ -71,12 +73,17 @@ export class ShellWindow {
       })),
     })
     this.#window = window
-    window.onClosed(onClosed)
+    const started = Promise.withResolvers<void>()
+    let reportCrash = () =>
+      started.reject(new CodedError('BROWSER_FAILED', 'Chromium ended while it started.'))
+    window.onClosed(({ crashed }) => (crashed ? reportCrash() : onClosed()))
     window.onSessionEnd(onSessionEnd)
     window.onFinishedLoading((url) => this.#replayDiagnostics(url))
     this.#guard(window)
     window.setTitle(this.#title)
-    await window.loadUrl(startupPage)
+    window.loadUrl(startupPage).then(started.resolve, started.reject)
+    await started.promise
+    reportCrash = onCrashed
   }
 
   readonly sendShellEvent: SendShellEvent = (name, payload) => {

@@ -13,8 +13,11 @@ interface PendingCall {
   reject(error: Error): void
 }
 
-/** The browser's debugging protocol over the two pipes 3 and 4 of its process. Nothing else can join them. */
+const EXIT_LIMIT_MS = 3000
+
+/** The DevTools protocol over the browser's file descriptors 3 and 4, to which no other process can connect. */
 export class BrowserConnection {
+  /** Settles when the browser's process has ended. */
   readonly closed: Promise<void>
   #writer: Writable
   #pending = new Map<number, PendingCall>()
@@ -29,10 +32,11 @@ export class BrowserConnection {
     this.#markClosed = resolve
     this.#writer = process.stdio[3] as Writable
     const reader = process.stdio[4] as Readable
-    // A dying browser breaks the pipes before its exit is known; both end here.
-    this.#writer.on('error', () => this.#close())
-    reader.on('error', () => this.#close())
-    reader.on('close', () => this.#close())
+    // The pipes break before the exit status is known, and callers need it to tell a crash from a closed window.
+    const awaitExit = () => setTimeout(() => process.kill('SIGKILL'), EXIT_LIMIT_MS).unref()
+    this.#writer.on('error', awaitExit)
+    reader.on('error', awaitExit)
+    reader.on('close', awaitExit)
     process.on('error', () => this.#close())
     process.on('exit', () => this.#close())
     readMessages(reader, (message) => this.#receive(message))

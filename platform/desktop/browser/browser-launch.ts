@@ -20,7 +20,7 @@ export interface RunningBrowser {
   versions: Promise<{ browser: string; engine: string }>
 }
 
-/** The browser never opens a connection to this port, so its own services find nobody and tell nobody. */
+/** Chromium refuses to connect to port 1, so the background services that are pointed here send nothing. */
 const NOWHERE = 'http://127.0.0.1:1/'
 
 const OFF_FEATURES = [
@@ -43,7 +43,7 @@ const SWITCHES = [
   '--disable-default-apps',
   '--disable-domain-reliability',
   '--disable-extensions',
-  // A page that waits for the person's answer is not a page that hangs.
+  // A page that is blocked in `confirm` would be reported as unresponsive.
   '--disable-hang-monitor',
   '--disable-sync',
   '--no-pings',
@@ -52,7 +52,7 @@ const SWITCHES = [
   `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: NOWHERE } } })}`,
   // The browser would ask for the person's keyring, and wait for it, only to store its cookies.
   '--password-store=basic',
-  // Whatever does not pass the proxy is not judged.
+  // All traffic must go through the filtering proxy, loopback included.
   '--proxy-bypass-list=<-loopback>',
   '--disable-quic',
   '--dns-prefetch-disable',
@@ -60,6 +60,7 @@ const SWITCHES = [
 ]
 
 const COMPLAINTS_LENGTH = 1000
+const START_LIMIT_MS = 30_000
 const PREVIOUS_END_MS = 3000
 
 const BLOCK = 2
@@ -103,7 +104,7 @@ export async function launchBrowser(options: BrowserLaunchOptions): Promise<Runn
   })
   const connection = new BrowserConnection(child)
   const versions = readVersions(connection, child)
-  // Whoever waits for them hears of a failure.
+  // The caller awaits this later; until then a failure must not count as unhandled.
   versions.catch(() => {})
   return { connection, process: child, versions }
 }
@@ -113,14 +114,25 @@ async function readVersions(connection: BrowserConnection, child: ChildProcess) 
   child.stderr!.setEncoding('utf8').on('data', (text: string) => {
     complaints = (complaints + text).slice(-COMPLAINTS_LENGTH)
   })
+  let timedOut = false
+  const timer = setTimeout(() => {
+    timedOut = true
+    killBrowser(child)
+  }, START_LIMIT_MS)
   try {
     const { product, jsVersion } = await connection.browser.send('Browser.getVersion')
     return { browser: product as string, engine: jsVersion as string }
   } catch (cause) {
-    throw new DesktopError('BROWSER_FAILED', `Chromium ended while it started. ${complaints}`.trim(), {
-      cause,
-    })
+    const reason = timedOut ? `did not answer within ${START_LIMIT_MS} ms` : 'ended while it started'
+    throw new DesktopError('BROWSER_FAILED', `Chromium ${reason}. ${complaints}`.trim(), { cause })
+  } finally {
+    clearTimeout(timer)
   }
+}
+
+/** Kills its whole process group: `chromium` is often a script, and what hangs may be a child of it. */
+export function killBrowser({ pid, exitCode, signalCode }: ChildProcess): void {
+  if (pid && exitCode === null && signalCode === null) killIfThere(-pid)
 }
 
 /**
@@ -151,7 +163,7 @@ async function isBrowserOf(profileDirectory: string, pid: number): Promise<boole
   return command.includes(`--user-data-dir=${profileDirectory}`)
 }
 
-/** Root has no sandbox to start, and would be told so in a bar across the window. */
+/** Chromium's sandbox does not run as root. `--test-type` hides the warning bar about `--no-sandbox`. */
 function rootSwitches(): string[] {
   return process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
 }

@@ -15,6 +15,8 @@ test('the desktop tells how long the person has been away, and else the screen',
   assert.equal(await power.idleSeconds(), 754)
   around.tool('gdbus', 'exit 1')
   await until('a second has passed without a touch', () => power.idleSeconds())
+  around.environment.WAYLAND_DISPLAY = 'wayland-0'
+  assert.equal(await power.idleSeconds(), Infinity)
 })
 
 test('waking up and shutting down are told, going to sleep is not', async (t) => {

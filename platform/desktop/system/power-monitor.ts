@@ -23,7 +23,8 @@ export class SystemPowerMonitor implements PowerMonitor {
   }
 
   async idleSeconds(): Promise<number> {
-    return Math.floor(((await this.#desktopIdleTime()) ?? (await this.#displayIdleTime()) ?? 0) / 1000)
+    const idleMs = (await this.#desktopIdleTime()) ?? (await this.#displayIdleTime()) ?? Infinity
+    return Math.floor(idleMs / 1000)
   }
 
   onResume(listener: () => void): Unsubscribe {
@@ -40,14 +41,14 @@ export class SystemPowerMonitor implements PowerMonitor {
     const question = ['--method', 'org.gnome.Mutter.IdleMonitor.GetIdletime']
     const answer = await this.#tools
       .run('gdbus', ['call', '--session', ...IDLE_SERVICE, ...question], { timeoutMs: TOOL_TIMEOUT_MS })
-      // Only one kind of desktop knows this question.
+      // Only GNOME has this service.
       .catch(() => undefined)
     const found = /uint64 (\d+)/.exec(answer?.output ?? '')
     return found ? Number(found[1]) : undefined
   }
 
   async #displayIdleTime(): Promise<number | undefined> {
-    // Beside Wayland the X server hears only of what people do in its own windows.
+    // Under Wayland the X server only sees the input that goes to X11 windows.
     if (this.#tools.environment.WAYLAND_DISPLAY) return undefined
     return (await this.#display())?.idleTime()
   }

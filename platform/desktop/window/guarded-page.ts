@@ -125,6 +125,11 @@ export class GuardedPage {
     this.#navigationGuard = guard
   }
 
+  /** Tells the guard of a frame's navigation that was stopped before it made a request. */
+  reportStoppedNavigation(url: string): void {
+    this.#mayNavigate(url, false)
+  }
+
   async load(url: string): Promise<void> {
     const { promise, resolve, reject } = Promise.withResolvers<void>()
     this.#endLoad(new DesktopError('LOAD_REPLACED', 'Another page was loaded instead'))
@@ -160,8 +165,7 @@ export class GuardedPage {
       const opener = { url: isMainFrame ? this.url : (this.#frameUrls.get(frameId) ?? ''), isMainFrame }
       this.newWindowRefused.tell({ url, opener })
     })
-    session.on('Page.frameRequestedNavigation', ({ url }) => !isMainFrame && this.#tellUnseenNavigation(url))
-    // Whatever still asks, nobody could answer, and its page would stand still for good.
+    // The browser's own dialogs are never shown, and an unanswered one would block its page for good.
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       session.tell('Page.handleJavaScriptDialog', { accept: type === 'beforeunload' })
     })
@@ -177,11 +181,6 @@ export class GuardedPage {
         filter: [{ type: 'service_worker', exclude: true }, {}],
       }),
     ])
-  }
-
-  /** Frames leave for other schemes in vain: the rules of the page stop them before any request. The guard hears of it. */
-  #tellUnseenNavigation(url: string): void {
-    if (!/^(https?|about|javascript):/.test(url)) this.#mayNavigate(url, false)
   }
 
   #authorize({ requestId, authChallenge }: ProtocolValue): void {

@@ -196,8 +196,8 @@ describe('the main window', () => {
     await until('the page is back', () => answers.has('ready'))
     assert.equal(await inPage('document.title'), 'Renamed')
 
-    let closed = 0
-    window.onClosed(() => closed++)
+    const closed: unknown[] = []
+    window.onClosed((end) => closed.push(end))
     const unanswered = window.reload()
     for (const pid of execFileSync('pgrep', ['-f', `user-data-dir=${around.path('data')}`])
       .toString()
@@ -206,7 +206,7 @@ describe('the main window', () => {
       process.kill(Number(pid), 'SIGKILL')
     }
     await assert.rejects(unanswered, { code: 'WINDOW_CLOSED' })
-    assert.deepEqual([closed, window.destroyed, window.focused], [1, true, false])
+    assert.deepEqual([closed, window.destroyed, window.focused], [[{ crashed: true }], true, false])
     window.sendEvent('ping')
   })
 })

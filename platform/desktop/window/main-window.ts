@@ -18,6 +18,7 @@ import type { BridgeRouter } from './bridge-router.ts'
 import { browserKeys } from './browser-keys.ts'
 import { watchFrames } from './frame-watch.ts'
 import { GuardedPage } from './guarded-page.ts'
+import { HungFrames } from './hung-frames.ts'
 import { type FrameNotice, type KeyPattern, pageScripts } from './page-scripts.ts'
 import type { X11Display } from './x11-display.ts'
 
@@ -45,6 +46,7 @@ export class ChromiumMainWindow implements MainWindow {
   readonly #parts: MainWindowParts
   readonly #options: MainWindowOptions
   readonly #keys: readonly WindowKey[]
+  #hungFrames: HungFrames | undefined
   #page!: GuardedPage
   #gate!: PageGate
   #destroyed = false
@@ -55,7 +57,8 @@ export class ChromiumMainWindow implements MainWindow {
   #screenWindow: number | undefined
   #ownUrl = ''
   #lastCrash = -Infinity
-  #closed = new Listeners()
+  #closing = false
+  #closed = new Listeners<[{ crashed: boolean }]>()
 
   static async open(parts: MainWindowParts, options: MainWindowOptions): Promise<ChromiumMainWindow> {
     const window = new ChromiumMainWindow(parts, options)
@@ -141,7 +144,7 @@ export class ChromiumMainWindow implements MainWindow {
     else await this.restore()
   }
 
-  /** Where nobody can take the window off the screen, it goes to the task bar. */
+  /** Without X11 a window cannot be unmapped, so it is minimised. */
   async hide(): Promise<void> {
     const window = await this.screenWindow()
     if (!window) return this.minimise()
@@ -157,7 +160,7 @@ export class ChromiumMainWindow implements MainWindow {
     if (this.#minimised) await this.#setState('normal')
   }
 
-  /** Its number on the X server, when that shows it. */
+  /** The X11 window id; undefined under Wayland. */
   async screenWindow(): Promise<number | undefined> {
     this.#screenWindow ??= await this.#parts.display?.findWindow(this.#parts.browser.process.pid!)
     return this.#screenWindow
@@ -169,6 +172,7 @@ export class ChromiumMainWindow implements MainWindow {
 
   async close(): Promise<void> {
     if (this.#destroyed) return
+    this.#closing = true
     const { connection, process } = this.#parts.browser
     connection.browser.tell('Browser.close')
     // A page in an endless loop, or one that waits for an answer, would keep the browser open.
@@ -176,11 +180,11 @@ export class ChromiumMainWindow implements MainWindow {
     await connection.closed.finally(() => clearTimeout(timer))
   }
 
-  onClosed(listener: () => void): Unsubscribe {
+  onClosed(listener: (end: { crashed: boolean }) => void): Unsubscribe {
     return this.#closed.add(listener)
   }
 
-  /** No system that this runs on tells a window of it. */
+  /** Only Windows notifies a window that the session ends. */
   onSessionEnd(_listener: () => void): Unsubscribe {
     return () => {}
   }
@@ -201,7 +205,10 @@ export class ChromiumMainWindow implements MainWindow {
     const { browser, proxy, pageHost } = this.#parts
     browser.connection.closed.then(() => {
       this.#destroyed = true
-      this.#closed.tell()
+      this.#hungFrames?.dispose()
+      // `killed` is only true after a signal that this process sent.
+      const { exitCode, killed } = browser.process
+      this.#closed.tell({ crashed: exitCode !== 0 && !killed && !this.#closing })
     })
     this.#page = await GuardedPage.open({
       connection: browser.connection,
@@ -239,6 +246,8 @@ export class ChromiumMainWindow implements MainWindow {
 
   async #prepare(session: ProtocolSession, frameId: string, isMainFrame: boolean): Promise<void> {
     watchFrames(session, frameId, OWN_WORLD, (notice) => this.#notice(notice))
+    if (isMainFrame) this.#hungFrames = new HungFrames(session)
+    else void this.#hungFrames?.watch(session, frameId)
     if (isMainFrame) {
       const { bridge, title, backgroundColor } = this.#options
       await setBackgroundColor(session, backgroundColor)
@@ -262,6 +271,7 @@ export class ChromiumMainWindow implements MainWindow {
     const { origin } = new URL(url)
     const permissions = ['clipboardSanitizedWrite']
     await this.#parts.browser.connection.browser.send('Browser.grantPermissions', { origin, permissions })
+    await this.#hungFrames?.removeIfHung()
     await this.#page.load(url)
     // Going back would lead from the application to the page that was shown while it started.
     this.#page.protocol.tell('Page.resetNavigationHistory')
@@ -270,6 +280,7 @@ export class ChromiumMainWindow implements MainWindow {
   #notice(notice: FrameNotice): void {
     if ('focus' in notice) this.#readState().catch(() => {})
     else if ('menu' in notice) this.#showMenu(notice.menu.at)
+    else if ('stopped' in notice) this.#page.reportStoppedNavigation(notice.stopped)
     else if ('item' in notice) this.#parts.menu.run(notice.item)
     else this.#keys[notice.key]?.pressed({ repeat: notice.repeat })
   }

@@ -6,6 +6,9 @@ import { menuPanel } from './menu-script.ts'
  */
 declare const window: PageWindow
 declare const document: PageDocument
+declare const navigation: {
+  addEventListener(type: 'navigate', listener: (event: NavigateEvent) => void): void
+}
 declare const XMLHttpRequest: new () => {
   readonly responseText: string
   open(method: string, address: string, asynchronous: boolean): void
@@ -21,6 +24,7 @@ type Json = Record<string, unknown>
 
 interface PageWindow {
   readonly top: PageWindow
+  readonly parent: PageWindow
   readonly [name: string]: unknown
   addEventListener(type: string, listener: (event: PageEvent) => void, options?: unknown): void
   removeEventListener(type: string, listener: (event: PageEvent) => void, options?: unknown): void
@@ -32,6 +36,12 @@ interface PageDocument {
   readonly head: unknown
   execCommand(name: string): boolean
   addEventListener(type: string, listener: () => void): void
+}
+
+interface NavigateEvent {
+  readonly destination: { readonly url: string; readonly sameDocument: boolean }
+  readonly downloadRequest: string | null
+  preventDefault(): void
 }
 
 interface PagePort {
@@ -203,8 +213,9 @@ export type FrameNotice =
   | { focus: true }
   | { menu: { at?: { x: number; y: number } } }
   | { item: string }
+  | { stopped: string }
 
-/** In our own world of every frame: takes keys before the page, and tells when focus or menu are wanted. */
+/** In our own world of every frame: takes keys before the page, and reports focus, menu and stopped navigations. */
 function frameWatcher(keys: KeyPattern[]): void {
   const notices: FrameNotice[] = []
   let wake = () => {}
@@ -253,6 +264,17 @@ function frameWatcher(keys: KeyPattern[]): void {
   window.addEventListener('focus', tellFocus)
   window.addEventListener('blur', tellFocus)
   if (window === window.top) document.addEventListener('visibilitychange', tellFocus)
+  else if (window.parent === window.top) {
+    // Chromium keeps a removed frame reachable for a moment only if it has such a listener; `HungFrames` needs that.
+    window.addEventListener('pagehide', () => {})
+    // The page's `frame-src` would stop these too, but by showing an error page in place of the frame's document.
+    navigation.addEventListener('navigate', (event) => {
+      const { url, sameDocument } = event.destination
+      if (sameDocument || event.downloadRequest !== null || /^(https?|about):/.test(url)) return
+      event.preventDefault()
+      tell({ stopped: url })
+    })
+  }
 }
 
 /** Needs no permission, which the page might lack, but the gesture that its caller lends it. */
