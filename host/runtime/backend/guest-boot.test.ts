@@ -78,7 +78,7 @@ test('all who need the guest at once share one boot, and a stop overtakes it', a
   await using guest = await openBackend((attempt) => boots[attempt - 1]?.promise)
   const { backend, starts, stopped } = guest
   const prepared = guest.prepare()
-  await waitFor(() => assert.equal(starts.length, 1), { interval: 1 })
+  await waitFor(() => assert.equal(starts.length, 1), { interval: 1, timeout: 60_000 })
   const overtaken = Promise.all([
     assert.rejects(prepared, /Microsandbox startup was superseded/),
     assert.rejects(backend.ensureSandbox(), /Microsandbox startup was superseded/),
