@@ -37,6 +37,7 @@ test('what looks like a credential or a path of this computer is hidden', () => 
     ['run --api-key abc --verbose', 'run --api-key [redacted] --verbose'],
     ['https://bob:pw@host.example/path', 'https://[redacted]@host.example/path'],
     ['at (file:///srv/app.js:3)', 'at ([redacted-file])'],
+    ['at file:///workspace/api.mjs:3', 'at file:///workspace/api.mjs:3'],
     ['a\u0000b\tc\u007f', 'ab\tc'],
     ['in /home/bob/app/x.ts, "/tmp/x y"', 'in [redacted-host-path] "[redacted-host-path] y"'],
     ['C:\\Users\\Bob\\app', '[redacted-host-path]'],

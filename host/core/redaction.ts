@@ -64,7 +64,8 @@ const CREDENTIAL_RULES: Rule[] = [
     (match, name, value) => (/^\[redacted[^[\]]*\]$/i.test(value ?? '') ? match : `${name}[redacted]`),
   ],
   [/(https?:\/\/)[^/@\s]+@/gi, '$1[redacted]@'],
-  [/file:\/\/\/?[^\s)\]"']+/gi, '[redacted-file]'],
+  // Node names an app's own modules in its stack traces as file:///workspace/…, a guest path that the agent needs.
+  [/file:\/\/(?!\/workspace\/)\/?[^\s)\]"']+/gi, '[redacted-file]'],
   [/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, ''],
 ]
 
