@@ -27,7 +27,26 @@ const PICKER_TYPES = ['date', 'time', 'datetime-local', 'month', 'week', 'color'
 
 const tagOf = (element) => element.tagName.toLowerCase()
 const isField = (element) => ['input', 'textarea', 'select'].includes(tagOf(element))
-const renderedText = (element) => element?.innerText || element?.textContent
+const isToggle = (element) => ['checkbox', 'radio'].includes(inputType(element))
+
+/** Also from open shadow roots, where web components such as Material's keep their controls. */
+function* interactiveElements(root) {
+  for (const element of root.querySelectorAll('*')) {
+    if (element.matches(INTERACTIVE)) yield element
+    if (element.shadowRoot) yield* interactiveElements(element.shadowRoot)
+  }
+}
+
+function renderedText(element) {
+  if (!element) return ''
+  const own = element.innerText || element.textContent
+  if (own.trim() !== '') return own
+  // The button inside a web component shows what the page has put into its slots.
+  const slotted = [...element.querySelectorAll('slot')].flatMap((slot) =>
+    slot.assignedNodes({ flatten: true }),
+  )
+  return slotted.map((node) => node.textContent).join('')
+}
 
 function inputType(element) {
   return tagOf(element) === 'input' ? (element.getAttribute('type') || 'text').toLowerCase() : ''
@@ -56,7 +75,8 @@ function isVisible({ element, box }) {
   if (box.width <= 0 || box.height <= 0 || box.bottom < 0 || box.right < 0) return false
   if (box.top > window.innerHeight || box.left > window.innerWidth) return false
   const { display, visibility, opacity } = getComputedStyle(element)
-  return display !== 'none' && visibility !== 'hidden' && Number(opacity) !== 0
+  // Component libraries draw a checkbox themselves, and lay the real one over it without opacity.
+  return display !== 'none' && visibility !== 'hidden' && (Number(opacity) !== 0 || isToggle(element))
 }
 
 function roleOf(element) {
@@ -67,12 +87,13 @@ function roleOf(element) {
 }
 
 function* possibleNames(element) {
+  const root = element.getRootNode()
   const labelIds = element.getAttribute('aria-labelledby')?.split(/\s+/) ?? []
-  yield labelIds.map((id) => compact(renderedText(document.getElementById(id)), MAX_TEXT)).join(' ')
+  yield labelIds.map((id) => compact(renderedText(root.getElementById(id)), MAX_TEXT)).join(' ')
   yield element.getAttribute('aria-label')
   if (isField(element)) {
-    if (element.id) yield renderedText(document.querySelector(`label[for="${CSS.escape(element.id)}"]`))
-    yield renderedText(element.closest('label'))
+    if (element.id) yield renderedText(root.querySelector(`label[for="${CSS.escape(element.id)}"]`))
+    yield renderedText(element.closest('label') ?? root.host?.labels?.[0])
     yield element.getAttribute('placeholder')
     yield element.getAttribute('name')
   }
@@ -149,7 +170,7 @@ function elementRecord({ element, box }, index) {
 }
 
 function snapshot() {
-  const shown = [...document.querySelectorAll(INTERACTIVE)]
+  const shown = [...interactiveElements(document)]
     .map((element) => ({ element, box: element.getBoundingClientRect() }))
     .sort((a, b) => a.box.top - b.box.top || a.box.left - b.box.left)
     .values()
@@ -187,7 +208,7 @@ function scrollTarget(vertical) {
   let element = document.elementFromPoint(window.innerWidth / 2, window.innerHeight / 2)
   while (element && element !== document.body && element !== document.documentElement) {
     if (canScroll(element, vertical)) return element
-    element = element.parentElement
+    element = element.assignedSlot ?? element.parentElement ?? element.getRootNode().host
   }
   return document.scrollingElement ?? document.documentElement
 }
@@ -232,7 +253,8 @@ function pointForRef(ref) {
 
 function dispatchChange(ref) {
   const element = attachedElement(ref)
-  for (const type of ['input', 'change']) element?.dispatchEvent(new Event(type, { bubbles: true }))
+  for (const type of ['input', 'change'])
+    element?.dispatchEvent(new Event(type, { bubbles: true, composed: type === 'input' }))
   return element !== null
 }
 
@@ -257,7 +279,7 @@ function pickValue(input, wanted) {
 /** Fills an element that takes no typed text and tells what it did; null for any other. */
 function fillDirectly(ref, element, wanted) {
   const type = inputType(element)
-  if (type === 'checkbox' || type === 'radio') {
+  if (isToggle(element)) {
     if (element.checked === /^(?:false|0|off|no|unchecked)$/i.test(wanted)) element.click()
     return { kind: type, checked: element.checked }
   }

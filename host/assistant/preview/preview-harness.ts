@@ -41,6 +41,7 @@ export function createPreviewHarness(options: PreviewWindowOptions): PreviewHarn
   async function loadedPage(): Promise<PreviewPage> {
     const url = workspaceUrl()
     if (!URL.canParse(url)) throw new Error(notAllowed(url))
+    await livePage()?.destroyIfHung()
     const current = await windowChanges.run(async () => {
       if (closed) throw new CodedError('WINDOW_CLOSED', 'The preview is closed')
       page = livePage() ?? new PreviewPage(await openPreviewWindow(options))
@@ -62,6 +63,7 @@ export function createPreviewHarness(options: PreviewWindowOptions): PreviewHarn
     },
 
     async reload() {
+      await livePage()?.destroyIfHung()
       const current = livePage()
       if (!current) return
       const url = workspaceUrl()

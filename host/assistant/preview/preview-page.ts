@@ -17,10 +17,6 @@ const SETTLE_AFTER_LOAD_MS = 120
 const READY_SCRIPT = `document.readyState !== 'loading' ||
   new Promise((resolve) => document.addEventListener('DOMContentLoaded', () => resolve(true)))`
 
-function limited<T>(what: string, ms: number, call: () => Promise<T>): Promise<T> {
-  return runWithDeadline(call, { ms, error: () => new CodedError('TIMEOUT', `preview ${what} timed out`) })
-}
-
 export function sameOrigin(url: string, appUrl: string): boolean {
   const origin = URL.parse(url)?.origin
   return origin !== undefined && origin === URL.parse(appUrl)?.origin
@@ -32,6 +28,7 @@ export class PreviewPage {
   /** Of the latest snapshot; none after a navigation. */
   refs: ReadonlySet<string> = new Set()
   #pendingLoad: Promise<void> | null = null
+  #lastCallTimedOut = false
 
   constructor(window: OffscreenWindow) {
     this.window = window
@@ -55,6 +52,12 @@ export class PreviewPage {
     await (this.#pendingLoad ?? (isShown ? this.#ready() : this.load(appUrl)))
   }
 
+  /** A page in an endless loop never gives way to another: only a new window can show the mended app. */
+  async destroyIfHung(): Promise<void> {
+    if (this.#lastCallTimedOut) await this.#ready()
+    if (this.#lastCallTimedOut) await this.window.destroy()
+  }
+
   async runScript(expression: string, ms = PREVIEW_SCRIPT_TIMEOUT_MS): Promise<unknown> {
     // Caught in the page, where the message comes without a stack.
     const wrapped = `(async () => {
@@ -62,7 +65,7 @@ export class PreviewPage {
       catch (error) { return { ok: false, message: String(error?.message ?? error) } }
     })()`
     const { ok, value, message } = plainObject(
-      await limited('script', ms, () => this.window.runScript(wrapped)),
+      await this.#limited('script', ms, () => this.window.runScript(wrapped)),
     )
     if (ok === true) return value
     throw new Error(ok === false ? nonEmptyString(message, 'Preview script failed') : INVALID_DATA)
@@ -75,31 +78,39 @@ export class PreviewPage {
   }
 
   capturePng(): Promise<Buffer> {
-    return limited('screenshot', PREVIEW_SCREENSHOT_TIMEOUT_MS, () => this.window.capturePng())
+    return this.#limited('screenshot', PREVIEW_SCREENSHOT_TIMEOUT_MS, () => this.window.capturePng())
   }
 
   click(point: { x: number; y: number }): Promise<void> {
-    return limited('click', INPUT_TIMEOUT_MS, async () => {
+    return this.#limited('click', INPUT_TIMEOUT_MS, async () => {
       for (const type of ['move', 'down', 'up'] as const) await this.window.sendMouse({ type, ...point })
     })
   }
 
   press(key: string): Promise<void> {
-    return limited('key press', INPUT_TIMEOUT_MS, async () => {
+    return this.#limited('key press', INPUT_TIMEOUT_MS, async () => {
       for (const type of ['down', 'up'] as const) await this.window.sendKey({ type, key })
     })
   }
 
   insertText(text: string): Promise<void> {
-    return limited('text insertion', INPUT_TIMEOUT_MS, () => this.window.insertText(text))
+    return this.#limited('text insertion', INPUT_TIMEOUT_MS, () => this.window.insertText(text))
+  }
+
+  async #limited<T>(what: string, ms: number, call: () => Promise<T>): Promise<T> {
+    const error = () => {
+      this.#lastCallTimedOut = true
+      return new CodedError('TIMEOUT', `preview ${what} timed out`)
+    }
+    const answer = await runWithDeadline(call, { ms, error })
+    this.#lastCallTimedOut = false
+    return answer
   }
 
   async #load(url: string): Promise<void> {
     try {
-      await limited('load', PREVIEW_LOAD_TIMEOUT_MS, () => this.window.loadUrl(url))
+      await this.#limited('load', PREVIEW_LOAD_TIMEOUT_MS, () => this.window.loadUrl(url))
     } catch (error) {
-      // A page in an endless loop never gives way to another; only a new window shows the mended app.
-      if (hasErrorCode(error, 'TIMEOUT')) await this.window.destroy()
       // A development server reloads its page by itself when it finds new dependencies.
       if (!hasErrorCode(error, 'LOAD_REPLACED')) throw error
     }
