@@ -1,0 +1,211 @@
+import assert from 'node:assert/strict'
+import { after, test } from 'node:test'
+import { until } from '../../../tests/support/until.ts'
+import { toolResultText } from '../tools/guest-tool.ts'
+import { imageDimensions } from '../tools/images/image-header.ts'
+import { createPreviewTool, type PreviewArgs } from '../tools/preview-tool.ts'
+import { toolCalls } from '../tools/testing/tool-calls.ts'
+import { visibleTextChange } from './preview-text.ts'
+import { openPreview, refNamed } from './testing/open-preview.ts'
+
+let html = ''
+let appUrl = ''
+const opened = openPreview(() => appUrl)
+const { around, preview, diagnostics } = opened
+after(() => opened[Symbol.asyncDispose]())
+
+const app = await around.serve((_request, response) => {
+  response.setHeader('content-type', 'text/html; charset=utf-8').end(`<!doctype html>${html}`)
+})
+const calls = toolCalls([createPreviewTool({ preview })])
+const act = (args: PreviewArgs) => calls.answer('preview', args)
+const failure = (args: PreviewArgs) => calls.failure('preview', args)
+
+/** Starts the app anew with this page, and returns its first snapshot. */
+async function show(page: string): Promise<string> {
+  html = page
+  appUrl = app.url
+  await preview.reload()
+  return act({})
+}
+
+test('without a running app or a snapshot, an action says what is missing', async () => {
+  assert.equal(await failure({}), 'preview.snapshot failed: Preview target URL is not allowed: ')
+  assert.match(await failure({ action: 'click' }), /requires ref .* Coordinate clicks are not supported\.$/)
+  assert.match(
+    await failure({ action: 'fill', ref: 'e1' }),
+    /preview.fill requires a fresh preview snapshot first\.$/,
+  )
+  assert.match(await failure({ action: 'press', key: ' ' }), /preview.press requires key\.$/)
+  assert.equal(await act({ action: 'wait', ms: -5 }), 'Waited 0ms.')
+})
+
+test('of 300 buttons the first 120 visible ones are listed in reading order, beside a picture', async () => {
+  const buttons = Array.from({ length: 300 }, (_, at) => {
+    const place = `left:${(at % 20) * 50}px;top:${Math.floor(at / 20) * 30}px`
+    return `<button style="position:absolute;width:48px;height:20px;${place}">b${at + 1}</button>`
+  })
+  const unseen =
+    '<a href="#" style="opacity:0">faded</a><a href="#" style="position:absolute;top:-99px">above</a>'
+  const snapshot = await show(unseen + buttons.toReversed().join(''))
+  assert.deepEqual(
+    [...snapshot.matchAll(/^- (e\d+ \w+ "\w+")/gm)].map(([, line]) => line),
+    Array.from({ length: 120 }, (_, at) => `e${at + 1} button "b${at + 1}"`),
+  )
+  assert.match(
+    snapshot,
+    /^Preview snapshot: 1024x768\nURL: http.*\n\nInteractive elements:\n- e1 button "b1" at x=0 y=0 w=48 h=20\n/,
+  )
+  const picture = (await calls.call('preview')).content.find((item) => item.type === 'image')!
+  assert.deepEqual(imageDimensions(Buffer.from(picture.data, 'base64'), 'image/png'), {
+    width: 1024,
+    height: 768,
+  })
+})
+
+test('every kind of field is filled as a person would, and a password is never shown', async () => {
+  const snapshot = await show(`
+    <form onsubmit="result.textContent = new URLSearchParams(new FormData(this)); return false">
+      <p><label for="a:b">Name</label><input id="a:b" name="name" value="old">
+      <p><input placeholder="Count" name="count" type="number" value="7">
+      <p><label><input type="checkbox" name="wet" checked> Watered</label>
+      <p><span id="room">Room</span><select aria-labelledby="room" name="room"><option>Hall<option value="k">Kitchen</select>
+      <p><input aria-label="Day" type="date" name="day">
+      <p><input title="Photo" type="file"><button aria-disabled="true">Save</button>
+    </form>
+    <p><input type="PASSWORD"><div contenteditable aria-label="Notes">old notes</div><p id="result">`)
+  const fill = (name: string, text: string) => ({
+    action: 'fill' as const,
+    ref: refNamed(snapshot, name),
+    text,
+  })
+  const fields = {
+    Count: '',
+    Watered: 'no',
+    Room: 'Kitchen',
+    Day: '2026-03-01',
+    Notes: 'new notes',
+    Name: 'Fern',
+  }
+  await act({ action: 'fill', ref: /- (e\d+) textbox \[/.exec(snapshot)![1], text: 'hunter2' })
+  for (const [name, text] of Object.entries(fields)) await act(fill(name, text))
+  await act({ ...fill('Name', 's'), action: 'type' })
+  assert.equal(
+    await act({ action: 'press', key: 'Enter' }),
+    'Pressed Enter.\nVisible text changed. New text: name=Ferns&count=&room=k&day=2026-03-01',
+  )
+  assert.match(await failure(fill('Room', 'Attic')), /No select option matched "Attic"$/)
+  assert.match(await failure(fill('Day', 'tomorrow')), /date input does not take "tomorrow"/)
+  assert.match(await failure(fill('Photo', 'a.png')), /cannot choose files/)
+
+  const filled = await act({})
+  assert.match(filled, /textbox "Name" .* value="Ferns"\n/)
+  assert.match(filled, /checkbox "Watered" \[unchecked\]/)
+  assert.match(filled, /button "Save" \[disabled\]/)
+  assert.match(filled, /^new notes$/m)
+  assert.doesNotMatch(filled, /hunter2|old notes/)
+})
+
+test('controls inside web components, and drawn checkboxes, can be used', async () => {
+  const inside = (content: string) => `<template shadowrootmode="open">${content}</template>`
+  const snapshot = await show(`
+    <x-field oninput="result.textContent = this.shadowRoot.lastChild.value">${inside('<label for="i">Name</label><input id="i">')}</x-field>
+    <x-button onclick="result.append(' saved')">${inside('<button><slot></slot></button>')}Save</x-button>
+    <label><input type="checkbox" style="opacity:0" onchange="result.append(' watered')">Watered</label><p id="result">`)
+  await act({ action: 'fill', ref: refNamed(snapshot, 'Name'), text: 'Fern' })
+  for (const name of ['Watered', 'Save']) await act({ action: 'click', ref: refNamed(snapshot, name) })
+  assert.match(await act({}), /Fern watered saved$/)
+})
+
+test('a scroll moves the panel in the middle of the view, else the page', async () => {
+  const report = `<p id="result" style="position:fixed">`
+  await show(`<body style="height:9000px;margin:0" onscroll="result.textContent = 'page at ' + scrollY">${report}</p>
+    <div style="height:700px;overflow-y:auto" onscroll="result.textContent = 'panel at ' + this.scrollTop">
+    <div style="height:20000px"></div></div>`)
+  const scrolled = async (args: PreviewArgs, message: string, shown: string) => {
+    assert.equal((await act({ action: 'scroll', ...args })).split('\n')[0], message)
+    await until(shown, async () => (await act({})).endsWith(shown))
+  }
+  await scrolled({ amount: 9000 }, 'Scrolled down by 5000.', 'panel at 5000')
+  await scrolled({ direction: 'up', amount: 0 }, 'Scrolled up by 1.', 'panel at 4999')
+  await show(`<body style="height:9000px" onscroll="result.textContent = 'page at ' + scrollY">${report}`)
+  await scrolled({}, 'Scrolled down by 600.', 'page at 600')
+})
+
+test('a ref ends with its element, and with every navigation', async () => {
+  const page = `<button onclick="this.remove()">Remove</button><button>Idle</button>
+    <button onclick="history.pushState(0, '', '/routed')">Route</button><a href="/other">Leave</a>`
+  const snapshot = await show(page)
+  const click = (name: string) => ({ action: 'click' as const, ref: refNamed(snapshot, name) })
+  assert.equal(await act(click('Idle')), 'Clicked e2.\nVisible text did not change.')
+  await act(click('Remove'))
+  assert.equal(
+    await failure(click('Remove')),
+    'preview.click failed: Preview ref is stale; take a new snapshot.',
+  )
+  assert.match(
+    await failure({ action: 'click', ref: 'e9' }),
+    /Unknown preview ref "e9"; take a new snapshot\.$/,
+  )
+  for (const link of ['Route', 'Leave']) {
+    await show(page)
+    await act(click(link))
+    await until('the old ref is refused', async () =>
+      /requires a fresh preview snapshot first/.test(toolResultText(await preview.run(click('Idle')))),
+    )
+  }
+})
+
+test('the page reaches no other port and no private address, and each attempt is recorded', async () => {
+  const [other, socket] = await Promise.all([around.serve(() => {}), around.serve(() => {})])
+  let connections = 0
+  for (const { server } of [other, socket]) server.on('connection', () => connections++)
+  const snapshot =
+    await show(`<a href="${other.url}away">Away</a><a href="/file" download>Download</a><script>
+    fetch('${other.url}'); fetch('http://192.168.1.10/'); new WebSocket('${socket.url.replace('http', 'ws')}')</script>`)
+  for (const name of ['Away', 'Download']) await act({ action: 'click', ref: refNamed(snapshot, name) })
+  const expected = [
+    `Blocked browser request to ${new URL(other.url).origin}`,
+    'Blocked browser request to http://192.168.1.10',
+    `Blocked browser request to ws://${new URL(socket.url).host}`,
+    `Blocked preview navigation outside workspace: ${other.url}away`,
+    `Blocked browser download from ${new URL(app.url).origin}`,
+  ]
+  for (const message of expected) {
+    await until(message, () => diagnostics.recent(50).some((record) => record.message === message))
+  }
+  assert.equal(connections, 0)
+})
+
+test('a page that lies or hangs costs an error, a stop does not wait for it, and the mended app shows', async () => {
+  await show(
+    '<button onclick="DOMRect.prototype.toJSON = () => ({})">Lie</button><button onclick="for (;;);">Hang</button>',
+  )
+  await act({ action: 'click', ref: 'e1' })
+  assert.equal(await failure({}), 'preview.snapshot failed: Preview returned an invalid coordinate')
+  assert.match(await failure({ action: 'click', ref: 'e2' }), /timed out$/)
+
+  const stopped = failure({})
+  await calls.boundary.stop()
+  assert.match(await stopped, /aborted/)
+  calls.boundary.begin()
+  assert.match(await show('Mended'), /Mended$/)
+})
+
+test('a reset gives a window that remembers nothing', async () => {
+  const page =
+    '<body onload="document.body.append(localStorage.visits = 1 + Number(localStorage.visits ?? 0))">'
+  await show(page)
+  assert.match(await show(page), /\n2$/)
+  await preview.reset()
+  assert.match(await act({}), /\n1$/)
+})
+
+test('a change of text is told by its first new sentences and lines', () => {
+  assert.equal(visibleTextChange('a  b', 'a\nb '), 'Visible text did not change.')
+  assert.equal(visibleTextChange('One. Two.', 'Two.'), 'Visible text changed.')
+  assert.equal(
+    visibleTextChange('Plants\nFern', 'Plants\nFern\nMoss\nA! B? C.'),
+    'Visible text changed. New text: Moss | A! | B?',
+  )
+})

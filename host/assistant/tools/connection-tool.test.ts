@@ -1,0 +1,125 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { until } from '../../../tests/support/until.ts'
+import type { ConnectionApproval } from '../../core/records/assistant-records.ts'
+import type { ConnectionRequirement } from '../../core/records/connection-records.ts'
+import { type AppConnections, approvedConnections } from './approved-connections.ts'
+import { createConnectionApprovals } from './connection-approvals.ts'
+import { createConnectionRequestTool } from './connection-tool.ts'
+import { toolCalls } from './testing/tool-calls.ts'
+
+const NOT_ALLOWED = 'connection_request failed: The user did not allow CRM in this chat'
+const custom = { service: 'CRM', origins: ['https://crm.example'] }
+
+function requirement(slot: string, fields: Partial<ConnectionRequirement> = {}): ConnectionRequirement {
+  const connected = { provider: 'custom', state: 'connected', reviewDigest: 'first', custom }
+  return { slot, operations: [], label: '', reason: '', ...connected, ...fields }
+}
+
+function openChat({ withConnections = true } = {}) {
+  const crm = requirement('crm')
+  const requirements = [
+    crm,
+    requirement('drive', { provider: 'google-drive', custom: undefined }),
+    requirement('waiting', { state: 'needs_grant' }),
+    requirement('unreviewed', { reviewDigest: null }),
+  ]
+  const sentDigests: string[] = []
+  const service: AppConnections = {
+    status: () => ({ requirements }),
+    async request(_slot, { url }, { expectedDigest }) {
+      sentDigests.push(expectedDigest)
+      const [type, body] =
+        url === '/logo' ? ['image/png', 'x'.repeat(2048)] : ['application/json', '{"token":"abcd"}']
+      return { status: 200, headers: { 'content-type': type }, bodyBase64: btoa(body) }
+    },
+  }
+  const shown: ConnectionApproval[] = []
+  const approvals = createConnectionApprovals((approval) => shown.push(approval))
+  const state = { conversationId: 'one', runtimeAllowed: true }
+  const connections = approvedConnections({
+    connections: withConnections ? service : null,
+    approvals,
+    runtimeAllowed: () => state.runtimeAllowed,
+  })
+  const calls = toolCalls([
+    createConnectionRequestTool({ connections, conversationId: () => state.conversationId }),
+  ])
+  const question = () => until('a question', () => shown.at(-1)?.state === 'pending' && shown.at(-1))
+  const use = (url?: string) => calls.answer('connection_request', { connection: 'crm', url })
+  return {
+    ...{ calls, crm, state, approvals, sentDigests, question, use },
+    states: () => shown.map((approval) => approval.state),
+    useAndAllow: () => Promise.all([use(), question().then(({ id }) => approvals.respond(id, true))]),
+  }
+}
+
+test('calls share one question, and its answer holds for the chat', async () => {
+  const { use, question, approvals, sentDigests, states } = openChat()
+  const answers = Promise.all([use(), use('/logo')])
+  const { id } = await question()
+  assert.deepEqual(sentDigests, [])
+  assert.deepEqual([approvals.respond(id, true), approvals.respond(id, true)], [{ ok: true }, { ok: false }])
+  assert.deepEqual(await answers, ['HTTP 200\n{"token":[redacted]}', 'HTTP 200\n(2048 bytes of image/png)'])
+  await use()
+  assert.deepEqual(states(), ['pending', 'allowed'])
+})
+
+test('an edited connection, a revoked one and another chat are each asked about again', async () => {
+  const { useAndAllow, crm, state, approvals, sentDigests, states } = openChat()
+  await useAndAllow()
+  crm.reviewDigest = 'second'
+  await useAndAllow()
+  assert.deepEqual([approvals.revoke('crm'), approvals.revoke('crm')], [{ ok: true }, { ok: false }])
+  assert.deepEqual(states().slice(4), ['revoked', 'revoked'])
+  await useAndAllow()
+  state.conversationId = 'two'
+  await useAndAllow()
+  assert.deepEqual(sentDigests, ['first', 'second', 'second', 'second'])
+})
+
+test('a no, a stop and a change of chat deny the request, and nothing is sent', async () => {
+  const { calls, question, approvals, sentDigests, states } = openChat()
+  for (const deny of [
+    (id: string) => approvals.respond(id, false),
+    approvals.clear,
+    () => calls.boundary.stop(),
+  ]) {
+    const failure = calls.failure('connection_request', { connection: 'crm' })
+    deny((await question()).id)
+    assert.equal(await failure, NOT_ALLOWED)
+    assert.equal(states().at(-1), 'denied')
+  }
+  const request = {
+    conversationId: 'one',
+    slot: 'crm',
+    digest: 'first',
+    ...custom,
+    signal: AbortSignal.abort(),
+  }
+  await assert.rejects(approvals.request(request), { code: 'APPROVAL_DENIED' })
+  assert.deepEqual(sentDigests, [])
+})
+
+test('only connected custom slots can be used, and the person is not asked about others', async () => {
+  const { calls, state, states } = openChat()
+  const listed = JSON.parse(await calls.answer('connection_request'))
+  assert.deepEqual(listed.slice(0, 2), [
+    { connection: 'crm', ...custom, connected: true },
+    { connection: 'waiting', ...custom, connected: false },
+  ])
+  const failure = (connection: string) => calls.failure('connection_request', { connection })
+  for (const slot of ['drive', 'unknown'])
+    assert.match(await failure(slot), /not one of this app's custom connections/)
+  for (const slot of ['waiting', 'unreviewed']) assert.match(await failure(slot), /CRM is not connected yet/)
+  state.runtimeAllowed = false
+  assert.match(await failure('crm'), /Access to this workspace was removed/)
+  assert.deepEqual(states(), [])
+
+  const without = openChat({ withConnections: false }).calls
+  assert.equal(await without.answer('connection_request'), '[]')
+  assert.match(
+    await without.failure('connection_request', { connection: 'crm' }),
+    /Connections are unavailable/,
+  )
+})
