@@ -1,3 +1,4 @@
+import { previewSnapshot } from '../host/assistant/preview/testing/bench.ts'
 import { commands, files, longestBlock, openingAnApp } from '../host/runtime/testing/bench.ts'
 import {
   appliedOperations,
@@ -16,6 +17,7 @@ const measures = [
   commands,
   files,
   longestBlock,
+  previewSnapshot,
   localWrites,
   appliedOperations,
   snapshot,
