@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { plainObject } from '../../core/loose-values.ts'
 import { clamp, imageToolResult, plainTextResult, type ToolResult } from '../tools/guest-tool.ts'
 import type { PreviewArgs } from '../tools/preview-tool.ts'
-import { type PreviewPage, TEXT_READ_TIMEOUT_MS } from './preview-page.ts'
+import type { PreviewPage } from './preview-page.ts'
 import { previewScript, SNAPSHOT_SCRIPT } from './preview-script.ts'
 import { validatePreviewPoint, validatePreviewSnapshot } from './preview-snapshot.ts'
 import { previewSnapshotText, visibleTextChange } from './preview-text.ts'
@@ -57,7 +57,7 @@ async function observed(
 export const PREVIEW_ACTIONS: Record<NonNullable<PreviewArgs['action']>, Action> = {
   async snapshot(_args, { loadedPage }) {
     const page = await loadedPage()
-    const snapshot = validatePreviewSnapshot(await page.runScript(SNAPSHOT_SCRIPT))
+    const snapshot = validatePreviewSnapshot(await page.runPreviewScript(SNAPSHOT_SCRIPT))
     page.refs = new Set(snapshot.elements.map(({ ref }) => ref))
     const picture = await page.capturePng()
     return imageToolResult(previewSnapshotText(snapshot), {
@@ -69,26 +69,30 @@ export const PREVIEW_ACTIONS: Record<NonNullable<PreviewArgs['action']>, Action>
   async click(args, context) {
     const ref = knownRef('click', args.ref, context.refs())
     return observed(context, `Clicked ${ref}.`, async (page) => {
-      await page.click(validatePreviewPoint(await page.runScript(previewScript('pointForRef', [ref]))))
+      await page.click(validatePreviewPoint(await page.runPreviewScript(previewScript('pointForRef', [ref]))))
     })
   },
 
   async fill({ text = '', ...args }, context) {
     const ref = knownRef('fill', args.ref, context.refs())
     return observed(context, `Filled ${ref}.`, async (page) => {
-      const { kind } = plainObject(await page.runScript(previewScript('focusRef', [ref, 'fill', text])))
+      const { kind } = plainObject(
+        await page.runPreviewScript(previewScript('focusRef', [ref, 'fill', text])),
+      )
       if (FILLED_BY_SCRIPT.includes(kind)) return
       await (text === '' ? page.press('Backspace') : page.insertText(text))
-      await page.runScript(previewScript('dispatchChange', [ref]), TEXT_READ_TIMEOUT_MS).catch(() => {
-        // The text is in the field; these events only serve pages that wait for "change".
-      })
+      await page
+        .runPreviewScript(previewScript('dispatchChange', [ref]), page.limits.quickScript)
+        .catch(() => {
+          // The text is in the field; these events only serve pages that wait for "change".
+        })
     })
   },
 
   async type({ text = '', ...args }, context) {
     const ref = knownRef('type', args.ref, context.refs())
     return observed(context, `Typed into ${ref}.`, async (page) => {
-      await page.runScript(previewScript('focusRef', [ref, 'type', text]))
+      await page.runPreviewScript(previewScript('focusRef', [ref, 'type', text]))
       await page.insertText(text)
     })
   },
@@ -102,7 +106,7 @@ export const PREVIEW_ACTIONS: Record<NonNullable<PreviewArgs['action']>, Action>
   scroll({ direction = 'down', amount = 600 }, context) {
     const distance = clamp(amount, 1, 5000)
     return observed(context, `Scrolled ${direction} by ${Math.round(distance)}.`, (page) =>
-      page.runScript(previewScript('scroll', [direction, distance])),
+      page.runPreviewScript(previewScript('scroll', [direction, distance])),
     )
   },
 

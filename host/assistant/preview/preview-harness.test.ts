@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
 import { after, test } from 'node:test'
 import { until } from '../../../tests/support/until.ts'
 import { toolResultText } from '../tools/guest-tool.ts'
@@ -6,12 +7,12 @@ import { imageDimensions } from '../tools/images/image-header.ts'
 import { createPreviewTool, type PreviewArgs } from '../tools/preview-tool.ts'
 import { toolCalls } from '../tools/testing/tool-calls.ts'
 import { visibleTextChange } from './preview-text.ts'
-import { openPreview, refNamed } from './testing/open-preview.ts'
+import { openPreview, PATIENT_MS, refNamed } from './testing/open-preview.ts'
 
 let html = ''
 let appUrl = ''
 const opened = openPreview(() => appUrl)
-const { around, preview, diagnostics } = opened
+const { around, preview, diagnostics, limitCallsTo } = opened
 after(() => opened[Symbol.asyncDispose]())
 
 const app = await around.serve((_request, response) => {
@@ -177,19 +178,30 @@ test('the page reaches no other port and no private address, and each attempt is
   assert.equal(connections, 0)
 })
 
-test('a page that lies or hangs costs an error, a stop does not wait for it, and the mended app shows', async () => {
-  await show(
-    '<button onclick="DOMRect.prototype.toJSON = () => ({})">Lie</button><button onclick="for (;;);">Hang</button>',
-  )
+test('a page that lies or hangs costs an error, and the mended app shows', async () => {
+  await show('<button onclick="DOMRect.prototype.toJSON = () => ({})">Lie</button>')
   await act({ action: 'click', ref: 'e1' })
   assert.equal(await failure({}), 'preview.snapshot failed: Preview returned an invalid coordinate')
-  assert.match(await failure({ action: 'click', ref: 'e2' }), /timed out$/)
 
+  await show('<script>onkeydown = () => { for (;;); }</script>')
+  limitCallsTo(1000)
+  await until('a call that hangs', async () =>
+    /timed out$/.test(toolResultText(await preview.run({ action: 'press', key: 'a' }))),
+  )
+  await preview.reload()
+  limitCallsTo(PATIENT_MS)
+  assert.match(await show('Mended'), /Mended$/)
+})
+
+test('a stop does not wait for an app that does not answer', async () => {
+  const silent = await around.serve(() => {})
+  appUrl = silent.url
   const stopped = failure({})
+  await once(silent.server, 'request')
   await calls.boundary.stop()
   assert.match(await stopped, /aborted/)
   calls.boundary.begin()
-  assert.match(await show('Mended'), /Mended$/)
+  await preview.reset()
 })
 
 test('a reset gives a window that remembers nothing', async () => {

@@ -4,7 +4,7 @@ import { CodedError } from '../../core/coded-error.ts'
 import { reportingFailure, type ToolResult } from '../tools/guest-tool.ts'
 import type { PreviewArgs } from '../tools/preview-tool.ts'
 import { PREVIEW_ACTIONS } from './preview-actions.ts'
-import { PreviewPage } from './preview-page.ts'
+import { PreviewPage, type PreviewTimeLimits } from './preview-page.ts'
 import { openPreviewWindow, type PreviewWindowOptions } from './preview-window.ts'
 
 /** The agent's own view of the running app: one offscreen window, opened when first needed. */
@@ -29,7 +29,9 @@ function notAllowed(url: string): string {
   return `Preview target URL is not allowed: ${url}`
 }
 
-export function createPreviewHarness(options: PreviewWindowOptions): PreviewHarness {
+export function createPreviewHarness(
+  options: PreviewWindowOptions & { timeLimits?: PreviewTimeLimits },
+): PreviewHarness {
   const { workspaceUrl, diagnostics } = options
   // Opening and destroying take turns, so that a window that is just opening is never left behind.
   const windowChanges = new SerialQueue()
@@ -44,10 +46,10 @@ export function createPreviewHarness(options: PreviewWindowOptions): PreviewHarn
     await livePage()?.destroyIfHung()
     const current = await windowChanges.run(async () => {
       if (closed) throw new CodedError('WINDOW_CLOSED', 'The preview is closed')
-      page = livePage() ?? new PreviewPage(await openPreviewWindow(options))
+      page = livePage() ?? new PreviewPage(await openPreviewWindow(options), options.timeLimits)
       return page
     })
-    await current.ensureLoaded(url)
+    await current.ensurePreviewLoaded(url)
     return current
   }
 

@@ -6,12 +6,17 @@ import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
 import { VISIBLE_TEXT_SCRIPT } from './preview-script.ts'
 import { INVALID_DATA } from './preview-snapshot.ts'
 
-const PREVIEW_LOAD_TIMEOUT_MS = 15_000
-const PREVIEW_SCRIPT_TIMEOUT_MS = 4000
-const PREVIEW_SCREENSHOT_TIMEOUT_MS = 5000
-const INPUT_TIMEOUT_MS = 4000
-export const TEXT_READ_TIMEOUT_MS = 1500
-const READY_TIMEOUT_MS = 5000
+/** In milliseconds. `quickScript` is for calls whose failure an action can do without. */
+export const PREVIEW_TIME_LIMITS = {
+  load: 15_000,
+  ready: 5000,
+  script: 4000,
+  quickScript: 1500,
+  screenshot: 5000,
+  input: 4000,
+}
+export type PreviewTimeLimits = typeof PREVIEW_TIME_LIMITS
+
 const SETTLE_AFTER_LOAD_MS = 120
 
 const READY_SCRIPT = `document.readyState !== 'loading' ||
@@ -25,12 +30,14 @@ export function sameOrigin(url: string, appUrl: string): boolean {
 /** The app's page in one offscreen window. Every call is limited in time: the page may hang. */
 export class PreviewPage {
   readonly window: OffscreenWindow
+  readonly limits: PreviewTimeLimits
   /** Of the latest snapshot; none after a navigation. */
   refs: ReadonlySet<string> = new Set()
   #pendingLoad: Promise<void> | null = null
   #lastCallTimedOut = false
 
-  constructor(window: OffscreenWindow) {
+  constructor(window: OffscreenWindow, limits = PREVIEW_TIME_LIMITS) {
+    this.limits = limits
     this.window = window
     window.onNavigated(() => {
       this.refs = new Set()
@@ -47,7 +54,7 @@ export class PreviewPage {
   }
 
   /** Loads the app unless it is shown already; callers share one load. */
-  async ensureLoaded(appUrl: string): Promise<void> {
+  async ensurePreviewLoaded(appUrl: string): Promise<void> {
     const isShown = sameOrigin(this.window.url, appUrl)
     await (this.#pendingLoad ?? (isShown ? this.#ready() : this.load(appUrl)))
   }
@@ -58,7 +65,7 @@ export class PreviewPage {
     if (this.#lastCallTimedOut) await this.window.destroy()
   }
 
-  async runScript(expression: string, ms = PREVIEW_SCRIPT_TIMEOUT_MS): Promise<unknown> {
+  async runPreviewScript(expression: string, ms = this.limits.script): Promise<unknown> {
     // Caught in the page, where the message comes without a stack.
     const wrapped = `(async () => {
       try { return { ok: true, value: await (${expression}) } }
@@ -73,28 +80,28 @@ export class PreviewPage {
 
   /** Null when the page does not tell it. */
   async visibleText(): Promise<string | null> {
-    const text = await this.runScript(VISIBLE_TEXT_SCRIPT, TEXT_READ_TIMEOUT_MS).catch(() => null)
+    const text = await this.runPreviewScript(VISIBLE_TEXT_SCRIPT, this.limits.quickScript).catch(() => null)
     return typeof text === 'string' ? text : null
   }
 
   capturePng(): Promise<Buffer> {
-    return this.#limited('screenshot', PREVIEW_SCREENSHOT_TIMEOUT_MS, () => this.window.capturePng())
+    return this.#limited('screenshot', this.limits.screenshot, () => this.window.capturePng())
   }
 
   click(point: { x: number; y: number }): Promise<void> {
-    return this.#limited('click', INPUT_TIMEOUT_MS, async () => {
+    return this.#limited('click', this.limits.input, async () => {
       for (const type of ['move', 'down', 'up'] as const) await this.window.sendMouse({ type, ...point })
     })
   }
 
   press(key: string): Promise<void> {
-    return this.#limited('key press', INPUT_TIMEOUT_MS, async () => {
+    return this.#limited('key press', this.limits.input, async () => {
       for (const type of ['down', 'up'] as const) await this.window.sendKey({ type, key })
     })
   }
 
   insertText(text: string): Promise<void> {
-    return this.#limited('text insertion', INPUT_TIMEOUT_MS, () => this.window.insertText(text))
+    return this.#limited('text insertion', this.limits.input, () => this.window.insertText(text))
   }
 
   async #limited<T>(what: string, ms: number, call: () => Promise<T>): Promise<T> {
@@ -109,7 +116,7 @@ export class PreviewPage {
 
   async #load(url: string): Promise<void> {
     try {
-      await this.#limited('load', PREVIEW_LOAD_TIMEOUT_MS, () => this.window.loadUrl(url))
+      await this.#limited('load', this.limits.load, () => this.window.loadUrl(url))
     } catch (error) {
       // A development server reloads its page by itself when it finds new dependencies.
       if (!hasErrorCode(error, 'LOAD_REPLACED')) throw error
@@ -118,7 +125,7 @@ export class PreviewPage {
   }
 
   async #ready(): Promise<void> {
-    await this.runScript(READY_SCRIPT, READY_TIMEOUT_MS).catch(() => {
+    await this.runPreviewScript(READY_SCRIPT, this.limits.ready).catch(() => {
       // The call that follows meets the same trouble and reports it.
     })
     await pause(SETTLE_AFTER_LOAD_MS)

@@ -35,8 +35,12 @@ async function installDesignPackSkills(skillsDir: string, installationDir: strin
   )
 }
 
+async function writeDocsSkill(skillsDir: string, installationDir: string): Promise<void> {
+  await replaceSkill(join(skillsDir, DOCS_SKILL), await buildDocsSkill(installationDir))
+}
+
 /** Replaces the skills that the application ships. Other folders in `skillsDir` are the person's, and stay. */
 export async function installBuiltinSkills(skillsDir: string, installationDir: string): Promise<void> {
   await installDesignPackSkills(skillsDir, installationDir)
-  await replaceSkill(join(skillsDir, DOCS_SKILL), await buildDocsSkill(installationDir))
+  await writeDocsSkill(skillsDir, installationDir)
 }

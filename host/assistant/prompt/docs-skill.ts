@@ -15,7 +15,7 @@ interface DocsPage {
   body: string
 }
 
-function parseDocsPage(file: string, text: string): DocsPage {
+function parseDocsFrontmatter(file: string, text: string): DocsPage {
   const id = basename(file, '.md')
   if (!PAGE_ID.test(id) || id === 'index') throw invalidSkill(`Invalid documentation page name: ${id}`)
   const [, frontmatter, body = ''] = /^---\r?\n(.*?)\r?\n---\r?\n(.*)$/s.exec(text) ?? []
@@ -33,7 +33,7 @@ function parseDocsPage(file: string, text: string): DocsPage {
 async function readDocsPages(folder: string): Promise<DocsPage[]> {
   const files = (await readdir(folder)).filter((file) => file.endsWith('.md')).sort()
   return Promise.all(
-    files.map(async (file) => parseDocsPage(file, await readFile(join(folder, file), 'utf8'))),
+    files.map(async (file) => parseDocsFrontmatter(file, await readFile(join(folder, file), 'utf8'))),
   )
 }
 

@@ -2,20 +2,31 @@ import { TestSurroundings } from '../../../../platform/desktop/testing/test-surr
 import { installBrowserRequestPolicy } from '../../../app/window/browser-request-policy.ts'
 import { createDiagnosticsRecorder } from '../../../workspaces/diagnostics/diagnostics-recorder.ts'
 import { createPreviewHarness } from '../preview-harness.ts'
+import { PREVIEW_TIME_LIMITS, type PreviewTimeLimits } from '../preview-page.ts'
+
+/** Enough for any call on an overloaded machine. */
+export const PATIENT_MS = 120_000
 
 /** The harness over a real offscreen window. */
 export function openPreview(workspaceUrl: () => string) {
   const around = new TestSurroundings()
   const desktop = around.desktop()
   const diagnostics = createDiagnosticsRecorder({})
+  const timeLimits = { ...PREVIEW_TIME_LIMITS }
+  const limitCallsTo = (ms: number) => {
+    for (const call of Object.keys(timeLimits) as (keyof PreviewTimeLimits)[]) timeLimits[call] = ms
+  }
+  limitCallsTo(PATIENT_MS)
   const preview = createPreviewHarness({
     workspaceUrl,
     diagnostics,
+    timeLimits,
     createWindow: (options) => desktop.createOffscreenWindow(options),
     installRequestPolicy: installBrowserRequestPolicy,
   })
   return {
     around,
+    limitCallsTo,
     preview,
     diagnostics,
     async [Symbol.asyncDispose]() {
