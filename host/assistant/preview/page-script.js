@@ -240,8 +240,13 @@ function boxOf(element) {
   return { x, y, width, height }
 }
 
+/** A checkbox that is clipped to one pixel, as Carbon's are, is clicked by its label. */
+function clickTarget(element) {
+  return (isToggle(element) && boxOf(element).width <= 1 && element.labels[0]) || element
+}
+
 function pointForRef(ref) {
-  const rect = boxOf(elementInView(ref))
+  const rect = boxOf(clickTarget(elementInView(ref)))
   if (rect.width <= 0 || rect.height <= 0) throw new Error('Preview ref is not visible.')
   const within = (position, size) => Math.min(size - 1, Math.max(1, position))
   return {

@@ -112,10 +112,12 @@ test('controls inside web components, and drawn checkboxes, can be used', async 
   const snapshot = await show(`
     <x-field oninput="result.textContent = this.shadowRoot.lastChild.value">${inside('<label for="i">Name</label><input id="i">')}</x-field>
     <x-button onclick="result.append(' saved')">${inside('<button><slot></slot></button>')}Save</x-button>
-    <label><input type="checkbox" style="opacity:0" onchange="result.append(' watered')">Watered</label><p id="result">`)
+    <label><input type="checkbox" style="opacity:0" onchange="result.append(' watered')">Watered</label>
+    <p><input id="fed" type="checkbox" style="width:1px;clip-path:inset(50%)" onchange="result.append(' fed')">
+    <label for="fed">Fed</label><p id="result">`)
   await act({ action: 'fill', ref: refNamed(snapshot, 'Name'), text: 'Fern' })
-  for (const name of ['Watered', 'Save']) await act({ action: 'click', ref: refNamed(snapshot, name) })
-  assert.match(await act({}), /Fern watered saved$/)
+  for (const name of ['Watered', 'Fed', 'Save']) await act({ action: 'click', ref: refNamed(snapshot, name) })
+  assert.match(await act({}), /Fern watered fed saved$/)
 })
 
 test('a scroll moves the panel in the middle of the view, else the page', async () => {
