@@ -3,20 +3,14 @@ import { DropdownMenu as Menu } from 'radix-ui'
 import { useState } from 'react'
 import { buttonClass } from '../controls/button.tsx'
 import { classes } from '../controls/classes.ts'
+import { afterPaint, menuClass, menuItemClass } from '../controls/menu.ts'
 import { CreateAppDialog, RenameAppDialog } from './app-form-dialogs.tsx'
 import { deleteAfterQuestion, trashAfterQuestion } from './app-removal.ts'
 import { switcherTexts, untitledApp } from './texts.ts'
 import { useWorkspaceStore } from './workspace-store.ts'
 
-const itemClass =
-  'flex min-h-8 items-center gap-2.5 rounded-md px-2.5 py-1.5 outline-none data-highlighted:bg-hover'
 const headingClass = 'px-2.5 pt-2 pb-1 text-xs font-medium text-soft'
 const lineClass = 'mx-2.5 my-1.5 h-px bg-line'
-
-/** A question stops the page, so the menu that it comes from must be gone from the screen first. */
-function afterPaint(ask: () => void) {
-  requestAnimationFrame(() => setTimeout(ask))
-}
 
 export function AppSwitcherMenu() {
   const { identity, workspaces, trash, activeId, switching, error, open, restore } = useWorkspaceStore()
@@ -41,7 +35,10 @@ export function AppSwitcherMenu() {
           align="start"
           sideOffset={6}
           collisionPadding={8}
-          className="z-50 flex max-h-(--radix-dropdown-menu-content-available-height) w-80 animate-appear flex-col overflow-y-auto rounded-xl border border-line bg-surface p-1.5 shadow-lift"
+          className={classes(
+            menuClass,
+            'max-h-(--radix-dropdown-menu-content-available-height) w-80 overflow-y-auto',
+          )}
         >
           <Menu.Label className={headingClass}>{switcherTexts.apps}</Menu.Label>
           {workspaces.map((app) => {
@@ -50,7 +47,7 @@ export function AppSwitcherMenu() {
               <Menu.Item
                 key={app.localWorkspaceId}
                 disabled={isOpen}
-                className={itemClass}
+                className={menuItemClass}
                 onSelect={() => open(app.localWorkspaceId)}
               >
                 <span className="min-w-0 flex-1 truncate">{app.name}</span>
@@ -64,19 +61,19 @@ export function AppSwitcherMenu() {
             )
           })}
           <Menu.Separator className={lineClass} />
-          <Menu.Item className={itemClass} onSelect={() => setDialog('create')}>
+          <Menu.Item className={menuItemClass} onSelect={() => setDialog('create')}>
             <Plus size={16} aria-hidden className="text-soft" />
             {switcherTexts.newApp}
           </Menu.Item>
           {activeId !== null && identity?.canRename !== false && (
-            <Menu.Item className={itemClass} onSelect={() => setDialog('rename')}>
+            <Menu.Item className={menuItemClass} onSelect={() => setDialog('rename')}>
               <PencilLine size={16} aria-hidden className="text-soft" />
               {switcherTexts.rename}
             </Menu.Item>
           )}
           {activeId !== null && (
             <Menu.Item
-              className={classes(itemClass, 'text-danger')}
+              className={classes(menuItemClass, 'text-danger')}
               onSelect={() => afterPaint(() => trashAfterQuestion(activeId, name))}
             >
               <Trash2 size={16} aria-hidden />
@@ -90,7 +87,7 @@ export function AppSwitcherMenu() {
               {trash.map((app) => (
                 <div key={app.localWorkspaceId} className="flex items-center gap-0.5">
                   <Menu.Item
-                    className={classes(itemClass, 'min-w-0 flex-1')}
+                    className={classes(menuItemClass, 'min-w-0 flex-1')}
                     onSelect={() => restore(app.localWorkspaceId)}
                   >
                     <RotateCcw size={16} aria-hidden className="shrink-0 text-soft" />
@@ -98,7 +95,7 @@ export function AppSwitcherMenu() {
                   </Menu.Item>
                   <Menu.Item
                     aria-label={switcherTexts.deleteForGood(app.name)}
-                    className={classes(itemClass, 'px-2 text-danger')}
+                    className={classes(menuItemClass, 'px-2 text-danger')}
                     onSelect={() => afterPaint(() => deleteAfterQuestion(app.localWorkspaceId, app.name))}
                   >
                     <Trash2 size={16} aria-hidden />
