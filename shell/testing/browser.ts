@@ -34,11 +34,14 @@ async function serveSampleApp() {
 export async function openStage() {
   const folder = await mkdtemp(join(tmpdir(), 'quorlin-page-'))
   const config = join(here, '../vite.config.ts')
-  const [script, app, browser] = await Promise.all([
+  // Built first: a server or a browser left open by a failed build would keep the run from ending.
+  const [script] = await Promise.all([
     bridgeScript(),
+    buildPage({ configFile: config, logLevel: 'warn', build: { outDir: folder, emptyOutDir: true } }),
+  ])
+  const [app, browser] = await Promise.all([
     serveSampleApp(),
     chromium.launch({ executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium' }),
-    buildPage({ configFile: config, logLevel: 'warn', build: { outDir: folder, emptyOutDir: true } }),
   ])
 
   return {

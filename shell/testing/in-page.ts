@@ -1,3 +1,4 @@
+import type { StoredChat } from '../chat/testing/chat-answers.ts'
 import type { Answers } from './scripted-bridge.ts'
 import { createSmallHost, type HostState } from './small-host.ts'
 
@@ -5,6 +6,7 @@ import { createSmallHost, type HostState } from './small-host.ts'
 export interface PageScript {
   state?: HostState
   appUrl?: string
+  chats?: StoredChat[]
   answers?: Answers
   /** The solid is drawn even where that keeps the processor busy. */
   slow3d?: boolean

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import type { RuntimeSetupStatus } from '../../host/core/records/runtime-records.ts'
+import { chatScenes } from '../chat/testing/scenes.ts'
 import type { PageScript } from './in-page.ts'
 import { modelScenes } from './model-scenes.ts'
 import { activeAccess, appRecord, hostState, runtimeStatus } from './small-host.ts'
@@ -63,6 +64,8 @@ export const scenes: Record<string, Scene> = {
   'app crashed': { answers: runtime('crashed', { error: 'The server ended with status 1' }) },
   'app paused': { answers: runtime('stopped') },
   'app never loads': { app: '/never' },
+
+  ...chatScenes,
 
   'setup needed': { answers: { ...setup({ state: 'idle' }), ...runtime('stopped') } },
   'setup running': { answers: { ...setup({ state: 'verifying' }), ...runtime('starting') } },

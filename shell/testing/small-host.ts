@@ -5,6 +5,7 @@ import type {
 } from '../../host/core/records/app-records.ts'
 import type { ThinkingLevel } from '../../host/core/records/assistant-records.ts'
 import type { AppRuntimeStatus } from '../../host/core/records/runtime-records.ts'
+import { chatAnswers, type StoredChat } from '../chat/testing/chat-answers.ts'
 import { sampleDesigns } from './sample-designs.ts'
 import { modelsPayload, sampleModels, sampleProvider } from './sample-models.ts'
 import { type Answers, createScriptedBridge, type ScriptedBridge } from './scripted-bridge.ts'
@@ -19,6 +20,8 @@ export interface HostState {
 export interface HostOptions {
   state?: HostState
   appUrl?: string
+  /** The open app's conversations, newest first. */
+  chats?: StoredChat[]
   /** Answers that take the place of the host's own. */
   answers?: Answers
   /** Called when another app is open: the real host loads the page again. */
@@ -112,7 +115,7 @@ export function createSmallHost(options: HostOptions = {}): ScriptedBridge {
     return { value: { active: catalog().active, recoveryCheckpointId: 'checkpoint-000001' } }
   }
 
-  const bridge = createScriptedBridge({
+  const bridge: ScriptedBridge = createScriptedBridge({
     workspaceList: () => ({ value: state.apps }),
     workspaceIdentity: () => ({ value: identity() }),
     workspaceAccessStatus: { value: activeAccess },
@@ -172,6 +175,7 @@ export function createSmallHost(options: HostOptions = {}): ScriptedBridge {
     workspaceUrl: () => ({ value: options.appUrl ?? '' }),
     hostRecoveryStatus: { value: null },
     reportDiag: { value: undefined },
+    ...chatAnswers(options.chats ?? [], (event) => bridge.send('onAgentEvent', event)),
     ...options.answers,
   })
   return bridge

@@ -4,6 +4,8 @@ import type { StoreApi, UseBoundStore } from 'zustand'
 import { useWorkspaceAccess } from '../apps/workspace-access.ts'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { useChatStore } from '../chat/chat-store.ts'
+import { useDraftStore } from '../chat/composer/draft-store.ts'
+import { useConversationListStore } from '../chat/conversations/conversation-store.ts'
 import { useDesignPackStore } from '../designs/design-pack-store.ts'
 import { useModelStore } from '../models/model-store.ts'
 import { useSettingsStore } from '../settings/settings-store.ts'
@@ -12,9 +14,11 @@ import { createSmallHost, type HostOptions } from './small-host.ts'
 
 const stores = [
   useChatStore,
-  useDesignPackStore,
   useModelStore,
   useSettingsStore,
+  useConversationListStore,
+  useDraftStore,
+  useDesignPackStore,
   useShellUiStore,
   useWorkspaceAccess,
   useWorkspaceStore,

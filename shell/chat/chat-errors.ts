@@ -1,0 +1,39 @@
+import { failureCode, failureMessage } from '../bridge/call-results.ts'
+import { generalFailure } from '../bridge/failure-texts.ts'
+
+/** What providers and engines write, and what it means to a person. The first match counts. */
+const MODEL_ERRORS: [RegExp, string][] = [
+  [
+    /overloaded|temporarily unavailable|503|service_unavailable|high demand|server-side issue/i,
+    'The model is busy right now. Please try again in a moment.',
+  ],
+  [
+    /usage.?limit|quota|credit balance/i,
+    "You've reached your plan's usage limit — try again later or check Model providers in Settings.",
+  ],
+  [/rate.?limit|429|too many requests/i, 'Rate limit reached. Wait a few seconds and try again.'],
+  [
+    /MISSING_AUTH|Auth capability .*not connected|needs reauthorization|Open Settings → (Capabilities|Connections)/i,
+    'This app needs an account connection — open Settings → Connections and connect it.',
+  ],
+  [
+    /api.?key|unauthor|401|403|authentication|missing .*key/i,
+    "There's a problem with your subscription or API key — check Model providers in Settings.",
+  ],
+  [
+    /network|fetch failed|connection (error|failed)|websocket (closed|error)|ECONN|ENOTFOUND|timeout|timed out|offline/i,
+    "Couldn't reach the model. Check your connection and try again.",
+  ],
+  [/context length|max.*tokens|too long/i, 'That request was too long for the model. Try shortening it.'],
+]
+
+export function friendlyModelError(error: unknown): string {
+  const text = String(error)
+  return MODEL_ERRORS.find(([pattern]) => pattern.test(text))?.[1] ?? generalFailure
+}
+
+/** A failure with a code is already written for the person; any other may be a provider's raw text. */
+export function chatErrorText(error: unknown): string {
+  if (typeof error === 'string') return friendlyModelError(error)
+  return failureCode(error) ? failureMessage(error) : friendlyModelError(failureMessage(error))
+}

@@ -1,0 +1,231 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import type { ChannelArgument } from '../../host/core/ipc/channels.ts'
+import { openStage, type Stage, type Tab } from '../testing/browser.ts'
+import { storedChat } from './testing/chat-answers.ts'
+import { longChat, message } from './testing/sample-messages.ts'
+import { agentSends, ask, chatScenes, composerOf, picture, says, severalChats } from './testing/scenes.ts'
+
+let stage: Stage
+let tab: Tab
+let page: Page
+
+before(async () => {
+  stage = await openStage()
+  tab = await stage.openTab({ viewport: { width: 1320, height: 860 } })
+  page = tab.page
+  page.setDefaultTimeout(60_000)
+})
+after(() => stage?.close())
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+const calls = (method: string) =>
+  page.evaluate((method) => scriptedHost.callsOf(method as 'prompt') as unknown[], method)
+const prompts = () => calls('prompt') as Promise<ChannelArgument<'prompt'>[]>
+const frames = () =>
+  page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
+
+test('Enter sends, unless it ends a composed character, comes with Shift, or the agent is at work', async () => {
+  await tab.play({})
+  await page.locator('textarea:focus').waitFor()
+  await page.keyboard.type('  ')
+  await page.keyboard.press('Enter')
+  assert.equal(await button('Send').isDisabled(), true)
+
+  const input = await page.context().newCDPSession(page)
+  await input.send('Input.imeSetComposition', { text: 'しょく', selectionStart: 3, selectionEnd: 3 })
+  await input.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Enter', windowsVirtualKeyCode: 13 })
+  await input.send('Input.insertText', { text: '植物' })
+  await page.keyboard.press('Shift+Enter')
+  await page.keyboard.type('list')
+  await page.keyboard.press('Enter')
+  await button('Stop').waitFor()
+
+  await page.keyboard.type('next')
+  await page.keyboard.press('Enter')
+  assert.deepEqual(await prompts(), [{ text: '植物\nlist', images: [] }])
+
+  await button('Stop').press('Enter')
+  await page.getByText(/^You stopped after/).waitFor()
+  await page.locator('textarea:focus').waitFor()
+  assert.equal(await composerOf(page).inputValue(), 'next\n')
+})
+
+test('pictures are chosen, pasted and dropped, six at most, and sent again after a failure', async () => {
+  await tab.play({})
+  const ofSize = (name: string, bytes: number) => ({
+    name,
+    mimeType: 'image/png',
+    buffer: Buffer.alloc(bytes),
+  })
+  const chooser = page.locator('input[type=file]')
+  await chooser.setInputFiles([ofSize('huge.png', 5_242_881), ofSize('large.png', 5_242_880)])
+  await page.getByText('huge.png exceeds 5MB').waitFor()
+  await button('Remove attachment').click()
+
+  const takenOver = await composerOf(page).evaluate((box) => {
+    const transfer = (name: string, type: string) => {
+      const data = new DataTransfer()
+      data.items.add(new File(['x'], name, { type }))
+      return data
+    }
+    const usual = { bubbles: true, cancelable: true }
+    return [
+      new ClipboardEvent('paste', { ...usual, clipboardData: transfer('pasted.png', 'image/png') }),
+      new ClipboardEvent('paste', { ...usual, clipboardData: new DataTransfer() }),
+      new DragEvent('drop', { ...usual, dataTransfer: transfer('dropped.png', 'image/png') }),
+      new DragEvent('drop', { ...usual, dataTransfer: transfer('notes.txt', 'text/plain') }),
+    ].map((event) => !box.dispatchEvent(event))
+  })
+  assert.deepEqual(takenOver, [true, false, true, true])
+  await button('Remove attachment').nth(1).waitFor()
+  await chooser.setInputFiles(['1', '2', '3', '4', '5'].map((name) => picture(name)))
+  await page.getByText('Up to 6 images per message.').waitFor()
+
+  await button('Send').click()
+  await button('Stop').waitFor()
+  await agentSends(page, { type: 'done', error: 'fetch failed' })
+  await button('Try again').click()
+  await button('Stop').waitFor()
+  const [first, second] = await prompts()
+  assert.deepEqual([first!.text, first!.images!.length], ['', 6])
+  assert.deepEqual(first!.images![0], { data: 'data:image/png;base64,eA==', mimeType: 'image/png' })
+  assert.deepEqual(second, first)
+})
+
+test('an answer can neither run code nor load anything, and only its web links lead somewhere', async () => {
+  const answer = [
+    '<img src="https://stranger.example/raw" onerror="document.title = 1"><script>document.title = 1</script>',
+    '[script](javascript:alert(1)) [file](file:///etc/passwd) [near](src/App.jsx) [far](//stranger.example)',
+    '![chart](https://stranger.example/chart.png?secret=1) [guide](https://plants.example/care)',
+  ].join('\n\n')
+  await tab.play({ chats: [storedChat(null, [message('assistant', answer)])] })
+  const log = page.getByRole('log')
+  await log.getByText('script file near far').waitFor()
+  assert.equal(await log.locator('img, script').count(), 0)
+  assert.deepEqual(
+    await log.locator('a').evaluateAll((links: HTMLAnchorElement[]) => links.map((a) => [a.href, a.target])),
+    [
+      ['https://stranger.example/chart.png?secret=1', '_blank'],
+      ['https://plants.example/care', '_blank'],
+    ],
+  )
+})
+
+test('the view follows the end until the person goes up, and earlier messages come as they do', async () => {
+  await tab.play({ chats: [storedChat(null, longChat(120))] })
+  const log = page.getByRole('log')
+  const isAtEnd = () =>
+    page.waitForFunction(() => {
+      const list = document.querySelector('[role=log]')!
+      return list.scrollHeight - list.clientHeight - list.scrollTop < 2
+    })
+  const topOf = async (text: string) => (await log.getByText(text, { exact: true }).boundingBox())!.y
+  let written = ''
+  async function write(word: string) {
+    written += `${'More text.\n\n'.repeat(5)}${word}\n\n`
+    await agentSends(page, says(written))
+    await log.getByText(word).waitFor()
+    await frames()
+  }
+
+  await ask(page, 'Go on')
+  await write('Alpha')
+  await isAtEnd()
+  assert.equal(await log.getByText('Request 1', { exact: true }).count(), 0)
+
+  await log.evaluate((list) => list.scrollBy(0, -100))
+  await button('Go to the latest message').waitFor()
+  const reading = await topOf('Go on')
+  await write('Beta')
+  assert.equal(await topOf('Go on'), reading)
+
+  await page.waitForFunction(() => {
+    const list = document.querySelector('[role=log]')!
+    list.scrollTop = 0
+    return list.querySelector('p')!.textContent === 'Request 1'
+  })
+  await button('Go to the latest message').click()
+  await write('Gamma')
+  await isAtEnd()
+})
+
+test('work that is unfolded stays in its place, and a failed call tells why', async () => {
+  await tab.play({ chats: [storedChat(null, [...longChat(40), ...severalChats()[0]!.messages])] })
+  const fold = button('Worked for 1m 23s')
+  await fold.waitFor()
+  await frames()
+  const place = await fold.boundingBox()
+  await fold.press('Enter')
+  await frames()
+  assert.deepEqual(await fold.boundingBox(), place)
+  await button('Changed 2 files, ran 1 command, and checked the app 2 times').press('Enter')
+  await button('Ran a command').press('Enter')
+  await page.getByText('Unexpected "}"').waitFor()
+})
+
+test('conversations are searched, renamed, deleted and begun without a mouse', async () => {
+  await tab.play({ chats: severalChats() })
+  await button('Worked for 1m 23s').waitFor()
+  const sheet = page.getByRole('dialog', { name: 'Chats' })
+  const focused = (selector: string) => page.locator(`${selector}:focus`)
+  async function choose(item: string) {
+    await button('Chat options').press('Enter')
+    await page.getByRole('menuitem', { name: item }).press('Enter')
+  }
+
+  await page.keyboard.press('Control+b')
+  await focused('[role=dialog] input').fill(' PHOTOS ARE')
+  await choose('Rename')
+  await focused('[data-renaming]').fill('Not this')
+  await page.keyboard.press('Escape')
+  await focused('button:has-text("Untitled")').waitFor()
+  await choose('Rename')
+  await focused('[data-renaming]').fill(' smaller photos ')
+  await page.keyboard.press('Enter')
+  await focused('button:has-text("Smaller photos")').press('Enter')
+  await page.getByRole('log').getByText('The photos are smaller now.').waitFor()
+  assert.equal((await calls('conversationRename')).length, 1)
+
+  await page.keyboard.press('Control+k')
+  await focused('[role=dialog] input').fill('toggle conv')
+  await page.keyboard.press('Enter')
+  const question = page.waitForEvent('dialog').then(async (dialog) => {
+    await dialog.accept()
+    return dialog.message()
+  })
+  await choose('Delete')
+  assert.equal(await question, 'Delete “Smaller photos”? This can’t be undone.')
+  await sheet.waitFor({ state: 'detached' })
+  await button('Worked for 1m 23s').waitFor()
+
+  await page.keyboard.press('Control+k')
+  await focused('[role=dialog] input').fill('new chat')
+  await page.keyboard.press('Enter')
+  await page.getByRole('log').waitFor({ state: 'detached' })
+})
+
+test('an approval is answered in the chat, and changes only by the host’s word', async () => {
+  const failure = { code: 'APPROVAL_EXPIRED', message: 'That request is no longer waiting for an answer.' }
+  await tab.play({
+    ...chatScenes['chat asking for a connection'],
+    answers: { connectionApprovalRespond: { failure }, connectionApprovalRevoke: { value: undefined } },
+  })
+  const card = page.getByRole('alertdialog', { name: 'Plantbook connection request' })
+  await card.getByText('Requests go to api.plants.example, photos.plants.example.').waitFor()
+  await button('Allow for this chat').click()
+  await page.getByText(failure.message).waitFor()
+  await button('Deny').click()
+  await button('Revoke').click()
+  assert.deepEqual(await calls('connectionApprovalRespond'), [
+    { id: 'Plantbook', allow: true },
+    { id: 'Plantbook', allow: false },
+  ])
+  assert.deepEqual(await calls('connectionApprovalRevoke'), [{ slot: 'weather' }])
+})
+
+test('the design button opens the chooser, and waits while the design changes', async () => {
+  await tab.play(chatScenes['chat while the design changes']!)
+  assert.equal(await button('Updating app design').isDisabled(), true)
+})

@@ -1,0 +1,164 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { ChannelArgument } from '../../host/core/ipc/channels.ts'
+import type { AgentEvent, ConversationInfo } from '../../host/core/records/assistant-records.ts'
+import { useWorkspaceStore } from '../apps/workspace-store.ts'
+import { startPage } from '../root/start-up.ts'
+import type { Answer } from '../testing/scripted-bridge.ts'
+import { freshPage, lastToast, lateAnswer } from '../testing/store-stage.ts'
+import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { chatErrorText } from './chat-errors.ts'
+import { useChatStore } from './chat-store.ts'
+import { storedChat } from './testing/chat-answers.ts'
+import { approval } from './testing/scenes.ts'
+
+const chat = useChatStore.getState
+const lines = () => chat().messages.map(({ kind, text }) => `${kind}: ${text}`)
+const answered = () => new Promise(setImmediate)
+const hear = (...events: AgentEvent[]) => events.forEach(chat().applyEvent)
+const succeeds = { value: undefined }
+
+// This one stands first: the start-up settles once in a page's life.
+test('the first request waits for the start-up and goes into the conversation that it opened', async () => {
+  const stored = storedChat('Plants')
+  const host = freshPage({ chats: [stored], answers: { prompt: succeeds } })
+  const sent = chat().send('  Hello ')
+  await answered()
+  assert.deepEqual(host.callsOf('prompt'), [])
+  await startPage()
+  await sent
+  assert.deepEqual(host.callsOf('prompt'), [{ text: 'Hello', images: [] }])
+  assert.deepEqual([chat().conversationId, lines(), chat().running], [stored.info.id, ['user: Hello'], false])
+
+  useWorkspaceStore.setState({ switching: true })
+  await chat().send('Too late')
+  assert.equal(host.callsOf('prompt').length, 1)
+})
+
+test('events become answers, tool calls and one end', async () => {
+  freshPage()
+  void chat().send('Plants')
+  await answered()
+  const request = chat().messages[0]
+  hear(
+    { type: 'text', delta: ' \n', text: ' \n' },
+    { type: 'thinking', delta: 'Hm', reasoning: 'Hm' },
+    { type: 'text', delta: 'I', text: 'I' },
+    { type: 'text', delta: 'look', text: 'I will look' },
+    { type: 'tool-start', id: 'a', name: 'bash', summary: 'ls' },
+    { type: 'tool-start', id: 'a', name: 'bash', summary: 'ls' },
+    { type: 'tool-end', id: 'unknown', ok: true },
+    approval('Shop', 'pending'),
+    approval('Shop', 'allowed'),
+    { type: 'tool-end', id: 'a', ok: false, error: 'No such file' },
+    { type: 'text', delta: 'Sorry', text: 'Sorry' },
+  )
+  const [first, answer, tool, card] = chat().messages
+  assert.equal(first, request, 'a message that did not change keeps its object')
+  assert.deepEqual(
+    [answer?.reasoning, tool?.pending, tool?.ok, tool?.detail, card?.approval?.state],
+    ['Hm', false, false, 'No such file', 'allowed'],
+  )
+  hear({ type: 'done', error: '429' })
+  assert.deepEqual(lines(), [
+    ...['user: Plants', 'assistant: I will look', 'tool: ', 'approval: ', 'assistant: Sorry'],
+    'error: Rate limit reached. Wait a few seconds and try again.',
+  ])
+  assert.ok(!chat().running && chat().messages[0]?.endedAt)
+})
+
+test('an action of the host is shown once, and runs only when it starts a turn', () => {
+  freshPage()
+  const about = { type: 'activity', title: '', text: '', detail: '', category: '', createdAt: '' } as const
+  hear({ ...about, id: 'a', startsTurn: false })
+  assert.equal(chat().running, false)
+  hear({ ...about, id: 'b', startsTurn: true }, { ...about, id: 'b', startsTurn: true })
+  assert.deepEqual([chat().running, chat().messages.length], [true, 2])
+})
+
+test('the model gets the picked element, the chat the person’s words, and a retry text and pictures', async () => {
+  const failure = { code: 'NO_MODEL_PROVIDER', message: 'Connect a provider first (401).' }
+  const host = freshPage({ answers: { prompt: { failure } } })
+  const element = { label: 'button “Save”', tagName: 'BUTTON' }
+  useShellUiStore.getState().receivePickedElement({ ...element, selector: '#save' })
+  await chat().send('Make it green', [{ dataUrl: 'data:image/png;base64,AA', mimeType: 'image/png' }])
+  assert.deepEqual(lines(), ['user: Make it green', 'error: Connect a provider first (401).'])
+
+  await chat().retryLast()
+  const [first, second] = host.callsOf('prompt') as ChannelArgument<'prompt'>[]
+  const images = [{ data: 'data:image/png;base64,AA', mimeType: 'image/png' }]
+  assert.match(first!.text, /"selector": "#save".*User request:\nMake it green$/s)
+  assert.deepEqual(
+    [first!.display, first!.images],
+    [{ text: 'Make it green', pickedElement: element }, images],
+  )
+  assert.deepEqual(second, { text: 'Make it green', images })
+})
+
+test('stopping names what was still queued, and ends the run even when the host fails', async () => {
+  const host = freshPage()
+  void chat().send('One')
+  await answered()
+  await chat().send('Two')
+  await chat().retryLast()
+  await chat().stop()
+  assert.deepEqual(lines(), ['user: One', 'hint: Queued for later: Two', 'hint: Not sent: Two'])
+  assert.deepEqual(
+    [chat().messages[0]?.stopped, chat().running, host.calls.at(-1)?.method],
+    [true, false, 'agentAbort'],
+  )
+
+  host.answers.agentAbort = { failure: { code: 'UNEXPECTED', message: 'No answer' } }
+  void chat().send('Three')
+  await answered()
+  await chat().stop()
+  assert.deepEqual([chat().running, lastToast()?.title], [false, 'No answer'])
+})
+
+test('answers that come late neither send a stopped request nor end a newer run', async () => {
+  const creation = lateAnswer<Answer<ConversationInfo>>()
+  const prompt = lateAnswer<Answer<undefined>>()
+  const host = freshPage({ answers: { conversationCreate: creation.answer, prompt: prompt.answer } })
+  const stopped = chat().send('Never mind')
+  await answered()
+  await chat().stop()
+  creation.give({ value: storedChat(null).info })
+  await stopped
+  assert.deepEqual(host.callsOf('prompt'), [])
+
+  const old = chat().send('One')
+  await answered()
+  await chat().stop()
+  host.answers.prompt = 'never'
+  void chat().send('Two')
+  await answered()
+  prompt.give(succeeds)
+  await old
+  assert.equal(chat().running, true)
+})
+
+test('what the engines write when they fail reads as a sentence', () => {
+  const cases: [string, string[]][] = [
+    [
+      'The model is busy',
+      [
+        'We’re currently experiencing high demand, which may cause temporary errors.',
+        'API Error: 500 Oops. This is a server-side issue, usually temporary',
+        '503 after a timeout',
+      ],
+    ],
+    ["You've reached your plan's", ['429: rate limit and quota exceeded']],
+    [
+      'Rate limit',
+      ['exceeded retry limit, last status: 429 Too Many Requests', 'Request rejected (429) · No'],
+    ],
+    ['This app needs an account', ['MISSING_AUTH: 401']],
+    ["There's a problem", ['unexpected status 401 Unauthorized', 'Failed to authenticate. API Error: 401']],
+    ["Couldn't reach", ['Connection failed: error sending request', 'Connection refused (ECONNREFUSED)']],
+    ['That request was too long', ['prompt is too long']],
+    ['Something went wrong', ['The engine exited']],
+  ]
+  for (const [beginning, texts] of cases)
+    for (const text of texts)
+      for (const error of [text, new Error(text)]) assert.ok(chatErrorText(error).startsWith(beginning), text)
+})

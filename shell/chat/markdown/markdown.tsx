@@ -1,0 +1,60 @@
+import { memo, type ReactNode } from 'react'
+import ReactMarkdown, { type Components } from 'react-markdown'
+import remarkGfm from 'remark-gfm'
+import { ScrollArea } from '../../controls/scroll-area.tsx'
+import { cardTexts } from '../texts.ts'
+import { markdownBlocks } from './markdown-blocks.ts'
+
+/** The window opens a web address in the system's browser. Any other address leads nowhere, and stays text. */
+function WebLink({ href = '', children }: { href?: string; children: ReactNode }) {
+  if (!/^https?:\/\//i.test(href)) return children
+  return (
+    <a href={href} title={href} target="_blank" rel="noreferrer">
+      {children}
+    </a>
+  )
+}
+
+const components: Components = {
+  a: ({ href, children }) => <WebLink href={href}>{children}</WebLink>,
+  // Loading a picture would send its address, which the model chose, to a stranger.
+  img: ({ src, alt }) => <WebLink href={src}>{alt || src}</WebLink>,
+  input: ({ checked }) => (
+    <input
+      type="checkbox"
+      checked={checked}
+      disabled
+      aria-label={checked ? cardTexts.taskDone : cardTexts.taskOpen}
+    />
+  ),
+  pre: ({ children }) => (
+    <ScrollArea className="rounded-xl border border-line bg-surface">
+      <pre>{children}</pre>
+    </ScrollArea>
+  ),
+  table: ({ children }) => (
+    <ScrollArea className="rounded-xl border border-line">
+      <table>{children}</table>
+    </ScrollArea>
+  ),
+}
+
+const plugins = [remarkGfm]
+
+const Block = memo(({ text }: { text: string }) => (
+  <ReactMarkdown remarkPlugins={plugins} components={components}>
+    {text}
+  </ReactMarkdown>
+))
+
+/** GitHub-flavoured Markdown from a model. HTML in it is shown as the text that it is. */
+export function Markdown({ text }: { text: string }) {
+  return (
+    <div className="markdown">
+      {markdownBlocks(text).map((block, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a text grows at its end, so a block keeps its place
+        <Block key={place} text={block} />
+      ))}
+    </div>
+  )
+}
