@@ -1,5 +1,6 @@
 import { shellApi } from '../bridge/bridge.ts'
 import { runInBackground } from '../bridge/call-results.ts'
+import { useConversationListStore } from '../chat/conversations/conversation-store.ts'
 import { useModelStore } from '../models/model-store.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { paletteTexts } from './texts.ts'
@@ -18,10 +19,16 @@ const { groups, themes } = paletteTexts
 const fixedCommands: Command[] = [
   {
     group: groups.action,
+    label: paletteTexts.newChat,
+    run: () => void useConversationListStore.getState().create(),
+  },
+  {
+    group: groups.action,
     label: paletteTexts.point,
     needsApp: true,
     run: () => ui().startElementPicker(),
   },
+  { group: groups.action, label: paletteTexts.conversations, run: () => ui().toggleSidebar() },
   { group: groups.action, label: paletteTexts.zen, run: () => runInBackground(shellApi().setZen(true)) },
   { group: groups.settings, label: paletteTexts.providers, run: () => ui().openSettings('model-providers') },
   { group: groups.settings, label: paletteTexts.appControls, run: () => ui().openSettings('runtime') },

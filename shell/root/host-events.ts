@@ -2,6 +2,9 @@ import type { ShellApi } from '../../host/core/ipc/channels.ts'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { toastFailure } from '../bridge/call-results.ts'
+import { useChatStore } from '../chat/chat-store.ts'
+import { useConversationListStore } from '../chat/conversations/conversation-store.ts'
+import { showConnectionActivationToast } from '../connections/activation-toast.ts'
 import { useDesignPackStore } from '../designs/design-pack-store.ts'
 import { receiveModels } from '../models/model-events.ts'
 import { useSettingsStore } from '../settings/settings-store.ts'
@@ -13,6 +16,8 @@ type Subscriptions = {
 
 const reactions: Partial<Subscriptions> = {
   onWorkspaceIdentityChanged: (identity) => useWorkspaceStore.getState().setIdentity(identity),
+  onAgentEvent: (event) => useChatStore.getState().applyEvent(event),
+  onConversationsChanged: () => void useConversationListStore.getState().refresh(),
   onZenChanged: ({ zen }) => useShellUiStore.getState().setZen(Boolean(zen)),
   onRuntimeSetupStatus: (status) => useShellUiStore.getState().setRuntimeSetupStatus(status),
   onAppRuntimeStatus: (status) => useShellUiStore.getState().setRuntimeStatus(status),
@@ -24,6 +29,7 @@ const reactions: Partial<Subscriptions> = {
   onWorkspacesChanged: () => void useWorkspaceStore.getState().load(),
   onDesignPacksChanged: () => void useDesignPackStore.getState().load(),
   onWorkspaceTransition: () => useWorkspaceStore.getState().transition(),
+  onConnectionActivationRequired: showConnectionActivationToast,
 }
 
 /** Feeds the host's events into the stores for as long as the page lives. */

@@ -7,6 +7,7 @@ import { accessTexts } from '../apps/texts.ts'
 import { followWorkspaceAccess, isRestricted, useWorkspaceAccess } from '../apps/workspace-access.ts'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { ChatPane } from '../chat/chat-pane.tsx'
+import { ConversationSidebar } from '../chat/conversations/sidebar.tsx'
 import { TooltipProvider } from '../controls/tooltip.tsx'
 import { DesignChooserDialog } from '../designs/design-chooser-dialog.tsx'
 import { PreviewPane } from '../preview/preview-pane.tsx'
@@ -100,6 +101,7 @@ export function ShellRoot() {
       </div>
       {!restricted && (
         <>
+          <ConversationSidebar />
           <SettingsDialog />
           <CommandPalette />
           <DesignChooserDialog />

@@ -10,8 +10,9 @@ import type { Answer } from '../testing/scripted-bridge.ts'
 import { activeAccess, appRecord, hostState, runtimeStatus } from '../testing/small-host.ts'
 import { freshPage, lastToast, lateAnswer } from '../testing/store-stage.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { startUpSettled } from '../ui-state/start-up-gate.ts'
 import { followHostEvents } from './host-events.ts'
-import { startPage, startUpSettled } from './start-up.ts'
+import { startPage } from './start-up.ts'
 
 test('a status event during the start-up is newer than the answer that comes after it', async () => {
   const late = lateAnswer<Answer<AppRuntimeStatus>>()

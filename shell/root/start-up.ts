@@ -4,15 +4,12 @@ import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { failureMessage, toastFailure, unwrapResult } from '../bridge/call-results.ts'
 import { useChatStore } from '../chat/chat-store.ts'
+import { useConversationListStore } from '../chat/conversations/conversation-store.ts'
 import { useDesignPackStore } from '../designs/design-pack-store.ts'
 import { loadModelsInBackground } from '../models/model-events.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { settleStartUp } from '../ui-state/start-up-gate.ts'
 import { recoveredTexts } from './texts.ts'
-
-const settled = Promise.withResolvers<void>()
-
-/** Open once the page has loaded what it shows, or has given up on it: before that nothing is sent for the person. */
-export const startUpSettled: Promise<void> = settled.promise
 
 async function loadRuntimeStatus() {
   const before = useShellUiStore.getState().runtimeStatus
@@ -25,7 +22,10 @@ async function loadRuntimeStatus() {
 async function tellRecovery() {
   if (!unwrapResult(await shellApi().hostRecoveryStatus())) return
   useChatStore.getState().pushError(recoveredTexts.message)
-  toast.error(recoveredTexts.title, { description: recoveredTexts.description })
+  toast.error(recoveredTexts.title, {
+    description: recoveredTexts.description,
+    action: { label: recoveredTexts.retry, onClick: () => void useChatStore.getState().retryLast() },
+  })
 }
 
 async function tellSwitchNotice() {
@@ -51,6 +51,7 @@ const steps: (() => Promise<void> | void)[] = [
   loadModelsInBackground,
   () => useShellUiStore.getState().refreshRuntimeSetup(),
   loadRuntimeStatus,
+  () => useConversationListStore.getState().bootstrap(),
   tellRecovery,
 ]
 
@@ -60,6 +61,6 @@ export async function startPage(): Promise<void> {
   } catch (failure) {
     useChatStore.getState().pushError(failureMessage(failure))
   } finally {
-    settled.resolve()
+    settleStartUp()
   }
 }

@@ -14,13 +14,16 @@ export const recoveredTexts = {
     'Quorlin restarted after becoming unresponsive. Your saved work is intact, but the last action was interrupted.',
   title: 'Quorlin recovered automatically',
   description: 'The last action was interrupted. Your saved work is intact.',
+  retry: 'Try again',
 }
 
 export const paletteTexts = {
   placeholder: 'Type a command…',
   none: 'No matching commands',
   groups: { action: 'Action', settings: 'Settings', theme: 'Theme' },
+  newChat: 'New chat',
   point: 'Point at app element',
+  conversations: 'Toggle conversations',
   zen: 'Hide controls (Zen)',
   providers: 'Open Model providers',
   modelGroup: (provider: string) => `Model · ${provider}`,
