@@ -8,6 +8,7 @@ import {
   writeToEvent,
 } from '../runtime/app-sync/testing/bench.ts'
 import { callRoundTrip, startAndSwitch } from '../tests/bench/application.ts'
+import { streamingAnswer } from '../tests/bench/chat-page.ts'
 
 /** One line for each thing that a person waits for. Machines differ: compare ratios within one run. */
 const measures = [
@@ -23,6 +24,7 @@ const measures = [
   snapshot,
   catchUp,
   writeToEvent,
+  streamingAnswer,
 ]
 
 const only = process.argv[2]
