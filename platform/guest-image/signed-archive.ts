@@ -102,6 +102,10 @@ async function packArchive(layer: Layer, arch: GuestArch, folder: string, archiv
           'PATH=/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin',
           'LANG=C.UTF-8',
           'NODE_EXTRA_CA_CERTS=/etc/ssl/certs/ca-certificates.crt',
+          // By itself pnpm puts its store into /workspace, where it counts against the source's quota.
+          'pnpm_config_store_dir=/cache/pnpm',
+          // The install scripts of Carbon's packages would report to their maker.
+          'IBM_TELEMETRY_DISABLED=true',
         ],
       },
       rootfs: { type: 'layers', diff_ids: [`sha256:${layer.diffId}`] },

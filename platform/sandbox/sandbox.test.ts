@@ -73,9 +73,6 @@ test('commands get what they were given, and tell how they ended', async () => {
   await assert.rejects(sandbox.execWith('yes', { timeoutMs: 100 }), { code: 'execTimeout' })
   assert.equal((await shell(sandbox, 'pgrep yes')).stdout, '')
 
-  const greedy = await sandbox.execWith('/usr/bin/python3', { args: ['-c', 'bytearray(700_000_000)'] })
-  assert.notEqual(greedy.exitCode, 0, 'more memory than the guest may use')
-
   const copy = await sandbox.execStreamWith('/bin/cat', { stdin: 'pipe' })
   const input = copy.takeStdin()!
   const sent = Buffer.alloc(3_000_000, 'abc')

@@ -102,7 +102,7 @@ class Command:
         self.exit_code = None
         # After its end: what it had written and nobody read yet, and until when a stranger's output counts.
         self.owed = {}
-        self.deadline = None
+        self.deadline = 0.0
         account = pwd.getpwnam(request['user'])
         (theirs_in, self.stdin), (stdout, theirs_out), (stderr, theirs_error) = os.pipe(), os.pipe(), os.pipe()
         self.outputs = {stdout: OUTPUT, stderr: ERROR_OUTPUT}
@@ -171,7 +171,7 @@ class Command:
             del self.outputs[descriptor]
 
     def signal(self, number):
-        if self.exit_code is not None:
+        if self.pid is None or self.exit_code is not None:
             return
         try:
             # A kill takes the whole process group: whoever kills doesn't ask for manners.

@@ -4,8 +4,11 @@ Owners on disk are the guest's own ids, so that a copy of an image means the sam
 """
 
 import os
+import signal
+import stat
 import struct
 import subprocess
+import threading
 import time
 
 import kernel
@@ -15,6 +18,7 @@ from problem import Problem
 # The root of an ext4 file system holds `lost+found`; the guest gets this folder in it.
 CONTENT = 'content'
 FUSE_OPTIONS = 'allow_other,default_permissions,nosuid,nodev,noatime'
+MOUNT_SECONDS = 60
 
 
 def format_disk(path, size_mib):
@@ -64,25 +68,36 @@ def image_behind(loop_device):
 
 def mount_with_fuse(path, target):
     """Returns the process that serves it; it ends, with everything written, after the unmount."""
+    unmounted = os.stat(target).st_dev
     server = subprocess.Popen(
         [*kernel.DIES_WITH_PARENT, 'fuse2fs', '-f', '-o', FUSE_OPTIONS, path, target],
         stdin=subprocess.DEVNULL,
         stdout=subprocess.DEVNULL,
         stderr=subprocess.PIPE,
     )
-    device = os.stat(target).st_dev
-    while os.stat(target).st_dev == device:
-        if server.poll() is not None:
-            raise Problem(f'{path} could not be mounted: {server.stderr.read().decode().strip()}')
-        time.sleep(0.002)
+    # A timer, since `stat` itself blocks on a mount whose server doesn't answer.
+    limit = threading.Timer(MOUNT_SECONDS, server.kill)
+    limit.start()
+    try:
+        while os.stat(target).st_dev == unmounted:
+            if server.poll() is not None:
+                reason = server.communicate()[1].decode().strip()
+                too_long = server.returncode == -signal.SIGKILL
+                raise Problem(f'{path} could not be mounted: {"fuse2fs took too long" if too_long else reason}')
+            time.sleep(0.002)
+    finally:
+        limit.cancel()
     return server
 
 
 def content_folder(target):
     folder = f'{target}/{CONTENT}'
-    if not os.path.isdir(folder):
+    if not os.path.lexists(folder):
         os.mkdir(folder, 0o755)
         os.chown(folder, APP_USER, APP_USER)
+    # An image may come from anyone, and a link in it would be followed to a folder of this machine.
+    if not stat.S_ISDIR(os.lstat(folder).st_mode):
+        raise Problem(f'The disk is damaged: its {CONTENT} is no folder.')
     return folder
 
 

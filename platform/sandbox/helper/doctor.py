@@ -40,7 +40,7 @@ def examine(home):
     check_user_namespaces()
     held = start_trial_guest(home)
     own = [name for name in ('memory', 'cpu', 'pids') if name not in held]
-    limits = f'{", ".join(own)} only by what each process carries itself' if own else 'all by control groups'
+    limits = f'{", ".join(own)} without a control group' if own else 'all by control groups'
     return f'A guest started and ended. Limits: {limits}.\nApps share the kernel of this machine.'
 
 
@@ -108,6 +108,7 @@ def start_trial_guest(home):
             pass_fds=descriptors,
         )  # fmt: skip
         agent_side.close()
+        assert helper.stdin and helper.stdout
         helper.stdin.write(json.dumps(plan).encode() + b'\n')
         helper.stdin.flush()
         report = json.loads(helper.stdout.readline() or '{}')

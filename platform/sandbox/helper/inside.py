@@ -10,6 +10,7 @@ import subprocess
 import call_filter
 import guest_ids
 import kernel
+import memory_limit
 import mounts
 import network
 from problem import Problem
@@ -36,17 +37,20 @@ def run(plan, volumes, host_addresses, agent, link):
         write_setting('/proc/sys/user/max_inotify_watches', str(watches_of_this_machine() // 4))
         rules = network.ruleset(plan['network']['policy'], plan['network']['maxConnections'])
         network.apply_rules(rules + network.host_address_rules(host_addresses))
-        limits, trees, _, _ = socket.recv_fds(link, 4096, MAX_MOUNTS)
+        message, trees, _, _ = socket.recv_fds(link, 4096, MAX_MOUNTS)
+        limits = json.loads(message)
         kernel.keep_mounts_inside()
         trees = trees or mounts.gather(plan, volumes)
         quotas = Quotas(plan, disk=os.dup(trees[1]))
         system, folders = mounts.assemble(plan, trees)
-        guest, information = start_guest(agent, json.loads(limits), system, folders)
+        guest, information = start_guest(agent, limits['own'], plan['memoryMib'], system, folders)
     except (Problem, OSError) as error:
         tell(link, str(error).encode())
         return
     tell(link, information)
     init = json.loads(information)['child-pid']
+    if 'memory' not in limits['held']:
+        memory_limit.enforce(init, plan['memoryMib'])
     ended = os.pidfd_open(guest.pid)
     watched = [link, ended]
     while ended not in (ready := select.select(watched, [], [], quotas.seconds_to_next())[0]):
@@ -70,7 +74,7 @@ def tell(link, message):
         pass
 
 
-def start_guest(agent, limits, system, folders):
+def start_guest(agent, limits, memory_mib, system, folders):
     """Returns bubblewrap's process, and what it tells about pid 1 of the guest."""
     agent_program, agent_sockets = agent
     write_setting('/proc/self/oom_score_adj', '500')
@@ -86,16 +90,18 @@ def start_guest(agent, limits, system, folders):
             agent_program,
             json.dumps(settings).encode(),
             call_filter.program(call_filter.FOR_EVERYBODY),
+            memory_limit.meminfo(memory_mib),
         )
     ]
-    program, program_settings, closed_calls = map(str, files)
+    program, program_settings, closed_calls, meminfo = map(str, files)
     capabilities = [word for name in GUEST_ROOT_CAPABILITIES for word in ('--cap-add', f'CAP_{name}')]
     command = [
         'bwrap', '--unshare-pid', '--unshare-ipc', '--unshare-uts', '--unshare-cgroup-try', '--hostname', 'quorlin',
         '--new-session', '--die-with-parent', '--as-pid-1', '--info-fd', str(information_write),
         '--seccomp', closed_calls, '--cap-drop', 'ALL', *capabilities,
         *system,
-        '--proc', '/proc', *hide_in_proc(), '--remount-ro', '/proc',
+        '--proc', '/proc', *hide_in_proc(),
+        '--perms', '444', '--ro-bind-data', meminfo, '/proc/meminfo', '--remount-ro', '/proc',
         '--dev', '/dev', *small_tmpfs('/dev/shm', '1777'), '--remount-ro', '/dev',
         *small_tmpfs('/run', '755'), '--perms', '1777', '--dir', '/run/lock',
         '--ro-bind-data', program, '/run/agent.py', '--ro-bind-data', program_settings, '/run/agent.json',

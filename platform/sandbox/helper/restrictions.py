@@ -69,16 +69,13 @@ def _ask_session_manager(pid, name, cpus, memory):
     return {kind for group in groups for kind in kinds if os.path.exists(f'{CONTROL_GROUPS}{group}/{kind}.max')}
 
 
-def own_limits(pid, held, cpus, memory_mib):
+def own_limits(pid, held, cpus):
     """What the guest's processes carry themselves where no control group holds them.
 
     Processors are taken from `pid`, whose children start the guest; the rest is returned, for its first process.
     """
     # One byte of a crashed process is kept: with none, the machine's own crash handler would run for the guest.
     limits = {'RLIMIT_NPROC': MAX_TASKS, 'RLIMIT_CORE': 1}
-    if 'memory' not in held:
-        # Not the address space: Node reserves far more of it than it ever uses.
-        limits['RLIMIT_DATA'] = memory_mib * 1024 * 1024
     if 'cpu' not in held:
         usable = sorted(os.sched_getaffinity(pid))
         os.sched_setaffinity(pid, random.sample(usable, min(len(usable), cpus)))

@@ -27,7 +27,7 @@ class Supervisor:
         self.running_file = f'{plan["folder"]}/running.json'
         # By name, those that must not outlive the guest, for whoever cleans up after this process.
         self.processes = {}
-        self.link = None
+        self.link, self.inner_link = socket.socketpair(socket.AF_UNIX, socket.SOCK_SEQPACKET)
         self.pasta = None
         self.groups = []
         self.made_folders = []
@@ -54,13 +54,12 @@ class Supervisor:
 
     def start(self):
         kernel.join_new_session_keyring()
-        self.link, inner_link = socket.socketpair(socket.AF_UNIX, socket.SOCK_SEQPACKET)
         self.processes['inner'] = guest_ids.enter_namespaces(
-            lambda: inside.run(self.plan, self.volumes, self.addresses, self.agent, inner_link),
+            lambda: inside.run(self.plan, self.volumes, self.addresses, self.agent, self.inner_link),
             kernel.CLONE_NEWNS | kernel.CLONE_NEWNET,
             dies_with_parent=False,
         )
-        inner_link.close()
+        self.inner_link.close()
         # The host must see their end when the guest's side closes.
         for descriptor in self.agent[1]:
             os.close(descriptor)
@@ -71,7 +70,7 @@ class Supervisor:
         inner = self.processes['inner']
         self.groups, held = restrictions.confine(inner, self.plan['name'], cpus, memory)
         self.limits = sorted(held)
-        limits = json.dumps(restrictions.own_limits(inner, held, cpus, memory)).encode()
+        limits = json.dumps({'held': self.limits, 'own': restrictions.own_limits(inner, held, cpus)}).encode()
         if os.geteuid() == 0:
             kernel.unshare(kernel.CLONE_NEWNS)
             kernel.keep_mounts_inside()
@@ -135,7 +134,7 @@ class Supervisor:
         self.note('draining')
         if 'init' in self.processes:
             send_signal(self.processes['init'], how)
-        elif self.link:
+        else:
             # What is half started ends by itself when it sees this.
             self.link.shutdown(socket.SHUT_RDWR)
 

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict'
+import { dirname } from 'node:path'
+import { after, before, test } from 'node:test'
+import type { RunningSandbox } from './sandbox.ts'
+import { testAsOrdinaryUser } from './testing/test-as-ordinary-user.ts'
+import { describeSandbox, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
+
+let opened: TestLibrary
+/** It may use 512 MiB. */
+let sandbox: RunningSandbox
+
+before(async () => {
+  opened = await openTestLibrary()
+  const options = await describeSandbox(opened.library, opened.home, 'memory')
+  const hostPath = dirname(process.execPath)
+  const mounts = [...options.mounts, { kind: 'bind' as const, hostPath, guestPath: '/node', readonly: true }]
+  sandbox = await opened.library.Sandbox.create({ ...options, mounts })
+})
+
+after(() => opened?.[Symbol.asyncDispose]())
+
+// That user has no session manager, so no control group: the helper enforces the limit itself.
+testAsOrdinaryUser(import.meta.filename)
+
+const node = (script: string) => sandbox.execWith('/node/node', { args: ['--eval', script] })
+const python = (script: string) =>
+  sandbox.execWith('/usr/bin/python3', { args: ['-c', script], timeoutMs: 120_000 })
+
+test('Node sizes its heap by the guest’s memory', async () => {
+  const { stdout } = await node(
+    'console.log(JSON.stringify([os.totalmem(), v8.getHeapStatistics().heap_size_limit]))',
+  )
+  const [total, heap] = JSON.parse(stdout)
+  assert.equal(total, 512 * 2 ** 20)
+  assert.ok(heap <= total, stdout)
+})
+
+test('memory that is only reserved does not count', async () => {
+  const { stdout, stderr } = await node(`
+    const idle = () => new worker_threads.Worker('setInterval(() => {}, 1000)', { eval: true })
+    Promise.all(Array.from({ length: 8 }, () => events.once(idle(), 'online'))).then(() => {
+      console.log('online')
+      process.exit()
+    })`)
+  assert.equal(stdout + stderr, 'online\n')
+})
+
+test('processes count together, what they share counts once, and the largest is killed', async () => {
+  const { stdout, stderr } = await python(`
+import os, signal
+shared = b'x' * (150 << 20)
+def hold(mib):
+    ready, tell = os.pipe()
+    pid = os.fork()
+    if pid == 0:
+        own = b'x' * (mib << 20)
+        os.close(tell)
+        signal.pause()
+    os.close(tell)
+    os.read(ready, 1)
+    return pid
+small = [hold(5) for _ in range(4)]
+largest, other = hold(250), hold(150)
+print(os.wait() == (largest, signal.SIGKILL))
+for pid in [*small, other]:
+    os.kill(pid, signal.SIGTERM)
+    print(os.waitpid(pid, 0)[1])`)
+  assert.equal(stdout + stderr, `True\n${'15\n'.repeat(5)}`)
+})
