@@ -190,14 +190,14 @@ function applicationDataFolder(
   return environment.XDG_CONFIG_HOME || path.join(home, '.config')
 }
 
-/** The person may have moved or translated the folder; the desktop keeps a note of it. */
+/** The person may have moved or translated the folder; `user-dirs.dirs` then names it. */
 function downloadsFolder(environment: NodeJS.ProcessEnv, home: string): string {
   const notes = path.join(environment.XDG_CONFIG_HOME || path.join(home, '.config'), 'user-dirs.dirs')
   try {
     const noted = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(readFileSync(notes, 'utf8'))?.[1]
     if (noted) return noted.replace(/^\$HOME(?=\/|$)/, home)
   } catch {
-    // Without a note it has its usual name.
+    // Without that file it has its usual name.
   }
   return path.join(home, 'Downloads')
 }

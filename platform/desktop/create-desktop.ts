@@ -23,7 +23,7 @@ import { ChromiumMainWindow } from './window/main-window.ts'
 import { ChromiumOffscreenWindow } from './window/offscreen-window.ts'
 import { X11Display } from './window/x11-display.ts'
 
-/** A browser for its links may stay open behind the tool that starts it. */
+/** `xdg-open` may not exit while the browser that it started stays open. */
 const OPENED_AFTER_MS = 3000
 
 export function createDesktop(options: DesktopOptions): Desktop {

@@ -22,7 +22,7 @@ import type { GuestArch } from './recipe.ts'
 import { fileSha256, imageFiles, packAndSign } from './signed-archive.ts'
 
 const run = promisify(execFile)
-/** Large, on disk, and open to the ids that an ordinary user borrows. */
+/** Large, on disk, and open to an ordinary user's subordinate ids. */
 const WORKPLACE = '/var/tmp'
 const UNUSED_AFTER_MS = 30 * 24 * 60 * 60 * 1000
 
@@ -41,7 +41,7 @@ export async function placeGuestImage(target: string, say: (line: string) => voi
   await using _lock = await holdLock(join(cache, 'lock'), () =>
     say('Another set-up is building the guest image …'),
   )
-  // The one that was waited for may have had the same folder.
+  // The set-up that held the lock may have had the same target.
   if (await isPlaced(image, target, arch)) return
   if (!(await isSound(image, arch))) {
     await build(image, arch, authorities, say)
@@ -124,20 +124,20 @@ async function build(
   say(`The image is ready after ${Math.round((performance.now() - started) / 1000)} s.`)
 }
 
-/** Removes what a build worked in, and then the note of it. */
+/** Removes what a build worked in, and then its marker file. */
 async function discard(name: string, notes: string): Promise<void> {
   const folder = join(WORKPLACE, name)
   const remove = () => rm(folder, { recursive: true, force: true })
   try {
     await remove().catch(async () => {
-      // An ordinary user's installation leaves files of borrowed ids, which can remove all but the roots.
+      // An ordinary user's installation leaves files of subordinate ids, which only their namespace can remove.
       const roots = (await readdir(join(folder, 'root'))).map((root) => join(folder, 'root', root))
       await run('mmdebstrap', ['--unshare-helper', 'rm', '-rf', ...roots], { cwd: '/' }).catch(() => {})
       await remove()
     })
     await rm(join(notes, name), { force: true })
   } catch {
-    // Something of a killed build still writes there; with its note in place the next set-up tries again.
+    // Something of a killed build still writes there; with its marker file in place the next set-up tries again.
   }
 }
 

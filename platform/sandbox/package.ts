@@ -11,7 +11,7 @@ const STAMP = '.sources'
 /**
  * Writes the library and its platform package into a folder of their own, if they aren't there as they are now.
  *
- * The folder lies outside of every `node_modules`: strangers' packages have these names.
+ * The folder lies outside of every `node_modules`: unrelated packages on npm have these names.
  */
 export async function writeSandboxPackages(folder: string, arch: string = process.arch): Promise<void> {
   const files = await packageFiles(arch)
@@ -63,7 +63,7 @@ async function packageFiles(arch: string): Promise<Map<string, string>> {
   for (const name of await readdir(join(SOURCES, 'helper'))) {
     if (name.endsWith('.py')) await add(`${platform}/lib/msb/${name}`, `helper/${name}`)
   }
-  // What every guest starts from takes the place of a machine's firmware.
+  // The host expects a virtual machine's firmware under this name. Here it is the agent, pid 1 of every guest.
   await add(`${platform}/lib/libkrunfw.so.5.6.1`, 'guest/agent.py')
   return files
 }

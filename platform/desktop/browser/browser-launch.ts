@@ -98,7 +98,7 @@ export async function launchBrowser(options: BrowserLaunchOptions): Promise<Runn
   ])
   const child = spawn(program, parameters, {
     env: tools.environment,
-    // A group of its own: Control+C in a terminal reaches the application, which then ends in order.
+    // A process group of its own: Control+C in a terminal reaches the application, which then ends in order.
     detached: true,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })

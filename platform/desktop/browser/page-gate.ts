@@ -6,7 +6,7 @@ import { pageScripts } from '../window/page-scripts.ts'
 import type { ProtocolSession } from './browser-connection.ts'
 import type { PageHost } from './page-host.ts'
 
-/** Our own world in every frame, and the one function that it can call in the main frame. No page sees either. */
+/** The isolated world of our scripts in every frame, and its binding in the main frame. Page scripts see neither. */
 export const OWN_WORLD = 'quorlin'
 const BINDING = 'quorlinTell'
 const HANDSHAKE = 'quorlin-bridge'
@@ -29,7 +29,7 @@ export interface PageQuestion {
   message: string
 }
 
-/** The protocol takes a second for what a request carries at once. */
+/** Longer texts travel over HTTP: the debugging protocol is far slower for large messages. */
 const LONG_TEXT = 100_000
 
 /** The only way between this process and the window's own page. Other frames have none. */

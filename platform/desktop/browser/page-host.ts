@@ -84,14 +84,14 @@ export class PageHost {
     return url.origin === PAGE_ORIGIN
   }
 
-  /** An address that only those find who are told it. It answers whatever text is sent there. */
+  /** An unguessable address at which `answer` handles the text of each request. */
   offer(answer: Offer): string {
     const address = `${PAGE_ORIGIN}/${randomBytes(24).toString('base64url')}`
     this.#offers.set(address, answer)
     return address
   }
 
-  /** A text that can be fetched once, for what is too long to be told. */
+  /** A text that can be fetched once, for what is too long for a protocol message. */
   offerText(text: string): string {
     const address = this.offer(() => {
       this.#offers.delete(address)

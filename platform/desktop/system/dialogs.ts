@@ -53,7 +53,7 @@ export class ZenityDialogs implements DesktopDialogs {
       ...more.map((index) => `--extra-button=${buttons[index]}`),
     ])
     if (status === CHOSEN) return first!
-    // Further buttons are told by their text, the cancel button and a closed box by silence.
+    // zenity prints the label of an extra button, and nothing for the cancel button or a closed box.
     return more.find((index) => buttons[index] === output.trimEnd()) ?? cancel
   }
 

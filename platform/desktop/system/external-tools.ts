@@ -38,7 +38,7 @@ export class ExternalTools {
     return undefined
   }
 
-  /** The command line that also ends the program when this process dies without a word. */
+  /** The command line that also ends the program when this process is killed. */
   tethered(program: string, parameters: readonly string[]): [string, string[]] {
     const setpriv = this.find('setpriv')
     return setpriv

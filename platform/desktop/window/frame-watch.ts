@@ -31,7 +31,7 @@ export function watchFrames(
       followed.delete(executionContextId)
     }
   }
-  // The question fails when the page in the frame changes, which is how each watch ends.
+  // The evaluation fails when the page in the frame changes, which is how each watch ends.
   const start = (frameId: string) => follow(frameId).catch(() => {})
   session.on('Page.frameNavigated', ({ frame }) => start(frame.id))
   // The first page of a frame with its own process has arrived before we hear of it.

@@ -36,7 +36,7 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
       proxy: parts.proxy,
       pageHost: parts.pageHost,
       openTarget: async (browser) => {
-        // A context of its own keeps nothing on the disk.
+        // A browser context of its own keeps nothing on the disk.
         const { browserContextId } = await browser.send('Target.createBrowserContext')
         const target = { url: 'about:blank', browserContextId, width, height }
         const { targetId } = await browser.send('Target.createTarget', target)

@@ -36,7 +36,7 @@ export class X11Display {
   #waiting = new Map<number, (reply: Buffer | undefined) => void>()
   #created: ((window: number, position: number) => void) | undefined
   #veiled: { window: number; position: number } | undefined
-  /** The one number for a thing of ours on the server. */
+  /** The only X resource id that this client uses. */
   #ownId = 0
   #atoms = new Map<string, Promise<number>>()
 
@@ -105,7 +105,7 @@ export class X11Display {
     }
   }
 
-  /** Ends the veil. */
+  /** Shows the window that `veilWindowOf` has kept out of sight. */
   unveil(): void {
     this.#created = undefined
     this.#hearOfWindows(0)

@@ -22,7 +22,7 @@ import time
 
 HEADER = struct.Struct('>IIB')
 CHUNK = 64 * 1024
-# What one command may have said that the host hasn't taken yet; then its pipes wait.
+# Output of one command that the host hasn't acknowledged yet; beyond it the command's pipes are not read.
 UNREAD_LIMIT = 1024 * 1024
 # How long a stray process can hold a finished command's output open.
 OUTPUT_GRACE_SECONDS = 0.5
@@ -100,7 +100,7 @@ class Command:
         self.input_closed = not request['stdin']
         self.unread = 0
         self.exit_code = None
-        # After its end: what it had written and nobody read yet, and until when a stranger's output counts.
+        # After its exit: the bytes left in each pipe, and until when output of its children is still forwarded.
         self.owed = {}
         self.deadline = 0.0
         account = pwd.getpwnam(request['user'])
@@ -174,7 +174,7 @@ class Command:
         if self.pid is None or self.exit_code is not None:
             return
         try:
-            # A kill takes the whole process group: whoever kills doesn't ask for manners.
+            # SIGKILL goes to the whole process group, since the process can't pass it on.
             (os.killpg if number == signal.SIGKILL else os.kill)(self.pid, number)
         except ProcessLookupError:
             pass
@@ -255,7 +255,7 @@ class Files:
     def stat(self, _, request):
         path = request['path']
         status = os.lstat(path)
-        # A link may lead nowhere; where it lies counts.
+        # A link may dangle, so the file system of its folder counts.
         place = os.path.dirname(path) if stat.S_ISLNK(status.st_mode) else path
         return {**describe(status), 'readonly': bool(os.statvfs(place).f_flag & os.ST_RDONLY)}
 

@@ -1,4 +1,4 @@
-"""Which system calls a guest's processes don't get, as filter programs that the kernel runs."""
+"""Which system calls a guest's processes don't get, as seccomp filters."""
 
 import os
 import struct
@@ -12,8 +12,8 @@ ARCHITECTURE = {'x86_64': 0xC000003E, 'aarch64': 0xC00000B7}[MACHINE]
 X32_NUMBERS = 0x40000000
 
 # A call's numbers on x86-64 and on ARM; None where it doesn't exist.
-# Keys belong to the person, whose id the app's processes have. The others are doors into the kernel that apps
-# do without: a program that asks hears that this kernel hasn't got them.
+# The key calls would reach the person's kernel keyring, since the app runs with their user id. The others are
+# attack surface that apps don't need. All fail with ENOSYS.
 CLOSED_CALLS = {
     'add_key': (248, 217), 'request_key': (249, 218), 'keyctl': (250, 219), 'syslog': (103, 116),
     'bpf': (321, 280), 'perf_event_open': (298, 241), 'userfaultfd': (323, 282), 'fanotify_init': (300, 262),
@@ -26,9 +26,9 @@ CLOSED_CALLS = {
     'fspick': (433, 433), 'mount_setattr': (442, 442), 'quotactl_fd': (443, 443), 'open_tree_attr': (467, 467),
 }  # fmt: skip
 
-# Local, internet, and the kernel's own.
+# Address families: Unix, IPv4, IPv6 and netlink.
 COMMON_FAMILIES = (1, 2, 10, 16)
-# The default, ICMP, TCP, UDP and ICMPv6; of the kernel's own: socket lists, device events and generic ones.
+# The default, ICMP, TCP, UDP and ICMPv6; of netlink: socket lists, device events and generic ones.
 COMMON_PROTOCOLS = (0, 1, 6, 17, 58, 4, 15, 16)
 SET_LEASE = 1024
 MAKES_FILE = 0o100 | 0o20000000
@@ -61,7 +61,7 @@ FOR_EVERYBODY = [
     ((72, 25), EINVAL, _argument_is(1, SET_LEASE)),
 ]
 
-# What the app's user doesn't get: a file that lends its owner's rights would lend the person's, outside.
+# What the app's user doesn't get: a set-user-id file in a shared folder would run as the person outside.
 FOR_THE_APP = [
     ((90, None), EPERM, _argument_has(1, OWNERS_RIGHTS)),
     ((91, 52), EPERM, _argument_has(1, OWNERS_RIGHTS)),
@@ -72,7 +72,7 @@ FOR_THE_APP = [
     ((259, 33), EPERM, _argument_has(2, OWNERS_RIGHTS)),
     ((2, None), EPERM, _argument_has(1, MAKES_FILE) + _argument_has(2, OWNERS_RIGHTS)),
     ((257, 56), EPERM, _argument_has(2, MAKES_FILE) + _argument_has(3, OWNERS_RIGHTS)),
-    # Its mode is out of a filter's sight.
+    # Its mode is behind a pointer, which seccomp can't follow.
     ((437, 437), ENOSYS, []),
 ]
 

@@ -31,7 +31,7 @@ DEVICES_FOR_USERS = ('/dev/fuse', '/dev/net/tun')
 
 
 def examine(home):
-    """Returns what is worth knowing about a sound system."""
+    """Raises a Problem when guests can't run here; else returns a report for the person."""
     is_root = os.geteuid() == 0
     check_programs(PROGRAMS if is_root else PROGRAMS | PROGRAMS_FOR_USERS)
     if not is_root:
@@ -95,7 +95,7 @@ def setting(name):
 
 
 def start_trial_guest(home):
-    """Starts the real thing on this machine's own programs, with a disk and a port; returns what limits it."""
+    """Starts a guest on this machine's /usr, with a disk and a port; returns the limits that control groups hold."""
     os.makedirs(home.folder, exist_ok=True)
     folder = tempfile.mkdtemp(prefix='doctor-', dir=home.folder)
     try:

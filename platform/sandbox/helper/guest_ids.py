@@ -1,4 +1,4 @@
-"""Which ids of this machine stand behind the ids that a guest sees."""
+"""How a guest's user and group ids map to this machine's."""
 
 import json
 import os
@@ -108,7 +108,7 @@ def _start_in_user_namespace(child, flags, users, groups, dies_with_parent=True)
                 os.setresuid(0, 0, 0)
                 if dies_with_parent:
                     kernel.prctl(kernel.PR_SET_PDEATHSIG, signal.SIGKILL)
-                # The change of ids closed the namespaces to pasta.
+                # Changing ids made the process undumpable, and pasta could not open its namespaces.
                 kernel.prctl(kernel.PR_SET_DUMPABLE, 1)
                 status = child() or 0
         except BaseException as error:
@@ -136,7 +136,7 @@ def start_as_guest_root(folder, work):
     """Gives the folder to the guest's root and runs `work` as it, in there."""
     if os.geteuid() == 0:
         os.chown(folder, ROOT_RANGE, ROOT_RANGE)
-    # The way to the folder may be closed to guest ids; from inside they need none.
+    # The guest's user ids may not be allowed to search the folder's parents, so it is entered first.
     here = os.open('.', os.O_RDONLY)
     os.chdir(folder)
 
@@ -152,7 +152,7 @@ def start_as_guest_root(folder, work):
 
 
 def run_with_guest_ids(work):
-    """Does it where the files of every guest id can be read and removed; returns what it printed."""
+    """Runs `work` with rights over the files of every guest user id, and returns its result."""
     if os.geteuid() == 0:
         return work()
     read, write = os.pipe()

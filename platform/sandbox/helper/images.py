@@ -91,7 +91,7 @@ def _remove_unused(home, images, loaded):
         with open(record) as file:
             others.discard(_hex(json.load(file)['image']['digest']))
     for name in others:
-        # Half removed it must not pass for an image.
+        # Renamed first, so that a half-removed folder is not taken for an image.
         removed = f'{images}/{name.partition(".")[0]}.{os.getpid()}'
         os.rename(f'{images}/{name}', removed)
         guest_ids.run_with_guest_ids(lambda: layer_files.remove(removed))

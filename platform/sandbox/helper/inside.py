@@ -24,15 +24,15 @@ MAX_MOUNTS = 250
 
 
 def run(plan, volumes, host_addresses, agent, link):
-    """Lives as long as the guest; `link` is the way to the supervisor."""
+    """Lives as long as the guest; `link` is the socket to the supervisor."""
     for number in (signal.SIGTERM, signal.SIGUSR1):
         signal.signal(number, signal.SIG_DFL)
     try:
         socket.send_fds(link, [b'resolver'], network.open_resolver_sockets())
         write_setting('/proc/sys/net/ipv4/ping_group_range', f'0 {guest_ids.GUEST_IDS - 1}')
-        # A user namespace of its own would give a guest process rights that open the kernel's doors.
+        # A user namespace of its own would give a guest process capabilities, and so much more of the kernel.
         write_setting('/proc/sys/user/max_user_namespaces', '0')
-        # They are counted as the person's, whose own programs watch files too.
+        # The kernel counts inotify use against the person's user id, whose own programs need it too.
         write_setting('/proc/sys/user/max_inotify_instances', '64')
         write_setting('/proc/sys/user/max_inotify_watches', str(watches_of_this_machine() // 4))
         rules = network.ruleset(plan['network']['policy'], plan['network']['maxConnections'])
@@ -57,7 +57,7 @@ def run(plan, volumes, host_addresses, agent, link):
         if ready and (rules := link.recv(65536)):
             network.apply_rules(rules.decode())
         elif ready:
-            # The supervisor gave up, or was killed. Killing this process instead could leave half a bubblewrap.
+            # The supervisor gave up, or was killed. Killing this process instead could orphan a starting bubblewrap.
             watched.remove(link)
             os.kill(init, signal.SIGKILL)
         elif quotas.are_outgrown():

@@ -41,7 +41,7 @@ PR_SET_PDEATHSIG = 1
 PR_SET_DUMPABLE = 4
 KEYCTL_JOIN_SESSION_KEYRING = 1
 
-# Before a command, in place of code between fork and exec: a fork costs many times as much.
+# A command prefix. Setting the signal in `preexec_fn` would force a full fork, which is many times slower.
 DIES_WITH_PARENT = ('setpriv', '--pdeathsig', 'KILL')
 
 _libc = ctypes.CDLL(None, use_errno=True)

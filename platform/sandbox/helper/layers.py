@@ -38,7 +38,7 @@ def _lay_over(source, target, below):
             if os.path.lexists(above) and not joins:
                 remove(above)
             if not is_folder:
-                # A mark that hides nothing would be seen itself.
+                # A whiteout with nothing below it to hide would show up in listings.
                 if not is_whiteout(entry) or any(map(os.path.lexists, covered)):
                     os.link(entry.path, above, follow_symlinks=False)
                 continue

@@ -18,5 +18,5 @@ class LibraryHome:
             paths = {}
         self.cache = paths.get('cache') or f'{self.folder}/cache'
         self.snapshots = paths.get('snapshots') or f'{self.folder}/snapshots'
-        # Not where the configuration puts them: that place is a short one for sockets.
+        # Not the configured path: that is a short one in /tmp, meant for sockets.
         self.sandboxes = f'{self.folder}/sandboxes'

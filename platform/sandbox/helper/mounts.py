@@ -20,11 +20,11 @@ SYSTEM_MOUNT_POINTS = ('/proc', '/dev', '/run', '/var/tmp')
 
 
 class Volumes:
-    """The images that are mounted, and what has to end before their files hold everything."""
+    """The mounted disk images, and the loop devices and FUSE servers that must end before all data is in them."""
 
     def __init__(self, with_kernel):
         self.with_kernel = with_kernel
-        # By name, the image that the kernel writes to.
+        # The backing file of each loop device.
         self.loop_devices = {}
         self.fuse_servers = []
 
@@ -41,13 +41,13 @@ class Volumes:
         for server in self.fuse_servers:
             server.wait()
         for device, image in self.loop_devices.items():
-            # The last data is in the image when the kernel lets go of it; the device may be another's by then.
+            # All data is in the image once the device is detached; it may have another backing file by then.
             while disks.image_behind(device) == image:
                 time.sleep(0.002)
 
 
 def gather(plan, volumes, guest_namespace=None):
-    """Returns descriptors: of the image's layers, of the guest's own layer, then of each mount in the plan."""
+    """Returns detached mounts as file descriptors: of the image's layers, of the guest's own layer, then of each mount in the plan."""
     machine_root = guest_namespace is not None
     file_owners = guest_ids.map_descriptor(guest_ids.root_file_maps()) if machine_root else None
     disk_owners = guest_namespace
@@ -76,12 +76,12 @@ def gather(plan, volumes, guest_namespace=None):
             try:
                 trees.append(take(folder, restrictions_of(mount), owners))
             except OSError as error:
-                # Some file systems know no id maps; what is only read can do without.
+                # Some file systems have no id-mapped mounts; a read-only mount can do without.
                 if error.errno != errno.EINVAL or not mount.get('readonly'):
                     raise
                 trees.append(take(folder, restrictions_of(mount)))
     except BaseException:
-        # Whoever cleans up waits until nothing holds the images any more.
+        # The clean-up waits until the images are unmounted, which an open descriptor would prevent.
         for tree in trees:
             os.close(tree)
         raise
@@ -93,7 +93,7 @@ def gather(plan, volumes, guest_namespace=None):
 
 
 def prepare_layer(layer, owner):
-    # Closed to others by the folders above it, not by itself: the guest's root may be a stranger there.
+    # The guest's root may not own this folder but must enter it; the folders above keep other users out.
     os.chmod(layer, 0o755)
     for name in ('upper', 'work'):
         os.mkdir(f'{layer}/{name}')
@@ -111,7 +111,7 @@ def restrictions_of(mount):
 
 
 def assemble(plan, trees):
-    """Attaches everything below one folder; returns bubblewrap's words for the system and for the mounts."""
+    """Attaches everything below one folder; returns bubblewrap's arguments for the system and for the mounts."""
     kernel.mount('tmpfs', STAGE, 'tmpfs', 0, 'mode=755,size=1m')
     system, layer, *trees = trees
     root = mount_system(system, layer)

@@ -80,8 +80,8 @@ def _rules(policy, direction):
     yield from _verdicts('allow' if policy[f'default{direction.capitalize()}'] == 'allow' else 'deny')
 
 
-# Only the start of a connection is a question. TCP is told by its flags: the kernel's tracker takes pasta's
-# segments for invalid ones.
+# Only a connection's first packet is judged. For TCP the flags tell which that is, since conntrack marks pasta's
+# segments as invalid.
 KNOWN = """tcp flags & (syn | ack) != syn accept
   meta l4proto != tcp ct state established,related accept"""
 
@@ -202,7 +202,7 @@ class Pasta:
         )
 
     def wait_until_ready(self):
-        # It writes its number when the guest's network stands.
+        # pasta writes its pid file when the guest's network is set up.
         while not os.path.exists(self.pid_file) or os.path.getsize(self.pid_file) == 0:
             if self.process.poll() is not None:
                 raise Problem(self._failure())

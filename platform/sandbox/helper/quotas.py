@@ -1,11 +1,11 @@
-"""Holds volumes that are plain folders to their size: nothing but a look tells how much is in them."""
+"""Enforces the quota of volumes that are plain folders, by measuring them every few seconds."""
 
 import os
 import time
 
 SECONDS_BETWEEN = 5
 NEARLY_FULL = 256 * 1024 * 1024
-# A large folder takes long to look through, and may take no more than this part of the time.
+# Measuring a large folder is slow, and may take no more than this share of the time.
 BUSY_SHARE = 0.05
 
 
@@ -23,7 +23,7 @@ class Quotas:
         return max(0, self.next - time.monotonic())
 
     def are_outgrown(self):
-        """Whether a volume is too large and still grows: what is too large may be made smaller."""
+        """Whether a volume is too large and still grows: one that is over its quota may still be emptied."""
         started = time.monotonic()
         outgrown = False
         for folder, limit in self.limits.items():

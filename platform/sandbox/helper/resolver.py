@@ -164,12 +164,12 @@ class Resolver:
             self.selector.unregister(source)
 
     def ask(self, query, kind, reply):
-        # Both raise for what is no whole question.
+        # Both raise for a truncated query.
         question_name(query)
         struct.unpack_from('>HH', query, _skip_name(query, 12))
         servers, domains = host_resolvers()
         server = servers[self.turn % len(servers)]
-        # A number of our own: the guest's could be guessed by whoever sends it false answers.
+        # A random query id of our own: the guest's might be guessed by someone who forges answers.
         own = os.urandom(2)
         upstream = socket.socket(socket.AF_INET6 if ':' in server else socket.AF_INET, kind)
         upstream.settimeout(1)

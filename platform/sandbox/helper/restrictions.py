@@ -27,11 +27,11 @@ def confine(pid, name, cpus, memory_mib):
         hierarchies = [line.rstrip('\n').split(':', 2)[1:] for line in lines]
     for controllers, own in hierarchies:
         kinds = [kind for kind in controllers.split(',') if kind in files]
-        # Version 2 allows no group below one that has processes itself, so ours stands at the top.
+        # cgroup v2 allows no group below one that has processes itself, so ours stands at the top.
         parent = f'{CONTROL_GROUPS}/{controllers}{own}' if controllers else CONTROL_GROUPS
         group = f'{parent}/quorlin-{name}'
         try:
-            # Where both versions are in use, the second one's place is another, and it limits nothing.
+            # Beside cgroup v1, the v2 hierarchy is mounted elsewhere and has no controllers.
             if not kinds or not (controllers or os.path.exists(f'{CONTROL_GROUPS}/cgroup.controllers')):
                 continue
             if not controllers:
@@ -64,17 +64,17 @@ def _ask_session_manager(pid, name, cpus, memory):
         return set()
     with open(f'/proc/{pid}/cgroup') as lines:
         groups = [line.rstrip('\n').removeprefix('0::') for line in lines if line.endswith(f'/{scope}\n')]
-    # It makes the group also where it was given nothing to limit it with.
+    # systemd creates the scope even when no controllers are delegated to the user.
     kinds = ('memory', 'cpu', 'pids')
     return {kind for group in groups for kind in kinds if os.path.exists(f'{CONTROL_GROUPS}{group}/{kind}.max')}
 
 
 def own_limits(pid, held, cpus):
-    """What the guest's processes carry themselves where no control group holds them.
+    """Returns the resource limits (setrlimit) for the guest's first process.
 
-    Processors are taken from `pid`, whose children start the guest; the rest is returned, for its first process.
+    Without a control group for processor time, `pid`, whose children start the guest, is pinned to `cpus` processors.
     """
-    # One byte of a crashed process is kept: with none, the machine's own crash handler would run for the guest.
+    # A core limit of 1 turns off piped core dumps; with 0 the machine's crash handler would still run.
     limits = {'RLIMIT_NPROC': MAX_TASKS, 'RLIMIT_CORE': 1}
     if 'cpu' not in held:
         usable = sorted(os.sched_getaffinity(pid))

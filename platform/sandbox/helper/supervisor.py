@@ -25,7 +25,7 @@ class Supervisor:
         self.volumes = mounts.Volumes(with_kernel=os.geteuid() == 0)
         self.addresses = network.host_addresses()
         self.running_file = f'{plan["folder"]}/running.json'
-        # By name, those that must not outlive the guest, for whoever cleans up after this process.
+        # Pids by role. They go into running.json, so that they can be ended if this process is killed.
         self.processes = {}
         self.link, self.inner_link = socket.socketpair(socket.AF_UNIX, socket.SOCK_SEQPACKET)
         self.pasta = None
@@ -60,7 +60,7 @@ class Supervisor:
             dies_with_parent=False,
         )
         self.inner_link.close()
-        # The host must see their end when the guest's side closes.
+        # With these copies open, the host would see no end of file when the agents end.
         for descriptor in self.agent[1]:
             os.close(descriptor)
         pid_file = f'{self.plan["folder"]}/pasta.pid'
@@ -102,7 +102,7 @@ class Supervisor:
             for key, _ in self.selector.select(self.resolver.seconds_to_next()):
                 if key.fd == ended:
                     return
-                # An earlier one of this round may have closed it.
+                # An earlier callback of this round may have closed it.
                 if key.fd in self.selector.get_map():
                     key.data()
             self.resolver.drop_late()
@@ -135,7 +135,7 @@ class Supervisor:
         if 'init' in self.processes:
             send_signal(self.processes['init'], how)
         else:
-            # What is half started ends by itself when it sees this.
+            # The inner process ends a half-started guest when the link closes.
             self.link.shutdown(socket.SHUT_RDWR)
 
     def take_down(self):
@@ -169,7 +169,7 @@ class Supervisor:
 
 
 def process_identity(pid):
-    """The start time tells a process from a later one of the same number; None when it is gone."""
+    """The start time tells a process from a later one with the same pid; None when it is gone."""
     try:
         with open(f'/proc/{pid}/stat') as file:
             return {'pid': pid, 'started': int(file.read().rpartition(') ')[2].split()[19])}

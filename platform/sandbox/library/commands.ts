@@ -10,7 +10,7 @@ import type { AgentSocket, GuestLink } from './guest-link.ts'
 import { notRunning, SandboxError } from './sandbox-error.ts'
 import type { StoredSandbox } from './stored-sandbox.ts'
 
-/** Whom the guest's own environment is meant for. */
+/** The sandbox's default user, with the environment and working folder that its commands get. */
 export interface GuestAccount {
   user: string
   env: Record<string, string>
@@ -18,7 +18,7 @@ export interface GuestAccount {
 }
 
 const SIGKILL = 9
-// Well above what an honest agent sends before it waits.
+// Well above the output that the agent sends before it waits for an acknowledgement.
 const MAX_UNREAD_BYTES = 16 * 1024 * 1024
 
 // With the app's variables, what the app planted in its home would run as the guest's root.
@@ -85,7 +85,7 @@ class RunningCommand implements ExecStream {
   }
 
   async start(request: object): Promise<void> {
-    // From now on, not from when the guest says that it started: that may be never.
+    // The timeout runs from now: the guest may never report the start.
     if (this.#timeoutMs > 0) this.#timer = setTimeout(() => this.#onTimeout(), this.#timeoutMs).unref()
     this.#agent.send(this.#channel, 'R', Buffer.from(JSON.stringify(request)))
     await this.#started.promise
@@ -176,7 +176,7 @@ class RunningCommand implements ExecStream {
     }
     return {
       write: async (data) => {
-        // An empty piece would close the pipe.
+        // An empty frame would close the command's standard input.
         if (data.length > 0) await write(data)
       },
       close: () => write(new Uint8Array()),

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { closeSync, openSync, readFileSync } from 'node:fs'
 import type { Duplex } from 'node:stream'
 
-/** One conversation with an agent in the guest. */
+/** One request to an agent in the guest, with all frames that belong to it. */
 export interface Channel {
   frame(kind: string, payload: Buffer): void
   lost(): void
@@ -10,7 +10,7 @@ export interface Channel {
 
 // Each frame: the payload's length, the channel, the kind, the payload.
 const HEADER_BYTES = 9
-// A list of very many files; more would keep this process busy for seconds.
+// Enough for a listing of very many files; parsing more would block this process for seconds.
 const MAX_FRAME_BYTES = 8 * 1024 * 1024
 
 /** The socket to an agent. What arrives was written inside the guest and may be anything. */
@@ -46,7 +46,7 @@ export class AgentSocket {
       try {
         channel?.frame(String.fromCharCode(all[8]!), all.subarray(HEADER_BYTES, end))
       } catch {
-        // No agent of ours wrote this: the guest's root took its place.
+        // The agent never sends such a frame, so the guest's root has taken over its socket.
         this.end()
         return
       }
@@ -72,7 +72,7 @@ export class AgentSocket {
     this.#channels.delete(channel)
   }
 
-  /** Resolves when there is room again; a guest that is gone takes everything. */
+  /** Resolves when the socket has drained, or at once when the guest is gone. */
   send(channel: number, kind: string, payload: Uint8Array): Promise<void> {
     const header = Buffer.alloc(HEADER_BYTES)
     header.writeUInt32BE(payload.length, 0)
@@ -84,7 +84,7 @@ export class AgentSocket {
     })
   }
 
-  /** The first thing an agent says, of its own accord; false when it never does. */
+  /** Waits for the agent's `ready` frame; false when the socket closes first. */
   greeting(): Promise<boolean> {
     return new Promise((resolve) => {
       this.#channels.set(0, { frame: () => resolve(true), lost: () => resolve(false) })
@@ -139,7 +139,7 @@ export class GuestLink {
     })
   }
 
-  /** What the helper counts of the guest's processes; nothing when it is gone. Who asks meanwhile shares the answer. */
+  /** The guest's resource use; empty when it is gone. Simultaneous callers share one measurement. */
   measure(): Promise<Record<string, number>> {
     this.#measurement ??= this.#measure().finally(() => {
       this.#measurement = null

@@ -3,7 +3,7 @@ import { createRequire } from 'node:module'
 
 let agentPath: string | null = null
 
-/** The file that every guest starts from. */
+/** The path of the agent, pid 1 of every guest. */
 export function setRuntimeLibkrunfwPath(path: string): void {
   agentPath = path
 }
@@ -26,7 +26,7 @@ export function loadBinding(): typeof import('./guest-link.ts') {
   return createRequire(import.meta.url)(path)
 }
 
-/** Runs the helper for something that only guest ids may do; resolves with what it prints. */
+/** Runs the helper for work on files that belong to the guest's user ids; resolves with what it prints. */
 export function runHelper(...words: string[]): Promise<string> {
   return new Promise((resolve, reject) => {
     execFile(helperPath(), words, { maxBuffer: 1024 * 1024 }, (error, stdout, stderr) => {

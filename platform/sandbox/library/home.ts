@@ -9,7 +9,7 @@ export type HomeFolder = 'cache' | 'volumes' | 'snapshots' | 'logs' | 'sandboxes
 export function homeFolder(name: HomeFolder): string {
   const home = process.env.MSB_HOME
   if (!home) throw new Error('MSB_HOME names no home for sandboxes')
-  // Sandboxes hold layers of gigabytes; the configured place for them is a short one for sockets.
+  // The configured path for sandboxes is a short one in /tmp, meant for sockets, not for layers of gigabytes.
   if (name === 'sandboxes') return join(home, name)
   const configured = readConfiguredPaths(process.env.MSB_CONFIG_PATH ?? join(home, 'config.json'))[name]
   return typeof configured === 'string' ? configured : join(home, name)

@@ -8,17 +8,17 @@ import { SandboxError } from './sandbox-error.ts'
 
 interface ProcessIdentity {
   pid: number
-  /** Tells it from a later process of the same number. */
+  /** Its start time, which tells it from a later process with the same pid. */
   started: number
 }
 
-/** What the helper notes beside a sandbox while its guest runs. */
+/** `running.json`, which the supervisor keeps in a sandbox's folder while its guest runs. */
 interface RunningNote {
   phase: 'starting' | 'running' | 'draining'
   supervisor: ProcessIdentity
   processes: Record<string, ProcessIdentity>
   madeFolders: string[]
-  /** By name, what the kernel calls the image behind it. */
+  /** The backing file of each loop device. */
   loopDevices: Record<string, string>
 }
 
@@ -84,7 +84,7 @@ export class RunningGuest {
     try {
       await this.#ended(performance.now() + timeoutMs)
     } catch (error) {
-      // One that hangs must not stand in the way of the next attempt.
+      // A guest that hangs must not block the next attempt.
       for (const one of [note.supervisor, ...Object.values(note.processes)]) send('SIGKILL', one)
       throw error
     }
@@ -100,7 +100,7 @@ export class RunningGuest {
       await pause(deadline)
       note = await this.#note()
     }
-    // The supervisor removes its note when nothing is left.
+    // The supervisor removes `running.json` when the guest's last process has ended.
     if (note) await this.#endLeftovers(note, deadline)
   }
 
@@ -112,7 +112,7 @@ export class RunningGuest {
     const left = Object.values(guest)
     while (left.some(isAlive) && performance.now() < patience) await pause(deadline)
     for (const one of left) send('SIGKILL', one)
-    // The kernel lets go of a disk's image when its last data is written.
+    // The kernel detaches a loop device only when all its data is in the image file.
     const disks = Object.entries(note.loopDevices)
     while (left.some(isAlive) || disks.some(([device, image]) => imageBehind(device) === image)) {
       await pause(deadline)

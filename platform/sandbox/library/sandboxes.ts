@@ -62,7 +62,7 @@ export const Sandbox: Sandboxes = {
     await replace(options.name, 0)
     const layer = join(sandboxFolder(options.name), 'layer')
     await mkdir(layer, { recursive: true, mode: 0o700 })
-    // Links to the snapshot's files: it may be removed while the guest runs.
+    // Hard links to the snapshot's files: the snapshot may be removed while the guest runs.
     const { labels, image, account } = snapshot
     const system = await systemFolder(image.digest)
     await runHelper('layer', 'merge', system, join(layer, 'base'), join(options.snapshot, 'upper'))
@@ -77,7 +77,7 @@ async function replace(name: string, withinMs: number): Promise<void> {
   if (!existing) return
   await existing.stopWithTimeout(withinMs)
   await rename(sandboxFolder(name), join(homeFolder('sandboxes'), `${REMOVED}${randomUUID()}`))
-  // It would take as long as the start, which needn't wait; what a crash leaves goes with the next one.
+  // Removing is slow, so the start doesn't wait for it. What a crash leaves is removed at the next start.
   const removed = (await readdir(homeFolder('sandboxes'))).filter((one) => one.startsWith(REMOVED))
   for (const one of removed) runHelper('layer', 'remove', join(homeFolder('sandboxes'), one)).catch(() => {})
 }
@@ -189,7 +189,7 @@ class StartedSandbox implements RunningSandbox {
     const { cpuSeconds = 0, uptimeMs = 0, ...counted } = await this.#link.measure()
     const before = this.#measured
     this.#measured = { cpuSeconds, uptimeMs }
-    // Processes that ended take their time with them.
+    // The sum falls when processes end, since only living ones are counted.
     const busyMs = Math.max(0, cpuSeconds - before.cpuSeconds) * 1000
     return {
       ...(counted as Omit<SandboxMetrics, 'cpuPercent' | 'memoryLimitBytes' | 'uptimeMs'>),

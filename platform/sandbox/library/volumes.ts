@@ -9,7 +9,7 @@ interface StoredVolume {
   kind: 'disk' | 'directory'
   sizeMib: number
   labels: Labels
-  /** An image holds the size by itself; a folder is measured. */
+  /** A disk image can't grow beyond its size; a plain folder has to be measured. */
   storage: 'image' | 'folder'
 }
 
