@@ -1,44 +1,56 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { statSync } from 'node:fs'
-import { after, before, test } from 'node:test'
-import { RunningApplication, until } from './support/running-application.ts'
+import { existsSync, statSync } from 'node:fs'
+import { test } from 'node:test'
+import { enterClosedWorld } from './support/closed-world.ts'
 
-let quorlin: RunningApplication
+const world = await enterClosedWorld()
+const quorlin = await world.install()
 
-before(async () => {
-  quorlin = await RunningApplication.open()
-})
-after(() => quorlin.close())
+const windowNamed = (name: string) =>
+  quorlin.until(`the window "${name}"`, () =>
+    quorlin.xdotool('search', '--onlyvisible', '--name', `^${name}$`),
+  )
 
 test('a new person gets an app that runs, names it by keyboard, and finds it again', async () => {
-  const first = quorlin.start()
-  const window = await until('the window', () => quorlin.windowNamed('Untitled app'))
-  assert.equal(statSync(quorlin.root).mode & 0o777, 0o700)
-  assert.match(await until('the app’s page', () => quorlin.appPage()), /<title>blank canvas<\/title>/)
+  const page = await quorlin.start()
+  const window = await windowNamed('Untitled app')
+  assert.equal(statSync(quorlin.paths.globalRoot).mode & 0o777, 0o700)
+  const address = await quorlin.appIsLive()
+  assert.match(await (await fetch(address)).text(), /<title>blank canvas<\/title>/)
 
-  await until('the app to have its name', async () => {
-    quorlin.xdotool('windowfocus', window, 'key', '--window', '0', 'ctrl+a')
-    quorlin.xdotool('type', '--window', '0', 'Plants')
-    quorlin.xdotool('key', '--window', '0', 'Return')
-    await new Promise((resolve) => setTimeout(resolve, 1500))
-    return quorlin.apps()[0]?.name === 'Plants'
-  })
-  await until('the title to follow', () => quorlin.windowNamed('Plants'))
+  await page.locator('input:focus').waitFor()
+  await quorlin.xdotool('windowfocus', '--sync', window, 'key', '--window', '0', 'ctrl+a')
+  await quorlin.xdotool('type', '--window', '0', 'Plants\n')
+  await windowNamed('Plants')
 
-  const second = quorlin.start()
-  assert.deepEqual(await once(second, 'exit'), [0, null])
-  assert.equal(first.exitCode, null)
+  assert.deepEqual(await once(quorlin.launch(), 'exit'), [0, null], 'a second start gives way to the first')
+  await windowNamed('Plants')
 
-  first.kill('SIGTERM')
-  assert.deepEqual(await once(first, 'exit'), [0, null])
-  const stages = [...first.output().matchAll(/\[workspace-shutdown\] (\S+) finished/g)].map(
-    ([, stage]) => stage,
-  )
-  assert.equal(stages.length, 12)
-  assert.equal(await quorlin.appPage(), null)
+  assert.equal(await quorlin.quit(), 0)
+  assert.equal(quorlin.output.match(/\[workspace-shutdown\] \S+ finished/g)?.length, 12)
+  await assert.rejects(fetch(address))
 
-  quorlin.start()
-  await until('the same app', () => quorlin.windowNamed('Plants'))
-  await until('its page', () => quorlin.appPage())
+  await quorlin.start()
+  await windowNamed('Plants')
+  await quorlin.appIsLive()
+})
+
+test('the page reaches the desktop’s dialogs and the person’s own browser', async () => {
+  const file = quorlin.surroundings.path('diagnostics.json')
+  const exported = quorlin.call('diagnostics-export')
+  const save = await quorlin.nextDialog()
+  assert.equal(save.kind, 'save-file')
+  save.choose(file)
+  await exported
+  assert.ok(existsSync(file))
+
+  const confirmed = quorlin.page.evaluate('confirm("Water <all> & more?")')
+  const question = await quorlin.nextDialog()
+  assert.equal(question.text, 'Water <all> & more?')
+  question.press('Cancel')
+  assert.equal(await confirmed, false)
+
+  await quorlin.page.evaluate('void window.open("https://help.example/")')
+  assert.equal(await quorlin.nextOpenedAddress(), 'https://help.example/')
 })

@@ -10,7 +10,10 @@ const world = await enterClosedWorld()
 test('pnpm keeps its store out of the source, and install scripts are told not to report', async () => {
   world.registry.publish({ name: 'greeting', version: '1.0.0' })
   const scripts = { postinstall: 'echo $IBM_TELEMETRY_DISABLED > told' }
-  const settings = { ...JSON.parse(SMALL_APP['quorlin.json']), packageManager: { manager: 'pnpm' } }
+  const settings = {
+    ...JSON.parse(SMALL_APP['quorlin.json']),
+    packageManager: { manager: 'pnpm', install: 'install' },
+  }
   await using app = await openAppInGuest({
     files: {
       ...SMALL_APP,

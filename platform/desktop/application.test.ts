@@ -2,8 +2,9 @@ import assert from 'node:assert/strict'
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
 import { test } from 'node:test'
+import { endOf, until } from '../../tests/support/until.ts'
 import type { MainWindow } from './desktop.ts'
-import { surroundings, type TestSurroundings, until } from './testing/test-surroundings.ts'
+import { surroundings, type TestSurroundings } from './testing/test-surroundings.ts'
 
 /** Runs a program that has a desktop, and collects what it says. */
 function run(around: TestSurroundings, body: string): { child: ChildProcess; said: () => string[] } {
@@ -78,7 +79,7 @@ test('the browser never outlives the application, however early or late that is 
        await opening
        console.log('open')`,
     )
-    await until(moment, () => said().includes(moment))
+    await until(moment, () => said().includes(moment), { signal: endOf(child) })
     assert.ok(browsers(around) > 0)
     child.kill('SIGKILL')
   }

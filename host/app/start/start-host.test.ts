@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { until } from '../../../tests/support/until.ts'
 import { CodedError, userError } from '../../core/coded-error.ts'
 import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
 import { redactText } from '../../core/redaction.ts'
@@ -26,10 +26,6 @@ after(() => {
 function consoleErrors({ mock }: TestContext): () => string {
   const written = mock.method(console, 'error', () => {}).mock
   return () => written.calls.map((call) => String(call.arguments[0]).split('\n')[0]).join('\n')
-}
-
-async function until(condition: () => unknown): Promise<void> {
-  while (!condition()) await sleep(5)
 }
 
 function startScripted(scripted: ScriptedDesktop, openApps: ReadyStep = () => {}): Host {
@@ -77,7 +73,7 @@ async function startWithApps(errors?: { stage: string; error: unknown }[]) {
     starting.apps = apps
     starting.window.setTitle(apps.open?.name)
   })
-  await until(() => scripted.loaded.length === 2)
+  await until('the page', () => scripted.loaded.length === 2)
   return { scripted, host, ...seen }
 }
 
@@ -152,7 +148,7 @@ test('the window keeps its page and the previewed app where they belong', async 
   Object.assign(scripted.windowState, { focused: false, visible: false, minimised: true })
   assert.equal(host.window.inUse, false)
   scripted.tell('secondInstance')
-  await until(() => host.window.inUse)
+  await until('the window', () => host.window.inUse)
 
   const titles: [name: string | undefined, title: string][] = [
     ['Line\nbreak', 'Line break'],
@@ -173,7 +169,7 @@ test('closing the window shuts the open app down once; meanwhile only some chann
   scripted.closeWindow()
   assert.equal(((await scripted.call('workspace-list')) as { code: string }).code, 'PAUSED')
   assert.equal(((await scripted.call('app-update-status')) as { ok: boolean }).ok, true)
-  await until(() => scripted.exits.length > 0)
+  await until('the exit', () => scripted.exits.length > 0)
   assert.deepEqual([log, scripted.exits], [['blocked', 'shutdown'], [0]])
   host.sendEvent('reload-app', {})
   assert.deepEqual(await worker, [0, null])
@@ -193,7 +189,7 @@ test('after a failed clean-up the person chooses what is left', async (context) 
 
   const closed = await startWithApps(failure)
   closed.scripted.closeWindow()
-  await until(() => closed.scripted.exits.length > 0)
+  await until('the exit', () => closed.scripted.exits.length > 0)
   assert.deepEqual(closed.scripted.boxes[0]?.buttons, ['Restart Quorlin', 'Quit anyway'])
   assert.deepEqual(closed.scripted.exits, [1])
   assert.match(written(), /^(\[shutdown\] CodedError: Workspace cleanup failed\s*){3}$/)
@@ -205,7 +201,7 @@ test('a failing step ends the start with a message, and the watchdog stays out o
   const host = startScripted(scripted, () => {
     throw new Error('no registry')
   })
-  await until(() => scripted.exits.length > 0)
+  await until('the exit', () => scripted.exits.length > 0)
   assert.deepEqual(scripted.exits, [1])
   assert.equal(scripted.boxes[0]?.message, 'Quorlin couldn’t start.')
   assert.deepEqual(scripted.boxes[0]?.buttons, ['Quit'])
@@ -232,7 +228,7 @@ test('the box of a failed start gives the reason, when there is one for people',
   for (const [error, reason] of cases) {
     const scripted = new ScriptedDesktop()
     startScripted(scripted, () => Promise.reject(error))
-    await until(() => scripted.exits.length > 0)
+    await until('the exit', () => scripted.exits.length > 0)
     assert.deepEqual(scripted.boxes[0]?.detail?.split('\n\n'), [
       'Quit and open Quorlin again. If this keeps happening, check for an update.',
       ...reason,
@@ -243,7 +239,7 @@ test('the box of a failed start gives the reason, when there is one for people',
 test('a crashed browser shuts the open app down and leaves the watchdog armed', async () => {
   const { scripted, host, log } = await startWithApps()
   scripted.closeWindow({ crashed: true })
-  await until(() => scripted.exits.length > 0)
+  await until('the exit', () => scripted.exits.length > 0)
   assert.deepEqual([log, scripted.exits, scripted.boxes], [['blocked', 'shutdown'], [1], []])
   assert.equal(host.watchdog?.heartbeat(), true)
 })
@@ -252,11 +248,11 @@ test('a window closed while the application starts is a quit, not a failure', as
   const written = consoleErrors(context)
   const scripted = new ScriptedDesktop()
   startScripted(scripted, async () => {
-    await until(() => scripted.loaded.length === 1)
+    await until('the start-up page', () => scripted.loaded.length === 1)
     scripted.closeWindow()
     throw new Error('The window was closed')
   })
-  await until(() => scripted.exits.length > 0)
+  await until('the exit', () => scripted.exits.length > 0)
   assert.deepEqual([scripted.exits, scripted.boxes, scripted.loaded.length], [[0], [], 1])
   assert.equal(written(), 'Error: The window was closed')
 })

@@ -5,7 +5,7 @@ import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { until } from '../../../tests/support/until.ts'
 import { mainWatchdogDecision, type WatchdogMoment } from './main-watchdog.ts'
 import { isProcessAlive } from './process-tree.ts'
 import { consumeMainRecoveryMarker } from './recovery-marker.ts'
@@ -20,10 +20,6 @@ const ENDINGS = {
   'works through a long announced step': `
     watchdog.whilePaused(() => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2500))
     watchdog.disarm()`,
-}
-
-async function until(condition: () => boolean): Promise<void> {
-  while (!condition()) await sleep(20)
 }
 
 /** Runs a main process that ends in one of these ways; answers when its watchdog has ended too. */
@@ -47,7 +43,7 @@ async function runWatched(folder: string, ending: keyof typeof ENDINGS, environm
     env: { ...inherited, ...environment },
   })
   const [[output]] = await Promise.all([once(main.stdout, 'data'), once(main, 'exit')])
-  await until(() => !isProcessAlive(Number(output)))
+  await until('the watchdog to end', () => !isProcessAlive(Number(output)))
   const marker = consumeMainRecoveryMarker(options.markerPath)
   return { reason: marker?.reason ?? null, attempt: marker?.relaunchAttempt, relaunched }
 }
@@ -66,7 +62,7 @@ test('a main process that hangs or crashes comes back; one that ends on purpose 
       const folder = mkdtempSync(join(root, 'case-'))
       const result = await runWatched(folder, ending, environment)
       assert.equal(result.reason, reason, ending)
-      if (reason) await until(() => existsSync(result.relaunched))
+      if (reason) await until('the relaunch', () => existsSync(result.relaunched))
       assert.equal(
         readdirSync(folder).some((name) => name.startsWith('relaunched')),
         reason !== null,
@@ -82,7 +78,7 @@ test('the third crash within five minutes is not followed by a start', async () 
   writeFileSync(join(folder, 'marker.json.budget'), JSON.stringify(earlier))
   const second = await runWatched(folder, 'crashes')
   assert.deepEqual([second.reason, second.attempt], ['parent-exited', 2])
-  await until(() => existsSync(second.relaunched))
+  await until('the relaunch', () => existsSync(second.relaunched))
   const third = await runWatched(folder, 'crashes')
   assert.deepEqual([third.reason, third.attempt], ['restart-budget-exhausted', 2])
   assert.equal(existsSync(third.relaunched), false)

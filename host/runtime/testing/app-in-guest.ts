@@ -1,8 +1,9 @@
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { spawnSync } from 'node:child_process'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
-import { acquireFileLock } from '../../core/files/file-lock.ts'
+import { join } from 'node:path'
+import { writeTree } from '../../../tests/support/write-tree.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
 import { ensureWorkspaceDirectories, globalPaths, workspacePaths } from '../../workspaces/paths.ts'
@@ -16,8 +17,22 @@ import { SourceWork } from '../source/source-work.ts'
 
 const root = join(import.meta.dirname, '../../..')
 const compiledRoot = join(root, 'dist')
-// One home for all tests: the guest image is unpacked there once.
-process.env.QUORLIN_MSB_HOME ??= join(root, '.cache', 'test-sandboxes', 'home')
+process.env.QUORLIN_MSB_HOME ??= makeSandboxHome()
+
+/** A home for this process and its children, short enough to need no alias. Only the unpacked image outlives it. */
+function makeSandboxHome(): string {
+  const cache = join(root, '.cache', 'test-sandboxes')
+  const folder = mkdtempSync(join(tmpdir(), 'quorlin-msb-'))
+  const home = join(folder, 'home')
+  for (const made of [cache, home]) mkdirSync(made, { recursive: true })
+  symlinkSync(cache, join(home, 'cache'))
+  const helper = join(compiledRoot, 'sandbox', `microsandbox-linux-${process.arch}-gnu`, 'bin', 'msb')
+  // Files that belong to the guest's user ids are not an ordinary user's to remove.
+  process.once('exit', () =>
+    spawnSync(helper, ['layer', 'remove', folder], { env: { ...process.env, MSB_HOME: home } }),
+  )
+  return home
+}
 
 /** A server that needs no packages. */
 export const SMALL_APP = {
@@ -48,26 +63,19 @@ export async function openAppInGuest({
   const paths = globalPaths(dataRoot)
   const workspace = ensureWorkspaceDirectories(workspacePaths(paths, localWorkspaceId))
   const { sourceDir, checkpointsDir } = workspace
-  const write = (tree: Record<string, string>) => {
-    for (const [path, text] of Object.entries(tree)) {
-      mkdirSync(dirname(join(sourceDir, path)), { recursive: true })
-      writeFileSync(join(sourceDir, path), text)
-    }
-  }
+  const write = (tree: Record<string, string>) => writeTree(sourceDir, tree)
   if (template) cpSync(join(root, 'workspace-template'), sourceDir, { recursive: true })
   else write(files)
 
   const sourceWork = new SourceWork()
   await sourceWork.run('recoverInterruptedRestore', sourceDir, checkpointsDir)
   const locations = { packaged: false, paths, projectRoot: root, compiledRoot, resourcesPath: compiledRoot }
-  // Two processes must not unpack the image at once: one application has a home to itself, tests share theirs.
-  const unpacking = acquireFileLock(process.env.QUORLIN_MSB_HOME!, { timeoutMs: 120_000 })
   const secure = await createSecureRuntime({
     ...locations,
     instanceId: localWorkspaceId,
     quotas: resolveRuntimeQuotas({ overrides: quotas }),
     sourceWork,
-  }).finally(unpacking.release)
+  })
   const backend = secure.backend
   if (!(backend instanceof MicrosandboxExecutionBackend)) {
     throw new Error(`This computer runs no apps: ${secure.runtimeSetup.status().error?.message}`)

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { test } from 'node:test'
-import { surroundings, until } from '../testing/test-surroundings.ts'
+import { until } from '../../../tests/support/until.ts'
+import { surroundings } from '../testing/test-surroundings.ts'
 import { InstanceLock } from './instance-lock.ts'
 
 test('one process has the folder, hears of each later one, and leaves it free however it ends', async (t) => {

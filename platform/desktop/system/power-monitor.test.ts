@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { surroundings, until } from '../testing/test-surroundings.ts'
+import { until } from '../../../tests/support/until.ts'
+import { surroundings } from '../testing/test-surroundings.ts'
 import { X11Display } from '../window/x11-display.ts'
 import { ExternalTools } from './external-tools.ts'
 import { SystemPowerMonitor } from './power-monitor.ts'

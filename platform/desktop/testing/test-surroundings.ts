@@ -19,7 +19,13 @@ export class TestSurroundings {
   constructor() {
     mkdirSync(this.#tools)
     const { DISPLAY, WAYLAND_DISPLAY, DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR, ...rest } = process.env
-    this.environment = { ...rest, HOME: this.folder, PATH: `${this.#tools}${path.delimiter}${rest.PATH}` }
+    // A killed Chromium leaves folders in TMPDIR.
+    this.environment = {
+      ...rest,
+      HOME: this.folder,
+      TMPDIR: this.folder,
+      PATH: `${this.#tools}${path.delimiter}${rest.PATH}`,
+    }
   }
 
   path(...names: string[]): string {
@@ -108,20 +114,6 @@ export function surroundings(context: Pick<TestContext, 'after'>): TestSurroundi
   const made = new TestSurroundings()
   context.after(() => made.close())
   return made
-}
-
-/** Waits for what is expected, never for a time. */
-export async function until<Value>(
-  what: string,
-  look: () => Value | Promise<Value>,
-): Promise<NonNullable<Value>> {
-  const deadline = performance.now() + 20_000
-  for (;;) {
-    const found = await look()
-    if (found) return found as NonNullable<Value>
-    if (performance.now() > deadline) throw new Error(`Waited in vain: ${what}`)
-    await new Promise((resolve) => setTimeout(resolve, 20))
-  }
 }
 
 async function firstWords(child: ChildProcess, stream: 1 | 3): Promise<string> {

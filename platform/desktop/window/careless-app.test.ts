@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
+import { until } from '../../../tests/support/until.ts'
 import type { MainWindow } from '../desktop.ts'
-import { TestSurroundings, until } from '../testing/test-surroundings.ts'
+import { TestSurroundings } from '../testing/test-surroundings.ts'
 
 /** Frames the app, passes code on to it, and makes a new frame when told to, as the real page does at a restart. */
 const page = (appUrl: string) => `<!doctype html><body><script>

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { after, before, describe, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
+import { until } from '../../../tests/support/until.ts'
 import type { BridgeCallEvent, Desktop, MainWindow } from '../desktop.ts'
-import { TestSurroundings, until } from '../testing/test-surroundings.ts'
+import { TestSurroundings } from '../testing/test-surroundings.ts'
 
 const PAGE = `<!doctype html><title>the page's title</title><body style="background:#1d2021">
   <textarea autofocus></textarea>
@@ -31,7 +32,10 @@ describe('the main window', () => {
   async function inPage(code: string): Promise<unknown> {
     const id = ++lastId
     window.sendEvent('run', { id, code })
-    const { value, error } = await until(`the page answers ${code}`, () => answers.get(id))
+    const { value, error } = await until(`the page answers ${code}`, () => {
+      assert.ok(!window.destroyed, 'the window has closed')
+      return answers.get(id)
+    })
     if (error) throw new Error(error)
     return value
   }

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict'
 import { execFileSync, spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { after, before, describe, test } from 'node:test'
+import { until } from '../../../tests/support/until.ts'
 import type { OffscreenWindow } from '../desktop.ts'
-import { TestSurroundings, until } from '../testing/test-surroundings.ts'
+import { TestSurroundings } from '../testing/test-surroundings.ts'
 
 const PAGE = `<!doctype html><title>app</title><body style="margin:0">
   <button style="position:absolute;left:100px;top:50px;width:80px;height:20px" onclick="clicked = event.isTrusted">b</button>

@@ -3,8 +3,9 @@ import dgram from 'node:dgram'
 import { readdirSync } from 'node:fs'
 import net, { type AddressInfo } from 'node:net'
 import { after, before, describe, test } from 'node:test'
+import { until } from '../../../tests/support/until.ts'
 import type { Desktop, MainWindow, PageFrame } from '../desktop.ts'
-import { TestSurroundings, until } from '../testing/test-surroundings.ts'
+import { TestSurroundings } from '../testing/test-surroundings.ts'
 
 /** What generated code might try, and what it must find. `OTHER` is a service on this computer that is not the app. */
 const ATTEMPTS: Record<string, { code: string; finds: string }> = {

@@ -47,7 +47,7 @@ class Volumes:
 
 
 def gather(plan, volumes, guest_namespace=None):
-    """Returns detached mounts as file descriptors: of the image's layers, of the guest's own layer, then of each mount in the plan."""
+    """Returns file descriptors of detached mounts: the image's layers, the guest's own layer, then the plan's."""
     machine_root = guest_namespace is not None
     file_owners = guest_ids.map_descriptor(guest_ids.root_file_maps()) if machine_root else None
     disk_owners = guest_namespace

@@ -62,6 +62,7 @@ export class Installation implements AsyncDisposable {
   readonly #slot: Disposable
   readonly #command: string[]
   #pid: number | null = null
+  #child: ChildProcess | null = null
   #browser: Browser | null = null
   #page: Page | null = null
   #disposal: Promise<void> | undefined
@@ -150,14 +151,17 @@ export class Installation implements AsyncDisposable {
         this.output += text
       })
     }
-    if (this.#pid === null || !isAlive(this.#pid)) this.#pid = child.pid!
+    if (this.#pid === null || !isAlive(this.#pid)) {
+      this.#child = child
+      this.#pid = child.pid!
+    }
     return child
   }
 
   /** An orderly end, as at a log-out. */
-  async quit(): Promise<void> {
+  quit(): Promise<number | null> {
     signalIfAlive(this.pid, 'SIGTERM')
-    await this.ended()
+    return this.ended()
   }
 
   /** `kill -9`, and the watchdog with it: nothing comes back before the next `start`. */
@@ -179,8 +183,12 @@ export class Installation implements AsyncDisposable {
     return this.start()
   }
 
-  async ended(): Promise<void> {
-    await until('Quorlin to end', () => !isAlive(this.pid), STARTING)
+  /** Returns the exit status; null after a signal, or when the test has not started this process itself. */
+  async ended(): Promise<number | null> {
+    const child = this.#child?.pid === this.pid ? this.#child : null
+    const hasEnded = () => (child ? (child.exitCode ?? child.signalCode) !== null : !isAlive(this.pid))
+    await until('Quorlin to end', hasEnded, STARTING)
+    return child?.exitCode ?? null
   }
 
   /** Waits for the page of a main process that the watchdog or an update has started in the last one's place. */
@@ -206,7 +214,7 @@ export class Installation implements AsyncDisposable {
     })
   }
 
-  /** Calls a channel through the page's bridge. A refusal is thrown, with its `code`. */
+  /** Calls a channel through the page's bridge. A refusal is thrown, with its `code` and `message`. */
   async call<C extends Channel>(channel: C, ...argument: CallArguments<C>): Promise<ChannelResults[C]> {
     const method = Object.keys(bridgeMethods.invoke).find((name) => bridgeMethods.invoke[name] === channel)!
     const answer = await this.page.evaluate(
@@ -214,7 +222,7 @@ export class Installation implements AsyncDisposable {
       [method, argument] as [string, unknown[]],
     )
     if (answer.ok) return answer.value
-    throw Object.assign(new Error(`${channel}: ${answer.error.message}`), answer.error)
+    throw Object.assign(new Error(), answer)
   }
 
   /** Waits until the open app is live, and returns its address. Fails at once when it has crashed. */
