@@ -29,6 +29,7 @@ test('two installations run at once: the template app is live, and a host fetche
         .createServer((_, answer) => answer.end(require('greeting'))).listen(process.env.PORT)`,
     },
   })
+  const asked = world.registry.requests.length
   await Promise.all([first.start(), second.start()])
 
   await first.appIsLive()
@@ -36,6 +37,8 @@ test('two installations run at once: the template app is live, and a host fetche
   assert.match(first.output, /Today’s news/)
 
   await second.app.getByText('Hello').waitFor()
+  const downloads = world.registry.requests.slice(asked).filter((path) => path.endsWith('.tgz'))
+  assert.deepEqual(downloads, ['/greeting/-/greeting-1.0.0.tgz'], 'the template was installed beforehand')
   await second.kill()
   await assert.rejects(second.appIsLive(), /Quorlin has ended/)
   await second.start()

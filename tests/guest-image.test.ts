@@ -17,6 +17,7 @@ test('pnpm keeps its store out of the source, and install scripts are told not t
   await using app = await openAppInGuest({
     files: {
       ...SMALL_APP,
+      '.npmrc': `registry=${world.registry.url}`,
       'quorlin.json': JSON.stringify(settings),
       'package.json': JSON.stringify({ scripts, dependencies: { greeting: '1.0.0' } }),
     },

@@ -19,6 +19,7 @@ import { type Patience, until } from '../until.ts'
 import { DIST } from '../world/places.ts'
 import { shareUnpackedImage } from '../world/unpacked-image.ts'
 import { writeTree } from '../write-tree.ts'
+import { installTemplatePackages } from './installed-template.ts'
 import { Keyring } from './keyring.ts'
 import { NativeDialog } from './native-dialog.ts'
 import { isAlive, processesWithHome, signalIfAlive } from './processes.ts'
@@ -121,13 +122,15 @@ export class Installation implements AsyncDisposable {
     return new WorkspaceRegistry({ globalRoot, templateDir: join(DIST, 'workspace-template') })
   }
 
-  /** An app that the person has from before the next start. Without any, Quorlin greets a new person. */
+  /** An app from before the next start: the template, installed already. Without any, Quorlin greets a new person. */
   async addApp({ files, ...options }: AppOptions = {}): Promise<WorkspacePaths> {
     const { paths } = await this.registry.create(options)
     if (files) {
       for (const name of readdirSync(paths.sourceDir))
         rmSync(join(paths.sourceDir, name), { recursive: true })
       writeTree(paths.sourceDir, files)
+    } else {
+      await installTemplatePackages(paths, this.paths.microsandboxHome)
     }
     return paths
   }

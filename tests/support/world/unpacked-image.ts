@@ -8,10 +8,9 @@ import { CACHE, DIST, REGISTRY_NAME } from './places.ts'
 
 const HOME = join(CACHE, 'closed-world')
 const IMAGES = join(HOME, 'cache', 'images')
-const PACKAGE_MANAGER_SETTINGS = ['usr/local/etc/npmrc', 'usr/local/lib/node_modules/pnpm/dist/pnpmrc']
 
 /**
- * Unpacks the guest image once for all worlds, and points its package managers at the stand-in registry. So no app
+ * Unpacks the guest image once for all worlds, and points its npm at the stand-in registry. So no app
  * needs an `.npmrc`, not even one that Quorlin itself creates, copies or receives.
  */
 export async function unpackImage(): Promise<void> {
@@ -24,7 +23,7 @@ export async function unpackImage(): Promise<void> {
   using _lock = await waitForLock(join(HOME, 'lock'))
   await promisify(execFile)(helper, load, { env: { PATH: process.env.PATH, MSB_HOME: HOME } })
   const line = `registry=http://${REGISTRY_NAME}/\n`
-  for (const file of globSync(PACKAGE_MANAGER_SETTINGS.map((path) => join(IMAGES, '*/system/*', path)))) {
+  for (const file of globSync(join(IMAGES, '*/system/*/usr/local/etc/npmrc'))) {
     if (!readFileSync(file, 'utf8').includes(line)) appendFileSync(file, line)
   }
 }
