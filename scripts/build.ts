@@ -74,7 +74,10 @@ const parts: Part[] = [
     name: 'the identity',
     inputs: ['scripts/build.ts'],
     // Not the product's own id: a build from the sources may be pointed at other services.
-    build: () => writeFile(join(dist, 'quorlin-identity.json'), '{ "appId": "tech.vesk.quorlin.source" }\n'),
+    build: async () => {
+      await mkdir(dist, { recursive: true })
+      await writeFile(join(dist, 'quorlin-identity.json'), '{ "appId": "tech.vesk.quorlin.source" }\n')
+    },
   },
   {
     name: 'the page',
