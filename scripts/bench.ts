@@ -9,10 +9,12 @@ import {
 } from '../runtime/app-sync/testing/bench.ts'
 import { callRoundTrip, startAndSwitch } from '../tests/bench/application.ts'
 import { streamingAnswer } from '../tests/bench/chat-page.ts'
+import { modelList } from '../tests/bench/model-list.ts'
 
 /** One line for each thing that a person waits for. Machines differ: compare ratios within one run. */
 const measures = [
   startAndSwitch,
+  modelList,
   callRoundTrip,
   openingAnApp,
   commands,

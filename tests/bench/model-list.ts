@@ -1,0 +1,33 @@
+import { execFileSync } from 'node:child_process'
+import { PROVIDER_IDS } from '../../host/assistant/engines/engine-catalog.ts'
+import { enterClosedWorld } from '../support/closed-world.ts'
+import { pinnedEngineVariables } from '../support/pinned-engines.ts'
+
+/** Real engines run only in the closed world, which a process of its own enters. */
+export function modelList(): string {
+  return execFileSync(process.execPath, [...process.execArgv, import.meta.filename], {
+    encoding: 'utf8',
+  }).trim()
+}
+
+async function measure(): Promise<string> {
+  const world = await enterClosedWorld()
+  await using quorlin = await world.install({ environment: pinnedEngineVariables() })
+  await quorlin.addApp({ name: 'Plants' })
+  await quorlin.start()
+  await quorlin.appIsLive()
+  for (const provider of PROVIDER_IDS) await quorlin.call('auth-set-key', { provider, key: 'made-up-key' })
+  await quorlin.quit()
+
+  const start = performance.now()
+  const seconds = () => ((performance.now() - start) / 1000).toFixed(2)
+  await quorlin.start()
+  const page = seconds()
+  const { models } = await quorlin.call('models')
+  return `models: ${seconds()} s from the start to ${models.length} models of both engines; the page came after ${page} s`
+}
+
+if (import.meta.main) {
+  console.log(await measure())
+  process.exit(0)
+}
