@@ -1,11 +1,13 @@
 import assert from 'node:assert/strict'
-import { linkSync, mkdtempDisposableSync, symlinkSync } from 'node:fs'
+import { existsSync, linkSync, mkdtempDisposableSync, statSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { writeTree } from '../../../tests/support/write-tree.ts'
+import { designPackCatalog } from '../design/design-catalog.ts'
 import { createSkillReadTool } from '../tools/skill-read-tool.ts'
 import { toolCalls } from '../tools/testing/tool-calls.ts'
+import { installBuiltinSkills } from './builtin-skills.ts'
 import { buildDocsSkill } from './docs-skill.ts'
 import { scanSkills } from './skill-scan.ts'
 
@@ -107,4 +109,19 @@ test('documentation that the agent could not use stops the build', async () => {
     [{ 'welcome.md': page('é'.repeat(33_000)) }, /64 KiB limit: references\/welcome.md/],
   ]
   for (const [pages, message] of cases) await assert.rejects(docsSkillOf(pages), { message })
+})
+
+test("the shipped skills replace their old copies, are all usable, and leave the person's own alone", async () => {
+  using folder = folderWith({
+    'own/SKILL.md': skillText('own'),
+    'quorlin-docs/old.md': '',
+    'quorlin-carbon/old.md': '',
+  })
+  await installBuiltinSkills(folder.path, join(import.meta.dirname, '../../..'))
+  const { skills, diagnostics } = await scanSkills(folder.path)
+  assert.deepEqual(diagnostics, [])
+  const named = designPackCatalog().flatMap((pack) => pack.skills)
+  assert.deepEqual(new Set(skills.map(({ name }) => name)), new Set(['own', 'quorlin-docs', ...named]))
+  for (const { baseDir } of skills) assert.equal(existsSync(join(baseDir, 'old.md')), false)
+  assert.equal(statSync(join(folder.path, 'quorlin-docs/references/index.md')).mode & 0o777, 0o600)
 })
