@@ -18,6 +18,9 @@ const IMAGE_LIBRARY = '@silvia-odwyer/photon-node'
 /** The main process reads these as text, and has them run in the guest or in a page. */
 const SCRIPT_TEXTS = ['assistant/tools/web/fetch-program.js', 'assistant/preview/page-script.js']
 
+/** What the agent's documentation skill is made from at every start. */
+const DOCUMENTATION = ['builtin-skills', 'website/src/content/docs']
+
 interface Part {
   name: string
   /** Files and folders below the root that it is made from. */
@@ -69,6 +72,12 @@ const parts: Part[] = [
     name: 'the design packs',
     inputs: ['design-packs'],
     build: () => replaceFolder(join(root, 'design-packs'), join(dist, 'design-packs')),
+  },
+  {
+    name: 'the documentation',
+    inputs: DOCUMENTATION,
+    build: () =>
+      Promise.all(DOCUMENTATION.map((folder) => replaceFolder(join(root, folder), join(dist, folder)))),
   },
   {
     name: 'the identity',

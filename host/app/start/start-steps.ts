@@ -1,4 +1,6 @@
 import { join } from 'node:path'
+import { agentPaths } from '../../assistant/models/agent-paths.ts'
+import { installBuiltinSkills } from '../../assistant/prompt/builtin-skills.ts'
 import { loadDeviceIdentity } from '../../membership/device-identity.ts'
 import { globalPaths } from '../../workspaces/paths.ts'
 import { describeFailure } from '../failure-dialogs.ts'
@@ -42,6 +44,10 @@ export function startWatchdog(host: Host): void {
     executable,
     argv: [...launchArguments],
   })
+}
+
+export function installSkills({ dataRoot, locations }: Host): Promise<void> {
+  return installBuiltinSkills(agentPaths(dataRoot).skillsDir, locations.projectRoot)
 }
 
 export function loadDevice(host: Host): void {
