@@ -47,15 +47,28 @@ export function tailTruncate(output: string): string {
   return `${kept.join('\n')}\n\n${note}`
 }
 
+/** Counts the lines, and keeps those that a read from `start` could show: splitting millions would hold the loop. */
+function scanLines(text: string, start: number): { total: number; candidates: string[] } {
+  const candidates: string[] = []
+  let total = 0
+  for (let from = 0; from < text.length; ) {
+    const lineFeed = text.indexOf('\n', from)
+    const to = lineFeed === -1 ? text.length : lineFeed
+    total++
+    if (total >= start && candidates.length <= TOOL_OUTPUT_MAX_LINES) candidates.push(text.slice(from, to))
+    from = to + 1
+  }
+  return { total, candidates }
+}
+
 /** The part of a file that one `read` shows, with a note on how to go on. `offset` counts lines from 1. */
 export function pagedTextRead(path: string, text: string, offset = 1, limit = Infinity): string {
-  const lines = splitLines(text)
-  const total = lines.length
-  if (total === 0) return '(empty file)'
+  if (text === '') return '(empty file)'
   const start = Math.max(1, Math.trunc(offset))
+  const { total, candidates } = scanLines(text, start)
   if (start > total) throw invalidToolInput(`Offset ${start} is beyond end of file (${total} lines total)`)
 
-  const wanted = lines.slice(start - 1, start - 1 + Math.max(1, Math.trunc(limit)))
+  const wanted = candidates.slice(0, Math.max(1, Math.trunc(limit)))
   const count = countFitting(wanted)
   if (count === 0) {
     const size = formatByteSize(Buffer.byteLength(wanted[0]!))
