@@ -1,4 +1,4 @@
-import { spawn, spawnSync } from 'node:child_process'
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -24,8 +24,10 @@ export async function runThisFileInside(packages: string[]): Promise<never> {
 
   const folder = mkdtempSync(join(tmpdir(), 'quorlin-world-'))
   process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
-  const ending = new AbortController()
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => ending.abort())
+  let world: ChildProcess | undefined
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+    process.once(signal, () => world?.kill('SIGKILL') ?? process.exit(1))
+  }
   await furnish(folder, packages)
 
   const setUp = [
@@ -36,11 +38,9 @@ export async function runThisFileInside(packages: string[]): Promise<never> {
     PUBLIC_ADDRESS,
   ]
   const command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
-  const world = spawn('setpriv', ['--pdeathsig', 'KILL', 'unshare', ...NAMESPACES, ...setUp, ...command], {
+  world = spawn('setpriv', ['--pdeathsig', 'KILL', 'unshare', ...NAMESPACES, ...setUp, ...command], {
     env: environmentInside(),
     stdio: 'inherit',
-    signal: ending.signal,
-    killSignal: 'SIGKILL',
   })
   const [status] = await once(world, 'exit')
   process.exit(status ?? 1)
