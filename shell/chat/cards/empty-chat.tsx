@@ -30,7 +30,7 @@ export function EmptyChatState({ sourceState }: { sourceState?: WorkspaceRecord[
   const { title, line } = emptyTexts[hasModel ? (blank ? 'blank' : 'shaped') : 'noModel']
   return (
     <div className="m-auto flex max-w-104 animate-enter flex-col items-center gap-1 px-4 pb-6 text-center">
-      <MorphLoader className="size-[clamp(150px,34vh,200px)] shrink-0" />
+      <MorphLoader className="size-[clamp(150px,34vh,200px)] shrink-0 short:-mt-8 short:-mb-5" />
       <h2 className="text-lg">{title}</h2>
       <p className="text-balance text-soft">{line}</p>
       {hasModel && blank && (

@@ -66,7 +66,7 @@ export function ErrorMessageCard({ message: { text, detail } }: Props) {
       </p>
       <div className="flex flex-wrap items-center gap-2">
         <Button variant="outline" size="sm" onClick={useChatStore.getState().retryLast}>
-          <RotateCcw size={14} aria-hidden />
+          <RotateCcw size={14} aria-hidden className="@max-xs:hidden" />
           {cardTexts.retry}
         </Button>
         <ReportIssueButton issue={detail ? `${text}\n${detail}` : text} />

@@ -96,7 +96,7 @@ function Timeline({ messages, running }: { messages: ChatMessage[]; running: boo
 
   const toggle = (turn: string) => setOpenTurns((open) => open.symmetricDifference(new Set([turn])))
   return (
-    <div className="relative min-h-0 flex-1">
+    <div className="@container relative min-h-0 flex-1">
       <ScrollArea
         ref={list}
         role="log"
