@@ -12,7 +12,9 @@ export function modelList(): string {
 
 async function measure(): Promise<string> {
   const world = await enterClosedWorld()
-  await using quorlin = await world.install({ environment: pinnedEngineVariables() })
+  // Without another endpoint, Claude Code would first wait for its maker's, which the world doesn't have.
+  const environment = { ...pinnedEngineVariables(), QUORLIN_MODEL_URL: 'http://127.0.0.1:9' }
+  await using quorlin = await world.install({ environment })
   await quorlin.addApp({ name: 'Plants' })
   await quorlin.start()
   await quorlin.appIsLive()

@@ -17,7 +17,8 @@ export interface Inspection {
 
 export const NOT_CONNECTED: Inspection = { connected: false, models: [] }
 
-const CLAUDE_MODELS_TIMEOUT_MS = 15_000
+/** Without a network, Claude Code tries for over 20 s to fetch its organisation's settings before it answers. */
+const CLAUDE_MODELS_TIMEOUT_MS = 45_000
 const CODEX_ACCOUNT_TYPES = { api_key: 'apiKey', oauth: 'chatgpt' }
 
 const claudeSubscriptionSchema = z.object({
