@@ -1,59 +1,16 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { WorkspaceRegistry } from '../../host/workspaces/registry/workspace-registry.ts'
-import { RunningApplication, until } from '../support/running-application.ts'
+import { promisify } from 'node:util'
+import { TestSurroundings } from '../../platform/desktop/testing/test-surroundings.ts'
 
 const root = join(import.meta.dirname, '../..')
-const seconds = (since: number) => ((performance.now() - since) / 1000).toFixed(2)
-const often = { every: 20, seconds: 120 }
 
-/** A corner of the title bar: dark while the start-up page shows, light once the window's own page has painted. */
-function pageHasPainted({ surroundings }: RunningApplication): boolean {
-  const pixel = ['-window', 'root', '-crop', '1x1+700+20', '-depth', '8', 'rgb:-']
-  return execFileSync('import', pixel, { env: surroundings.environment })[0]! > 200
-}
-
-async function switchTo(quorlin: RunningApplication, name: string): Promise<number> {
-  quorlin.xdotool('mousemove', '110', '32', 'click', '1')
-  await new Promise((resolve) => setTimeout(resolve, 500))
-  quorlin.xdotool('type', name.slice(0, 3))
-  const start = performance.now()
-  quorlin.xdotool('key', 'Return')
-  await until(`the window of ${name}`, () => quorlin.windowNamed(name), often)
-  await until(`the page of ${name}`, () => quorlin.appPage(), often)
-  return start
-}
-
+/** In a process of its own: entering the closed world starts the main module over. */
 export async function startAndSwitch(): Promise<string> {
-  const quorlin = await RunningApplication.open()
-  try {
-    const registry = new WorkspaceRegistry({
-      globalRoot: quorlin.root,
-      templateDir: join(root, 'workspace-template'),
-    })
-    await registry.create({ name: 'Plants' })
-    await registry.create({ name: 'Recipes' })
-    const first = quorlin.start()
-    await until('an app', () => quorlin.appPage(), often)
-    // Each app has its packages in place before anything is measured.
-    const [opened, other] = quorlin.windowNamed('Plants') ? ['Plants', 'Recipes'] : ['Recipes', 'Plants']
-    await switchTo(quorlin, other)
-    first.kill('SIGTERM')
-    await once(first, 'exit')
-
-    const start = performance.now()
-    quorlin.start()
-    await until('the page', () => pageHasPainted(quorlin), often)
-    const usable = seconds(start)
-    await until('the app', () => quorlin.appPage(), often)
-    const live = seconds(start)
-    const switched = seconds(await switchTo(quorlin, opened))
-    return `start: ${usable} s to a usable page, ${live} s to a live app; switching to another app: ${switched} s`
-  } finally {
-    await quorlin.close()
-  }
+  const script = join(import.meta.dirname, 'start-and-switch.ts')
+  return (await promisify(execFile)(process.execPath, [script])).stdout.trimEnd()
 }
 
 const CALLS = 500
@@ -70,9 +27,9 @@ const PAGE = `<!doctype html><script>
 </script>`
 
 export async function callRoundTrip(): Promise<string> {
-  const quorlin = await RunningApplication.open()
-  const { surroundings } = quorlin
+  const surroundings = new TestSurroundings()
   try {
+    await surroundings.openDisplay()
     mkdirSync(surroundings.path('shell', 'dist'), { recursive: true })
     writeFileSync(surroundings.path('shell', 'dist', 'index.html'), PAGE)
     const from = (path: string) => JSON.stringify(join(root, path))
@@ -91,7 +48,7 @@ export async function callRoundTrip(): Promise<string> {
         return [quitOnSignals, openWindow, loadPage]
       }))`
     const child = spawn(process.execPath, ['--input-type=module', '--eval', script], {
-      env: { ...surroundings.environment, QUORLIN_DATA_DIR: quorlin.root },
+      env: { ...surroundings.environment, QUORLIN_DATA_DIR: surroundings.path('data') },
       stdio: ['ignore', 'pipe', 'inherit'],
     })
     const [median] = await once(child.stdout, 'data')
@@ -99,6 +56,6 @@ export async function callRoundTrip(): Promise<string> {
     await once(child, 'exit')
     return `call: ${Number(median).toFixed(2)} ms from the page to the host and back`
   } finally {
-    await quorlin.close()
+    await surroundings.close()
   }
 }

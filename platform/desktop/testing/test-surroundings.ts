@@ -74,9 +74,9 @@ export class TestSurroundings {
   }
 
   /** A screen that nobody sees. */
-  async openDisplay(): Promise<void> {
+  async openDisplay(serverOptions: string[] = []): Promise<void> {
     const screen = ['-screen', '0', '1400x900x24', '-nolisten', 'tcp']
-    const server = this.start('Xvfb', ['-displayfd', '3', ...screen])
+    const server = this.start('Xvfb', ['-displayfd', '3', ...screen, ...serverOptions])
     this.environment.DISPLAY = `:${await firstWords(server, 3)}`
   }
 
