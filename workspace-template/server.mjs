@@ -62,8 +62,16 @@ const vite = await createVite({
 server.on('request', vite.middlewares)
 server.listen(Number(PORT), HOST, () => console.log(`App ready at http://${HOST}:${PORT}`))
 
-// When the app is stopped, the answers in hand still go out, and the store closes in order.
+// When the app is stopped, the answers in hand get a moment to go out. Event streams never end, and aren't waited for.
+const inHand = new Set()
+server.prependListener('request', ({ headers }, response) => {
+  if (headers.accept === 'text/event-stream') return
+  const answered = new Promise((resolve) => response.once('close', resolve))
+  inHand.add(answered)
+  answered.then(() => inHand.delete(answered))
+})
 process.once('SIGTERM', () => {
   server.close()
   setTimeout(() => process.exit(), 100)
+  Promise.all(inHand).then(() => process.exit())
 })

@@ -28,6 +28,8 @@ export function App() {
           <span
             aria-hidden
             className="ml-2 inline-block h-[0.75em] w-[0.09em] bg-primary motion-safe:animate-pulse"
+            // An animation that never ends keeps the processor busy for as long as the page is open.
+            style={{ animationIterationCount: 3 }}
           />
         </h1>
         <p className="text-balance text-lg text-muted-foreground sm:text-xl">

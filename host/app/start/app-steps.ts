@@ -6,6 +6,7 @@ import { createSandboxDataRemoval } from '../../runtime/sandbox/sandbox-data.ts'
 import { setWatchdogPauseHook } from '../../runtime/sandbox/sandbox-library.ts'
 import type { RuntimeLocations } from '../../runtime/setup/runtime-places.ts'
 import { prepareAhead } from '../../runtime/setup/secure-runtime.ts'
+import { startSourceWorkerAhead } from '../../runtime/source/source-work.ts'
 import { AppKernel } from '../../workspaces/app-kernel.ts'
 import { registerWorkspaceIpc } from '../../workspaces/channels/app-channels.ts'
 import { WorkspaceIpcRouter } from '../../workspaces/channels/ipc-router.ts'
@@ -99,6 +100,7 @@ export function joinApps(host: Host): { openLastApp: () => Promise<void> } {
   registerWorkspaceIpc(host.pausableIpc, () => appKernel)
   // The window takes as long to open as this computer to show that it can run apps.
   void prepareAhead(runtimeLocations(host))
+  startSourceWorkerAhead()
   setWatchdogPauseHook((load) => (host.watchdog ? host.watchdog.whilePaused(load) : load()))
 
   return {

@@ -20,9 +20,33 @@ const WORKER = new URL(
   import.meta.url,
 )
 
+/** A worker keeps no state, so the next app takes over the last one's instead of waiting for a new one. */
+let spareWorker: Worker | null = null
+
+function startWorker(): Worker {
+  const worker = new Worker(WORKER)
+  const forget = () => {
+    if (spareWorker === worker) spareWorker = null
+  }
+  worker.on('error', forget).on('exit', forget).unref()
+  return worker
+}
+
+function takeWorker(): Worker {
+  const worker = spareWorker ?? startWorker()
+  spareWorker = null
+  return worker
+}
+
+/** Starts the worker of the first app while the window opens. */
+export function startSourceWorkerAhead(): void {
+  spareWorker ??= startWorker()
+}
+
 /** One app's walks and copies of its source: in order, and never on the main loop. */
 export class SourceWork {
   #worker: Worker | null = null
+  #stopListening: () => unknown = () => {}
   #nextId = 1
   readonly #waiting = new Map<number, PromiseWithResolvers<unknown>>()
 
@@ -44,16 +68,22 @@ export class SourceWork {
     // Work that has begun is finished: half a restore would wait for the next opening.
     await Promise.allSettled([...this.#waiting.values()].map(({ promise }) => promise))
     const worker = this.#worker
+    // A request that came meanwhile is still answered; the worker then idles without holding the process.
+    if (!worker || this.#waiting.size > 0) return
     this.#worker = null
-    await worker?.terminate()
+    this.#stopListening()
+    if (spareWorker) await worker.terminate()
+    else spareWorker = worker
   }
 
   #open(): Worker {
     if (this.#worker) return this.#worker
-    const worker = new Worker(WORKER)
-    worker.on('message', (answer: SourceAnswer) => this.#settle(worker, answer))
-    worker.on('error', (error) => this.#fail(worker, error))
-    worker.on('exit', () => this.#fail(worker, new Error('The source worker ended')))
+    const worker = takeWorker()
+    const onMessage = (answer: SourceAnswer) => this.#settle(worker, answer)
+    const onError = (error: unknown) => this.#fail(worker, error)
+    const onExit = () => this.#fail(worker, new Error('The source worker ended'))
+    worker.on('message', onMessage).on('error', onError).on('exit', onExit)
+    this.#stopListening = () => worker.off('message', onMessage).off('error', onError).off('exit', onExit)
     this.#worker = worker
     return worker
   }

@@ -76,8 +76,12 @@ async function replace(name: string, withinMs: number): Promise<void> {
   })
   if (!existing) return
   await existing.stopWithTimeout(withinMs)
+  await discard(name)
+}
+
+/** Frees the name at once. Removing the layer takes as long as a start; what a crash leaves goes with the next one. */
+async function discard(name: string): Promise<void> {
   await rename(sandboxFolder(name), join(homeFolder('sandboxes'), `${REMOVED}${randomUUID()}`))
-  // Removing is slow, so the start doesn't wait for it. What a crash leaves is removed at the next start.
   const removed = (await readdir(homeFolder('sandboxes'))).filter((one) => one.startsWith(REMOVED))
   for (const one of removed) runHelper('layer', 'remove', join(homeFolder('sandboxes'), one)).catch(() => {})
 }
@@ -157,7 +161,7 @@ class StoredRecord implements SandboxRecord {
     if (this.state !== 'stopped' && this.state !== 'crashed') {
       throw new SandboxError(`The sandbox ${this.name} is still ${this.state}`)
     }
-    await runHelper('layer', 'remove', sandboxFolder(this.name))
+    await discard(this.name)
   }
 }
 
