@@ -32,6 +32,9 @@ export function painted(screen: Screen, { name, colour }: MarkedApp): Promise<nu
 
 /** Resolves with the time of the first answer. */
 export async function answering(port: number): Promise<number> {
-  await until('the server to answer', () => probeHttpHealth(`http://127.0.0.1:${port}/`), { every: 15 })
+  await until('the server to answer', () => probeHttpHealth(`http://127.0.0.1:${port}/`), {
+    every: 15,
+    seconds: 300,
+  })
   return performance.now()
 }

@@ -28,6 +28,8 @@ interface WatchedFrame {
  * reload (`beforeunload`), and block the next frame of the same origin, which Chromium puts into the same process.
  */
 export class HungFrames {
+  /** Whether the keyboard focus is in a frame. Only then are frames pinged: an idle window should stay idle. */
+  focusInFrame = false
   readonly #page: ProtocolSession
   readonly #frames = new Map<string, WatchedFrame>()
 
@@ -39,13 +41,14 @@ export class HungFrames {
     })
   }
 
-  /** Pings a frame that runs in a process of its own, until it is gone. */
+  /** Watches a frame that runs in a process of its own, until it is gone. */
   async watch(session: ProtocolSession, frameId: string): Promise<void> {
     const frame = { session, hung: false }
     this.#frames.set(frameId, frame)
     const isCurrent = () => this.#frames.get(frameId) === frame
     session.on('detached', () => isCurrent() && this.#frames.delete(frameId))
     while (await sleep(PING_INTERVAL_MS, undefined, { ref: false }).then(isCurrent)) {
+      if (!this.focusInFrame) continue
       const answer = ping(session)
       if (await settlesWithin(answer, HUNG_AFTER_MS)) continue
       frame.hung = true

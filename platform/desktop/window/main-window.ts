@@ -298,12 +298,14 @@ export class ChromiumMainWindow implements MainWindow {
   async #readState(): Promise<void> {
     const [{ result }, bounds] = await Promise.all([
       this.#page.protocol.send('Runtime.evaluate', {
-        expression: '[document.hasFocus(), document.visibilityState === "visible"]',
+        expression:
+          '[document.hasFocus(), document.visibilityState === "visible", document.activeElement?.tagName]',
         returnByValue: true,
       }),
       this.#bounds(),
     ])
-    const [focused, visible] = result.value
+    const [focused, visible, focusedTag] = result.value
+    if (this.#hungFrames) this.#hungFrames.focusInFrame = focused && focusedTag === 'IFRAME'
     this.#focused = focused
     this.#minimised = bounds.windowState === 'minimized'
     this.#visible = visible && !this.#minimised
