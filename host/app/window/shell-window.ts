@@ -127,7 +127,7 @@ export class ShellWindow {
 
   /** Takes the window off the screen for good; nothing is sent to it any more. */
   async dismiss(): Promise<void> {
-    // One that is on its way would appear after all.
+    // A window that is still opening would otherwise appear afterwards.
     await this.#opening?.catch(() => {})
     const window = this.#live()
     this.#window = null

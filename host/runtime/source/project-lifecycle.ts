@@ -18,7 +18,7 @@ export interface ProjectReplacement {
   rollback?: () => unknown
 }
 
-/** The agent's run, as far as it must rest while its source is exchanged. */
+/** The part of the assistant that stops its turn before the source is replaced. */
 export interface QuietAssistant {
   abort(): Promise<unknown>
   waitForIdle(): Promise<unknown>

@@ -73,7 +73,7 @@ export class SourceMeter {
     if (this.#last) this.#last.bytes += bytes
   }
 
-  /** Tells once the source has outgrown its quota; ends with the function that it returns. */
+  /** Calls `exceeded` while the source is over its quota. Returns the function that stops watching. */
   watch(exceeded: (message: string) => void): () => void {
     this.#watchers.add(exceeded)
     this.#timer ??= setInterval(() => void this.#check(), this.#options.intervalMs).unref()

@@ -58,7 +58,7 @@ export class SourceWork {
     const answer = Promise.withResolvers<unknown>()
     this.#waiting.set(id, answer)
     const worker = this.#open()
-    // While something is asked for, the answer is worth staying alive for.
+    // A pending request keeps the process alive.
     worker.ref()
     worker.postMessage({ id, operation, args } satisfies SourceRequest)
     return answer.promise as Promise<Result<O>>

@@ -40,7 +40,7 @@ const CONTENT_TYPES: Record<string, string> = {
 
 /**
  * What every page that fills a window gets: a renderer process of its own, although the previewed app is the same
- * site; no new windows and no dialogs of the browser; and no frames but those whose requests are judged.
+ * site; no new windows and no dialogs of the browser; and only http(s) frames, whose requests pass the filtering proxy.
  */
 export const PAGE_RULES = [
   ...['Origin-Agent-Cluster', '?1'],
@@ -69,7 +69,7 @@ export class PageHost {
     return START_ADDRESS
   }
 
-  /** The browser asks for the blank page before it can know the password, and nobody learns anything from it. */
+  /** The browser requests the blank page before it has the proxy's password. The page holds nothing secret. */
   isOpenToAll(url: URL): boolean {
     return url.href === BLANK_ADDRESS
   }

@@ -135,7 +135,7 @@ export class GuardedPage {
     this.#endLoad(new DesktopError('LOAD_REPLACED', 'Another page was loaded instead'))
     const load: PendingLoad = { url, resolve, reject }
     this.#pendingLoad = load
-    // The caller sees the failure through this very promise; nobody else need hear of it.
+    // It can fail before it is returned, which must not count as an unhandled rejection.
     promise.catch(() => {})
     const answer = await this.protocol.send('Page.navigate', { url }).catch((error: Error) => error)
     if (this.#pendingLoad !== load) return promise

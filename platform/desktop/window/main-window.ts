@@ -227,7 +227,7 @@ export class ChromiumMainWindow implements MainWindow {
     const deadline = performance.now() + FIRST_PAINT_LIMIT_MS
     // A window that opens behind others is not painted until someone looks at it.
     const limit = new Promise<boolean>((resolve) => setTimeout(resolve, FIRST_PAINT_LIMIT_MS, true))
-    // The page may still be on its way, which ends the question.
+    // A navigation that is still under way fails the evaluation, so it is repeated.
     while (!(await Promise.race([this.#isPainted(), limit])) && performance.now() < deadline) {
       await new Promise((resolve) => setTimeout(resolve, 10))
     }
@@ -322,7 +322,7 @@ export class ChromiumMainWindow implements MainWindow {
     await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } })
     this.#minimised = windowState === 'minimized'
     this.#visible = !this.#minimised
-    // The page tells more when it can; one that waits for an answer cannot.
+    // Not awaited: a page that is blocked in `confirm` would not answer.
     this.#readState().catch(() => {})
   }
 

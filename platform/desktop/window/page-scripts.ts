@@ -277,7 +277,7 @@ function frameWatcher(keys: KeyPattern[]): void {
   }
 }
 
-/** Needs no permission, which the page might lack, but the gesture that its caller lends it. */
+/** Uses `execCommand`, which needs a user gesture (the caller simulates one) but no clipboard permission. */
 function copyText(text: string): boolean {
   const put = (event: PageEvent) => {
     event.clipboardData.setData('text/plain', text)
