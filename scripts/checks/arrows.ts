@@ -10,6 +10,8 @@ interface Arrow {
 }
 
 const EVERYONE = ['host', 'platform', 'runtime/app-sync', 'package.json']
+const SERVICE = ['host/core', 'host/workspaces/paths.ts', 'runtime/app-sync']
+const NEIGHBOURS = ['host', 'platform']
 
 /** The first line that fits a file counts. A file that none fits is an error, so a new folder gets its line. */
 const ARROWS: Arrow[] = [
@@ -21,11 +23,15 @@ const ARROWS: Arrow[] = [
   { of: 'host/app/start', from: EVERYONE },
   { of: 'host/workspaces/kernel', from: EVERYONE },
   { of: 'host/workspaces/channels', from: EVERYONE },
+  // Sharing is three layers, each built on those before it.
   {
-    of: 'host',
-    from: ['host/core', 'host/workspaces/paths.ts', 'runtime/app-sync'],
-    types: ['host', 'platform'],
+    of: 'host/membership',
+    from: [...SERVICE, 'host/mesh/mesh-error.ts', 'host/mesh/app-bridge/sync-capability.ts'],
+    types: NEIGHBOURS,
   },
+  { of: 'host/mesh', from: [...SERVICE, 'host/membership'], types: NEIGHBOURS },
+  { of: 'host/collaboration', from: [...SERVICE, 'host/membership', 'host/mesh'], types: NEIGHBOURS },
+  { of: 'host', from: SERVICE, types: NEIGHBOURS },
   { of: 'workspace-template', from: ['workspace-template'] },
   { of: 'design-packs', from: ['design-packs'] },
 ]
