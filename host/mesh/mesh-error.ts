@@ -1,3 +1,5 @@
+import { errorCode, errorMessage } from '../core/coded-error.ts'
+
 /** `rejected`: the work can never succeed. `retryable`: it stays queued for a later attempt. */
 export type MeshDisposition = 'retryable' | 'rejected'
 
@@ -18,5 +20,27 @@ export class MeshError extends Error {
     this.code = code
     this.disposition = options.disposition ?? 'retryable'
     this.status = options.status ?? null
+  }
+}
+
+export function meshRejected(code: string, message: string, cause?: unknown): MeshError {
+  return new MeshError(code, message, { disposition: 'rejected', cause })
+}
+
+export function isMeshRejected(error: unknown): error is MeshError & { disposition: 'rejected' } {
+  return error instanceof MeshError && error.disposition === 'rejected'
+}
+
+export function errorCodeOf(error: unknown): string {
+  return errorCode(error) ?? ''
+}
+
+/** Runs a check of an incoming record: whatever it throws, other than a `MeshError`, rejects the record. */
+export function withMeshError<T>(fallbackCode: string, step: () => T): T {
+  try {
+    return step()
+  } catch (error) {
+    if (error instanceof MeshError) throw error
+    throw meshRejected(errorCodeOf(error) || fallbackCode, errorMessage(error), error)
   }
 }

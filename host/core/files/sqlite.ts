@@ -25,8 +25,12 @@ export function openSqliteDatabase(path: string, { autoVacuum }: SqliteOptions =
 }
 
 /** Runs a synchronous function as one transaction. */
-export function runInTransaction<T>(db: DatabaseSync, run: () => T): T {
-  db.exec('BEGIN')
+export function runInTransaction<T>(
+  db: DatabaseSync,
+  run: () => T,
+  lock: 'DEFERRED' | 'IMMEDIATE' = 'DEFERRED',
+): T {
+  db.exec(`BEGIN ${lock}`)
   try {
     const result = run()
     db.exec('COMMIT')
