@@ -1,0 +1,218 @@
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import {
+  createWorkspaceKeyEpoch,
+  type DevicePublicKeys,
+  type WorkspaceKeyEpoch,
+} from '../../../runtime/app-sync/protocol/membership.mts'
+import {
+  assertIdentifier,
+  MAX_MEMBERS,
+  MEMBERSHIP_TRANSITION_VERSION,
+  type MembershipTransition,
+  normalizeRevoked,
+  transitionBody,
+  verifyMembershipTransition,
+} from '../../../runtime/app-sync/protocol/membership-transition.mts'
+import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
+import { canonicalSha256 } from '../../core/canonical-json.ts'
+import type { DeviceIdentity } from '../device-identity.ts'
+import { loadWorkspaceMeshAuthority, writeWorkspaceAuthorityEpoch } from './load-authority.ts'
+import { openSealedWorkspaceKey, parseAgreementKey, sealWorkspaceKey } from './sealed-workspace-key.ts'
+import { assertMembershipCertificateFields, issueCheckedMembershipCertificate } from './verified-records.ts'
+import type { WorkspaceMeshAuthority } from './workspace-authority.ts'
+
+interface ActiveDevice {
+  deviceId: string
+  publicKeyPem: string
+  keyAgreementPublicKeyPem: string | null
+}
+
+const transitionFields = z.object({
+  version: z.number(),
+  kind: z.string(),
+  transitionId: z.string(),
+  workspaceId: z.string(),
+  ownerDeviceId: z.string(),
+  removedDeviceId: z.string(),
+  priorEpoch: z.number(),
+  newEpoch: z.number(),
+  revokedDeviceIds: z.array(z.string()),
+  members: z.array(z.unknown()),
+  packageDigests: z.record(z.string(), z.string()),
+  createdAt: z.string(),
+  digest: z.string(),
+  signature: z.string(),
+  packages: z.record(z.string(), z.unknown()),
+})
+
+export function assertMembershipTransitionFields(value: unknown): asserts value is MembershipTransition {
+  const result = transitionFields.safeParse(value)
+  if (!result.success) throw new Error('Membership transition fields are invalid')
+  for (const member of result.data.members) assertMembershipCertificateFields(member)
+}
+
+export function activeMemberMetadata(entries: readonly ActiveDevice[]): Map<string, DevicePublicKeys> {
+  const devices = new Map<string, DevicePublicKeys>()
+  for (const { deviceId, publicKeyPem, keyAgreementPublicKeyPem } of entries) {
+    assertIdentifier(deviceId, 'Active member device ID')
+    if (devices.has(deviceId)) throw new Error('Active member metadata is duplicated')
+    if (!publicKeyPem || !keyAgreementPublicKeyPem)
+      throw new Error(`Active member ${deviceId} lacks valid public keys`)
+    if (!parseAgreementKey(keyAgreementPublicKeyPem))
+      throw new Error(`Active member ${deviceId} lacks a valid X25519 key`)
+    devices.set(deviceId, { deviceId, publicKeyPem, keyAgreementPublicKeyPem })
+  }
+  return devices
+}
+
+/** The owner's move to a new key that is sealed to every active device but the removed one. */
+export function createMembershipTransition({
+  authority,
+  ownerIdentity,
+  activeDevices,
+  removedDeviceId,
+  transitionId = randomUUID(),
+  now = Date.now,
+}: {
+  authority: WorkspaceMeshAuthority
+  ownerIdentity: DeviceIdentity
+  activeDevices: readonly ActiveDevice[]
+  removedDeviceId: string
+  transitionId?: string
+  now?: () => number
+}): { workspace: WorkspaceKeyEpoch; transition: MembershipTransition } {
+  const ownerDeviceId = ownerIdentity.deviceId
+  if (authority.certificate.role !== 'owner' || authority.certificate.deviceId !== ownerDeviceId) {
+    throw new Error('Only the active workspace owner can create a membership transition')
+  }
+  assertIdentifier(removedDeviceId, 'Removed device ID')
+  if (removedDeviceId === ownerDeviceId) throw new Error('The workspace owner cannot remove itself')
+  const devices = activeMemberMetadata(activeDevices)
+  if (!devices.has(ownerDeviceId) || !devices.delete(removedDeviceId)) {
+    throw new Error('Membership transition requires current Connect member metadata')
+  }
+  if (devices.size > MAX_MEMBERS) throw new Error('Membership transition active roster is invalid')
+
+  const { workspaceId, epoch: priorEpoch } = authority.workspace
+  const workspace = createWorkspaceKeyEpoch({ workspaceId, epoch: priorEpoch + 1 })
+  const createdAt = new Date(now()).toISOString()
+  const members = [...devices.values()]
+    .sort((left, right) => (left.deviceId < right.deviceId ? -1 : 1))
+    .map((device) => {
+      const role = device.deviceId === ownerDeviceId ? 'owner' : 'member'
+      return issueCheckedMembershipCertificate({
+        workspace,
+        ownerIdentity,
+        device,
+        role,
+        issuedAt: createdAt,
+      })
+    })
+  const sealedKeys = members
+    .filter(({ deviceId }) => deviceId !== ownerDeviceId)
+    .map((recipient) => sealWorkspaceKey({ workspace, ownerIdentity, recipient }))
+  const body = transitionBody({
+    version: MEMBERSHIP_TRANSITION_VERSION,
+    kind: 'membership-epoch',
+    transitionId,
+    workspaceId,
+    ownerDeviceId,
+    removedDeviceId,
+    priorEpoch,
+    newEpoch: workspace.epoch,
+    revokedDeviceIds: normalizeRevoked([...authority.revoked, removedDeviceId], removedDeviceId),
+    members,
+    packageDigests: Object.fromEntries(
+      sealedKeys.map((key) => [key.recipientDeviceId, canonicalSha256(key)]),
+    ),
+    createdAt,
+  })
+  const packages = Object.fromEntries(sealedKeys.map((key) => [key.recipientDeviceId, key]))
+  return {
+    workspace,
+    transition: { ...signRecord(ownerIdentity, body), digest: canonicalSha256(body), packages },
+  }
+}
+
+export function holdsTransition(
+  authority: WorkspaceMeshAuthority,
+  transition: MembershipTransition,
+): boolean {
+  const last = authority.lastMembershipTransition
+  return (
+    authority.workspace.epoch === transition.newEpoch &&
+    last?.transitionId === transition.transitionId &&
+    last.digest === transition.digest
+  )
+}
+
+/** Moves a device's authority into the transition's epoch. Applying one twice is harmless. */
+export function applyMembershipTransition({
+  authority,
+  transition: offered,
+  identity,
+  ownerWorkspace,
+  connectPublicKeyPem,
+  now = Date.now,
+}: {
+  authority: WorkspaceMeshAuthority
+  transition: MembershipTransition
+  identity: DeviceIdentity
+  /** The new key, on the owner's device: no package is sealed to the owner. */
+  ownerWorkspace?: WorkspaceKeyEpoch | null
+  connectPublicKeyPem?: string | null
+  now?: () => number
+}): WorkspaceMeshAuthority {
+  if (!authority || !identity) throw new Error('Membership transition activation input is incomplete')
+  if (holdsTransition(authority, offered)) return authority
+  const {
+    file,
+    ownerPublicKeyPem,
+    workspace: { workspaceId, epoch },
+  } = authority
+  const transition = verifyMembershipTransition(offered, {
+    ownerPublicKeyPem,
+    expectedWorkspaceId: workspaceId,
+    expectedPriorEpoch: epoch,
+    now: now(),
+  })
+  assertMembershipTransitionFields(transition)
+  const {
+    transitionId,
+    digest,
+    priorEpoch,
+    newEpoch,
+    removedDeviceId,
+    createdAt,
+    members,
+    revokedDeviceIds,
+  } = transition
+  const certificate = members.find(({ deviceId }) => deviceId === identity.deviceId)
+  if (!certificate) throw new Error('Membership transition removed this device')
+
+  const workspace =
+    transition.ownerDeviceId === identity.deviceId
+      ? ownerWorkspace
+      : openSealedWorkspaceKey({
+          sealed: transition.packages[identity.deviceId],
+          recipientIdentity: identity,
+          ownerPublicKeyPem,
+        })
+  if (workspace?.workspaceId !== workspaceId || workspace.epoch !== newEpoch || workspace.key.length !== 32) {
+    throw new Error('Owner membership transition key is unavailable')
+  }
+  writeWorkspaceAuthorityEpoch({
+    file,
+    workspace,
+    ownerPublicKeyPem,
+    certificate,
+    members,
+    revokedDeviceIds,
+    localDeviceId: identity.deviceId,
+    lastMembershipTransition: { transitionId, digest, priorEpoch, newEpoch, removedDeviceId, createdAt },
+    controlCheckedAt: new Date(now()).toISOString(),
+    now: now(),
+  })
+  return loadWorkspaceMeshAuthority({ file, workspaceId, identity, connectPublicKeyPem, now })
+}

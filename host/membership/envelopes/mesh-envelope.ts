@@ -1,0 +1,89 @@
+import type { DeliveryPolicy } from '../../../runtime/app-sync/protocol/delivery-policy.mts'
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { meshRejected } from '../../mesh/mesh-error.ts'
+import type { Encrypted } from '../aes-gcm.ts'
+
+export const MESH_MESSAGE_TYPES = Object.freeze([
+  'membership',
+  'operations',
+  'shape',
+  'presence',
+  'mailbox',
+  'ack',
+  'data-generation',
+  'sync-control',
+] as const)
+export type MeshMessageType = (typeof MESH_MESSAGE_TYPES)[number]
+
+export interface EnvelopeHeader {
+  version: number
+  deliveryPolicy?: DeliveryPolicy | null
+  type: MeshMessageType
+  workspaceId: string
+  senderDeviceId: string
+  keyEpoch: number
+  id: string
+  createdAt: string
+  expiresAt: string
+}
+
+/** One message between devices: encrypted with the epoch's workspace key, and signed as a whole by its sender. */
+export type MeshEnvelope = Readonly<EnvelopeHeader & Encrypted & { signature: string }>
+
+const TEXT_MEMBERS = [
+  'type',
+  'workspaceId',
+  'senderDeviceId',
+  'id',
+  'createdAt',
+  'expiresAt',
+  'iv',
+  'tag',
+  'ciphertext',
+  'signature',
+]
+
+export function invalidEnvelope(message: string, cause?: unknown) {
+  return meshRejected('INVALID_ENVELOPE', message, cause)
+}
+
+/** Checks the members' types only. Nothing in an envelope is to be believed before `MeshCrypto` has opened it. */
+export function assertEnvelopeFields(value: unknown): asserts value is MeshEnvelope {
+  const envelope = fields(value)
+  if (
+    typeof envelope.version !== 'number' ||
+    typeof envelope.keyEpoch !== 'number' ||
+    TEXT_MEMBERS.some((name) => typeof envelope[name] !== 'string')
+  ) {
+    throw invalidEnvelope('Mesh envelope scope is invalid')
+  }
+}
+
+export function checkedEnvelope(value: unknown): MeshEnvelope {
+  assertEnvelopeFields(value)
+  return value
+}
+
+export function envelopeWithoutSignature({
+  signature: _,
+  ...signed
+}: MeshEnvelope): Omit<MeshEnvelope, 'signature'> {
+  return signed
+}
+
+/** Exactly the members that the encryption authenticates. */
+export function envelopeHeader(source: EnvelopeHeader): EnvelopeHeader {
+  const { version, deliveryPolicy, type, workspaceId, senderDeviceId, keyEpoch, id, createdAt, expiresAt } =
+    source
+  return {
+    version,
+    ...(deliveryPolicy && { deliveryPolicy }),
+    type,
+    workspaceId,
+    senderDeviceId,
+    keyEpoch,
+    id,
+    createdAt,
+    expiresAt,
+  }
+}
