@@ -1,0 +1,110 @@
+import { createHash } from 'node:crypto'
+import { closeSync, constants, copyFileSync, fsyncSync, mkdirSync, openSync, readSync } from 'node:fs'
+import { join } from 'node:path'
+import { CodedError } from '../../core/coded-error.ts'
+import { encodePath, listFolder } from '../../core/files/file-names.ts'
+import { carryOver } from './carry-over.ts'
+import { SourceFolder } from './source-folder.ts'
+
+const RECOVERY_SOURCE_EXCLUDED_NAMES = new Set(['node_modules', '.git', 'dist', '.vite-cache'])
+const PIECE_BYTES = 1024 * 1024
+
+export interface RecoverySourceFile {
+  path: string
+  bytes: number
+  sha256: string
+}
+
+const isSecretName = (name: string) => name.startsWith('.env')
+
+function linkRefusal(path: string): CodedError {
+  return new CodedError('RECOVERY_SOURCE_LINK', 'Recovery source cannot contain links', {
+    userMessage: `Recovery can’t save “${path}” in your app’s source because it is a link. Ask the assistant to replace it with a copy.`,
+  })
+}
+
+function specialFileRefusal(path: string): CodedError {
+  return new CodedError('RECOVERY_SOURCE_SPECIAL_FILE', 'Recovery source supports regular files only', {
+    userMessage: `Recovery can’t save “${path}” in your app’s source because it isn’t a file or folder. Ask the assistant to remove it.`,
+  })
+}
+
+function copyFolder(source: SourceFolder, target: string, prefix: string): void {
+  mkdirSync(encodePath(target), { recursive: true })
+  for (const { name, kind } of source.entries()) {
+    if (RECOVERY_SOURCE_EXCLUDED_NAMES.has(name) || isSecretName(name)) continue
+    const path = `${prefix}${name}`
+    if (kind === 'link') throw linkRefusal(path)
+    if (kind === 'other') throw specialFileRefusal(path)
+    if (kind === 'folder') {
+      using folder = source.folder(name)
+      if (folder) copyFolder(folder, join(target, name), `${path}/`)
+    } else {
+      source.withFile(name, (file, { nlink }) => {
+        if (nlink > 1) throw linkRefusal(path)
+        copyFileSync(file, encodePath(join(target, name)), constants.COPYFILE_FICLONE)
+      })
+    }
+  }
+}
+
+/** Copies what a Recovery point holds of a source: folders and regular files, without secrets and caches. */
+export function copyRecoverySource(sourceDir: string, destination: string): void {
+  using source = SourceFolder.open(sourceDir)
+  copyFolder(source, destination, '')
+  flushTree(destination)
+}
+
+/** Builds the tree that will replace `sourceDir`: a point's source, with today's secrets and version history. */
+export function stageRecoverySource(pointSource: string, sourceDir: string, staged: string): void {
+  using source = SourceFolder.open(pointSource)
+  copyFolder(source, staged, '')
+  carryOver(sourceDir, staged, {
+    carries: ({ name }) => name === '.git' || isSecretName(name),
+    skips: (name) => name === 'node_modules',
+  })
+  flushTree(staged)
+}
+
+/** A copy that is renamed into place before it has reached the disk may be empty after a power cut. */
+function flushTree(folder: string): void {
+  // Windows flushes neither folders nor files that are open for reading.
+  if (process.platform === 'win32') return
+  const flush = (path: string) => withOpenFile(path, fsyncSync)
+  for (const { name, kind } of listFolder(folder)) {
+    if (kind === 'folder') flushTree(join(folder, name))
+    else if (kind === 'file') flush(join(folder, name))
+  }
+  flush(folder)
+}
+
+function withOpenFile<T>(path: string, use: (file: number) => T): T {
+  const file = openSync(encodePath(path), 'r')
+  try {
+    return use(file)
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** The regular files of a copied tree, sorted by path. */
+export function recoverySourceInventory(root: string): RecoverySourceFile[] {
+  const piece = Buffer.allocUnsafe(PIECE_BYTES)
+  const describe = (file: number) => {
+    const digest = createHash('sha256')
+    let bytes = 0
+    for (let count = readSync(file, piece); count > 0; count = readSync(file, piece)) {
+      digest.update(piece.subarray(0, count))
+      bytes += count
+    }
+    return { bytes, sha256: digest.digest('hex') }
+  }
+  const filesBelow = (prefix: string): RecoverySourceFile[] =>
+    listFolder(join(root, prefix)).flatMap(({ name, kind }) => {
+      const path = `${prefix}${name}`
+      if (kind === 'folder') return filesBelow(`${path}/`)
+      return kind === 'file' ? [{ path, ...withOpenFile(join(root, path), describe) }] : []
+    })
+  const { compare } = new Intl.Collator()
+  return filesBelow('').sort((a, b) => compare(a.path, b.path))
+}
