@@ -1,0 +1,208 @@
+import { chmodSync, mkdirSync, realpathSync } from 'node:fs'
+import { readdir, rename, statfs } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { errorCode } from '../../core/coded-error.ts'
+import { flushFolder } from '../../core/files/atomic-file.ts'
+import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
+import { removeEntriesStartingWith } from '../disk-entries.ts'
+import { newestFirst } from '../stored-values.ts'
+import {
+  backupFolderName,
+  readBackup,
+  type StateBackup,
+  salvageManifest,
+  writeBackupFiles,
+} from './backup-folder.ts'
+import { BACKUP_ID_PATTERN, type StateBackupMetadata } from './backup-metadata.ts'
+import { type BackupIds, expendableBackups, expiredBackups, findBlockingBackup } from './backup-retention.ts'
+import { createRecoveryChunkStore, type RecoveryChunkStore } from './chunk-store.ts'
+import type { RecoveryExtentManifest } from './extent-manifest.ts'
+
+const ID_LENGTH = 36
+const TRANSIENT = { incomplete: '.incomplete-', deleting: '.deleting-', restore: '.restore-' } as const
+
+export type BackupAudit = (operation: string, detail: Record<string, unknown>) => void
+
+export interface BackupStorageOptions {
+  backupsDir: string
+  instanceId: string
+  chunkBytes?: number
+  retentionDays: number
+  quotaBytes: number
+  hostFreeReserveBytes: number
+  hostFreeBytes?: () => number | Promise<number>
+  protectedBackupIds: () => BackupIds | Promise<BackupIds>
+  audit: BackupAudit
+}
+
+export interface BackupScan {
+  /** Newest first. */
+  complete: StateBackup[]
+  damaged: { id: string; directory: string; stateManifest: RecoveryExtentManifest | null }[]
+  /** A backup could not be read for a reason that may pass, such as a permission. */
+  unreadable: boolean
+}
+
+export interface StorageUsage {
+  totalStoredBytes: number
+  quotaBytes: number
+  withinQuota: boolean
+  hostFreeBytes: number | null
+  hostFreeReserveBytes: number
+  hostFreeSpaceSafe: boolean
+  protectionState: 'active' | 'paused'
+}
+
+/** One app's `backups` folder: the backups in it, their chunks, and the removal of both. */
+export class BackupStorage {
+  readonly root: string
+  readonly chunks: RecoveryChunkStore
+  quotaBytes: number
+  readonly #options: BackupStorageOptions
+  #cleanupDeferred = false
+
+  constructor(options: BackupStorageOptions) {
+    this.#options = options
+    this.quotaBytes = options.quotaBytes
+    mkdirSync(options.backupsDir, { recursive: true, mode: 0o700 })
+    this.root = realpathSync(options.backupsDir)
+    if (process.platform !== 'win32') chmodSync(this.root, 0o700)
+    this.chunks = createRecoveryChunkStore({
+      root: join(this.root, '.content-v3'),
+      chunkBytes: options.chunkBytes,
+    })
+  }
+
+  /** Whether the last retention pass met a damaged backup that forbids removing chunks. */
+  get cleanupDeferred(): boolean {
+    return this.#cleanupDeferred
+  }
+
+  transientPath(kind: keyof typeof TRANSIENT, name: string): string {
+    return join(this.root, `${TRANSIENT[kind]}${name}`)
+  }
+
+  removeUnfinished(): Promise<void> {
+    return removeEntriesStartingWith(this.root, [TRANSIENT.incomplete, TRANSIENT.deleting])
+  }
+
+  removeRestoreImages(): Promise<void> {
+    return removeEntriesStartingWith(this.root, [TRANSIENT.restore])
+  }
+
+  async scan(): Promise<BackupScan> {
+    const scan: BackupScan = { complete: [], damaged: [], unreadable: false }
+    const { chunkBytes } = this.chunks
+    for (const entry of await readdir(this.root, { withFileTypes: true })) {
+      const id = entry.name.slice(-ID_LENGTH)
+      const isFolder = entry.isDirectory() || entry.isSymbolicLink()
+      if (!isFolder || entry.name.startsWith('.') || !BACKUP_ID_PATTERN.test(id)) continue
+      const directory = join(this.root, entry.name)
+      try {
+        scan.complete.push(await readBackup(directory, { instanceId: this.#options.instanceId, chunkBytes }))
+      } catch (error) {
+        if (![null, 'ENOENT'].includes(errorCode(error))) scan.unreadable = true
+        else scan.damaged.push({ id, directory, stateManifest: await salvageManifest(directory, chunkBytes) })
+      }
+    }
+    scan.complete.sort((a, b) => newestFirst(a.metadata, b.metadata))
+    return scan
+  }
+
+  /** Turns a staging folder into a backup, with one rename. */
+  async publish(
+    staging: string,
+    metadata: StateBackupMetadata,
+    stateManifest: RecoveryExtentManifest,
+  ): Promise<StateBackup> {
+    await writeBackupFiles(staging, metadata, stateManifest)
+    const directory = join(this.root, backupFolderName(metadata))
+    await rename(staging, directory)
+    await flushFolder(this.root)
+    return { id: metadata.id, directory, metadata, stateManifest }
+  }
+
+  async remove({ directory }: { directory: string }): Promise<void> {
+    const deleting = this.transientPath('deleting', basename(directory))
+    await rename(directory, deleting)
+    // After a power cut the backup must not be back without its chunks.
+    await flushFolder(this.root)
+    await removeTreeInPieces(deleting)
+  }
+
+  async usage(backups: readonly StateBackup[]): Promise<StorageUsage> {
+    const { quotaBytes } = this
+    const { hostFreeReserveBytes } = this.#options
+    const totalStoredBytes = this.#cleanupDeferred
+      ? await this.chunks.totalBytes()
+      : await this.chunks.storedBytes(backups.map(({ stateManifest }) => stateManifest))
+    const hostFreeBytes = await this.#hostFreeBytes()
+    const withinQuota = totalStoredBytes <= quotaBytes
+    const hostFreeSpaceSafe = hostFreeBytes !== null && hostFreeBytes >= hostFreeReserveBytes
+    return {
+      totalStoredBytes,
+      quotaBytes,
+      withinQuota,
+      hostFreeBytes,
+      hostFreeReserveBytes,
+      hostFreeSpaceSafe,
+      protectionState: withinQuota && hostFreeSpaceSafe && !this.#cleanupDeferred ? 'active' : 'paused',
+    }
+  }
+
+  async #hostFreeBytes(): Promise<number | null> {
+    const ofFileSystem = async () => {
+      const { bavail, bsize } = await statfs(this.root)
+      return bavail * bsize
+    }
+    const free = await Promise.try(this.#options.hostFreeBytes ?? ofFileSystem).catch(() => null)
+    return free !== null && Number.isSafeInteger(free) && free >= 0 ? free : null
+  }
+
+  /** Removes the chunks that no backup needs, unless some backup's needs are unknown. */
+  async collectChunks(protectIds: BackupIds): Promise<void> {
+    await this.#collectChunks(await this.scan(), protectIds, await this.#options.protectedBackupIds())
+  }
+
+  async #collectChunks({ complete, damaged, unreadable }: BackupScan, ...references: BackupIds[]) {
+    if (unreadable || findBlockingBackup(damaged, ...references)) return
+    await this.chunks.garbageCollect(
+      [...complete, ...damaged].flatMap((backup) => backup.stateManifest ?? []),
+    )
+  }
+
+  /** Removes expired backups, then unused ones while over quota. Returns those that remain. */
+  async applyRetention(protectIds: BackupIds): Promise<{ backups: StateBackup[]; usage: StorageUsage }> {
+    const scan = await this.scan()
+    const referencedIds = await this.#options.protectedBackupIds()
+    const blocking = findBlockingBackup(scan.damaged, protectIds, referencedIds)
+    this.#cleanupDeferred = blocking !== undefined
+    if (scan.unreadable || blocking || protectIds === null || referencedIds === null) {
+      this.#options.audit('cleanup_deferred', deferralDetail(scan, blocking))
+      await this.#collectChunks(scan, null)
+      return { backups: scan.complete, usage: await this.usage(scan.complete) }
+    }
+
+    const protectedIds = new Set([...protectIds, ...referencedIds])
+    let backups = scan.complete
+    const removeAndMeasure = async (removed: StateBackup[]) => {
+      for (const backup of removed) await this.remove(backup)
+      backups = backups.filter((backup) => !removed.includes(backup))
+      await this.#collectChunks({ ...scan, complete: backups }, protectIds, referencedIds)
+      return this.usage(backups)
+    }
+    let usage = await removeAndMeasure(expiredBackups(backups, this.#options.retentionDays, protectedIds))
+    for (const backup of expendableBackups(backups, protectedIds)) {
+      if (usage.withinQuota) break
+      usage = await removeAndMeasure([backup])
+    }
+    return { backups, usage }
+  }
+}
+
+function deferralDetail({ unreadable }: BackupScan, blocking?: { id: string }): Record<string, unknown> {
+  if (unreadable) return { reason: 'unreadable-backup' }
+  return blocking
+    ? { reason: 'damaged-backup', backupId: blocking.id }
+    : { reason: 'unknown-recovery-reference' }
+}

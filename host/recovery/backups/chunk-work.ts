@@ -1,0 +1,18 @@
+import { availableParallelism } from 'node:os'
+import { WorkerPool } from '../../core/async/worker-pool.ts'
+import type { ChunkOperations } from './chunk-worker.ts'
+
+const MAX_THREADS = 8
+const IDLE_MS = 2000
+
+// The installed application holds the worker as a built file beside its one bundle.
+const WORKER = new URL(
+  import.meta.url.endsWith('.ts') ? './chunk-worker.ts' : './chunk-worker.mjs',
+  import.meta.url,
+)
+
+/** Hashes, compresses and inflates chunks beside the main loop. Node's own pool, with four threads, is too slow. */
+export const chunkWork = new WorkerPool<ChunkOperations>(WORKER, {
+  size: Math.min(MAX_THREADS, availableParallelism()),
+  idleMs: IDLE_MS,
+})

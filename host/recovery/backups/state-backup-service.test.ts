@@ -1,0 +1,182 @@
+import assert from 'node:assert/strict'
+import { readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { acquireFileLock } from '../../core/files/file-lock.ts'
+import { sha256 } from '../stored-values.ts'
+import { FileDiskBackend } from '../testing/file-disk-backend.ts'
+import { APP_ID, temporaryFolder } from '../testing/recoverable-app.ts'
+import type { StateBackupKind } from './backup-metadata.ts'
+import { createStateBackupService, type StateBackupServiceOptions } from './state-backup-service.ts'
+
+const GIB = 2 ** 30
+const HOUR = 3_600_000
+
+function openService(
+  t: TestContext,
+  options: Partial<StateBackupServiceOptions> = {},
+  root = temporaryFolder(t),
+) {
+  const disk = new FileDiskBackend(join(root, 'disk.raw'))
+  const backupsDir = join(root, 'backups')
+  const clock = { time: Date.UTC(2026, 6, 1) }
+  const service = createStateBackupService({
+    instanceId: APP_ID,
+    backupsDir,
+    backend: disk,
+    imageManifestDigest: 'sha256:image',
+    runtimeVersion: 'runtime@1',
+    maintenanceLockPath: join(root, 'lock'),
+    hostFreeBytes: () => 100 * GIB,
+    now: () => new Date(clock.time),
+    ...options,
+  })
+  const chunkOf = (data: string) =>
+    join(backupsDir, '.content-v3/chunks', sha256(data).slice(0, 2), `${sha256(data)}.deflate`)
+  return {
+    ...{ root, disk, service, backupsDir },
+    async backUp(data: string, kind: StateBackupKind = 'manual', hoursLater = 1) {
+      clock.time += hoursLater * HOUR
+      disk.data = data
+      return (await service.createBackup({ kind })).backup!.id
+    },
+    ids: async () => (await service.inventory()).map(({ id }) => id),
+    folderOf: (id: string) => join(backupsDir, readdirSync(backupsDir).find((name) => name.endsWith(id))!),
+    chunkCount: () => readdirSync(join(backupsDir, '.content-v3/chunks')).length,
+    /** Makes the data's chunk count as this large, without using the space. */
+    weigh: (data: string, bytes: number) => truncateSync(chunkOf(data), bytes),
+  }
+}
+
+test('an automatic backup of unchanged data does not stop the guest', async (t) => {
+  const { service, disk, backUp } = openService(t)
+  const id = await backUp('one')
+  const again = await service.createBackup()
+  assert.deepEqual([again.unchanged, again.backup?.id, disk.maintenances.length], [true, id, 1])
+})
+
+test('each of the last days keeps its newest automatic backup; others stay only while referenced', async (t) => {
+  const referenced: string[] = []
+  const { backUp, ids, chunkCount } = openService(t, {
+    retentionDays: 2,
+    protectedBackupIds: () => referenced,
+  })
+  const manual = await backUp('manual')
+  referenced.push(await backUp('referenced', 'automatic'))
+  await backUp('too old', 'automatic', 24)
+  await backUp('morning', 'automatic', 24)
+  const evening = await backUp('evening', 'automatic')
+  const today = await backUp('today', 'automatic', 24)
+  assert.deepEqual(await ids(), [today, evening, referenced[0], manual])
+  assert.equal(chunkCount(), 4)
+})
+
+test('over the quota the oldest unused backups go first, and then the new one fails and leaves nothing', async (t) => {
+  const { service, backUp, ids, weigh, chunkCount, backupsDir } = openService(t)
+  const manual = await backUp('manual')
+  await backUp('older', 'pre-operation')
+  const newer = await backUp('newer', 'pre-operation')
+  for (const data of ['older', 'newer']) weigh(data, 0.75 * GIB)
+  await assert.rejects(service.setQuotaBytes(GIB - 1), /between 1 GiB and 1 PiB/)
+  assert.equal((await service.setQuotaBytes(GIB)).protectionState, 'active')
+  assert.deepEqual(await ids(), [newer, manual])
+
+  weigh('manual', GIB)
+  await assert.rejects(backUp('too much'), {
+    message: /^State backup quota exceeded \(\d+ of 1073741824 stored bytes\)$/,
+    userMessage: /Increase the storage limit/,
+  })
+  assert.deepEqual([await ids(), chunkCount(), readdirSync(backupsDir).length], [[manual], 1, 2])
+})
+
+test('no backup is kept while the computer is below its reserve of free space', async (t) => {
+  const { service, backUp, chunkCount } = openService(t, { hostFreeBytes: () => GIB })
+  await assert.rejects(backUp('one'), /Automatic Recovery paused to preserve host free space/)
+  const { count, protectionState } = await service.status()
+  assert.deepEqual([count, protectionState, chunkCount()], [0, 'paused', 0])
+})
+
+test('a damaged backup keeps its chunks, and stops all clean-up while it is in use and can not name them', async (t) => {
+  let referenced: string[] = []
+  const { service, backUp, folderOf, chunkCount } = openService(t, { protectedBackupIds: () => referenced })
+  const id = await backUp('one')
+  referenced = [id]
+  writeFileSync(join(folderOf(id), 'metadata.json'), '{}')
+  assert.deepEqual(await service.damagedIds(), [id])
+  assert.deepEqual([(await service.garbageCollect()).protectionState, chunkCount()], ['active', 1])
+
+  rmSync(join(folderOf(id), 'complete.json'))
+  assert.deepEqual([(await service.garbageCollect()).protectionState, chunkCount()], ['paused', 1])
+  assert.partialDeepStrictEqual(await service.createBackup(), { deferred: true, reason: 'cleanup-deferred' })
+  referenced = []
+  assert.deepEqual([(await service.garbageCollect()).protectionState, chunkCount()], ['active', 0])
+})
+
+test('while another app holds the host-wide lock, captures are deferred and restores refused', async (t) => {
+  const { service, backUp, root } = openService(t)
+  const id = await backUp('one')
+  const lock = acquireFileLock(join(root, 'lock'))
+  const deferral = { deferred: true, reason: 'global-maintenance' }
+  assert.partialDeepStrictEqual(await service.createBackup({ kind: 'manual' }), deferral)
+  await assert.rejects(service.restore(id), { code: 'GLOBAL_MAINTENANCE_BUSY', retryable: true })
+  lock.release()
+  assert.equal((await service.verify(id)).id, id)
+})
+
+test('a restore commits only after its check, and says so when the way back fails too', async (t) => {
+  let failing: 'none' | 'target' | 'both' = 'target'
+  const { service, disk, backUp } = openService(t, {
+    restartAndHealthCheck({ rollback }) {
+      if (failing === 'both' || (failing === 'target' && !rollback)) throw new Error('unhealthy')
+    },
+  })
+  const id = await backUp('then')
+  disk.data = 'now'
+  await assert.rejects(service.restore(id), { message: 'unhealthy' })
+  failing = 'both'
+  await assert.rejects(service.restore(id), /previous app data could not be resumed/)
+  assert.equal(disk.data, 'now')
+  failing = 'none'
+  const { recoveryBackup } = await service.restore(id)
+  assert.deepEqual([disk.data, recoveryBackup?.rawSha256], ['then', sha256('now')])
+})
+
+test('the runtime version decides what can be restored, the guest image does not', async (t) => {
+  const { backUp, root } = openService(t)
+  const id = await backUp('one')
+  await openService(t, { imageManifestDigest: 'sha256:rebuilt' }, root).service.restore(id)
+  const newer = openService(t, { runtimeVersion: 'runtime@2' }, root)
+  await assert.rejects(newer.service.restore(id), { code: 'RECOVERY_POINT_INCOMPATIBLE' })
+  assert.deepEqual(newer.disk.maintenances, [])
+})
+
+test('an export is imported by its own app alone, and replaces a damaged copy there', async (t) => {
+  const { service, backUp, folderOf, root } = openService(t)
+  const id = await backUp('one')
+  const exported = join(root, 'exported')
+  await service.exportBackup(id, exported)
+  const stranger = openService(t, { instanceId: crypto.randomUUID() }).service
+  await assert.rejects(stranger.importBackup(exported), /identity does not match this instance/)
+
+  rmSync(join(folderOf(id), 'complete.json'))
+  assert.partialDeepStrictEqual(await service.importBackup(exported), { id, kind: 'pre-operation' })
+  assert.deepEqual(await service.damagedIds(), [])
+
+  writeFileSync(join(exported, 'state.raw'), 'two')
+  const fresh = openService(t)
+  await assert.rejects(fresh.service.importBackup(exported), /Imported state backup integrity failed/)
+  assert.equal(fresh.chunkCount(), 0)
+})
+
+test('disposal cancels the running capture, refuses the rest and leaves nothing', async (t) => {
+  const disposals: Promise<void>[] = []
+  const { service, backUp, backupsDir } = openService(t, {
+    onStatus: ({ phase }) => phase === 'resuming' && disposals.push(service.dispose()),
+  })
+  await Promise.all([
+    assert.rejects(backUp('one'), { name: 'AbortError' }),
+    assert.rejects(backUp('one'), /State backup service is disposed/),
+  ])
+  await Promise.all(disposals)
+  assert.deepEqual(readdirSync(backupsDir), ['.content-v3'])
+})

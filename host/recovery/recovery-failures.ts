@@ -1,0 +1,57 @@
+import { CodedError, errorCode, userError } from '../core/coded-error.ts'
+
+export const SAFETY_POINT_RETAINED_MESSAGE =
+  'Recovery could not finish. Your safety point is retained. Free disk space or resolve file access, then reopen the app to retry.'
+
+/** What the person reads for each kind of failure; the error's own message goes to the journal. */
+const SENTENCES = {
+  RECOVERY_PASSWORD_INVALID: 'Choose a password of at most 1,024 bytes.',
+  RECOVERY_PASSWORD_WRONG: 'That password doesn’t unlock this archive. Check it and try again.',
+  RECOVERY_ARCHIVE_DAMAGED: 'This file is damaged or isn’t a Recovery archive, so nothing was imported.',
+  RECOVERY_ARCHIVE_TOO_LARGE: 'This Recovery point has too many files or is too large for one archive.',
+  RECOVERY_LIMIT_REACHED: 'Recovery storage is full. Increase the storage limit and try again.',
+  RECOVERY_CLEANUP_BLOCKED:
+    'Recovery storage is full, and space cannot be reclaimed until the damaged Recovery point is deleted.',
+  RECOVERY_DISK_LOW:
+    'This device is low on space, so no Recovery point was saved. Free up space and try again.',
+  RECOVERY_POINT_DAMAGED: 'This Recovery point is damaged, so it can’t be used. Try another Recovery point.',
+  RECOVERY_POINT_INCOMPATIBLE:
+    'This Recovery point was made for another version or installation of Quorlin and can’t be used here. Your app has not been changed.',
+  RECOVERY_ROLLED_BACK: 'This Recovery point could not be restored. Your app is back as it was before.',
+  RECOVERY_INCOMPLETE: SAFETY_POINT_RETAINED_MESSAGE,
+} as const
+
+export type RecoveryFailureCode = keyof typeof SENTENCES
+
+export function recoveryFailure(code: RecoveryFailureCode, message: string, cause?: unknown): CodedError {
+  return new CodedError(code, message, { userMessage: SENTENCES[code], cause })
+}
+
+/**
+ * Gives the failures of checks inside `run` the sentence of `code`. Errors that have a code already, such as
+ * those of the file system, say something else and pass unchanged.
+ */
+export async function failingAs<T>(code: RecoveryFailureCode, run: () => Promise<T>): Promise<T> {
+  try {
+    return await run()
+  } catch (error) {
+    const isCheck = error instanceof Error && error.name !== 'AbortError'
+    if (!isCheck || ![null, 'ENOENT'].includes(errorCode(error))) throw error
+    throw recoveryFailure(code, error.message, error)
+  }
+}
+
+export function safetyPointRetained(cause: unknown): CodedError {
+  return recoveryFailure('RECOVERY_INCOMPLETE', SAFETY_POINT_RETAINED_MESSAGE, cause)
+}
+
+export function restoreUnfinished(before: 'making changes' | 'starting it'): CodedError {
+  return userError(
+    'RECOVERY_UNFINISHED',
+    `Recovery is unfinished. Reopen the app to finish recovery before ${before}.`,
+  )
+}
+
+export function stackOf(error: unknown): string | undefined {
+  return error instanceof Error ? error.stack?.slice(0, 4000) : undefined
+}

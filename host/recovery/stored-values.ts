@@ -1,0 +1,42 @@
+import { createHash } from 'node:crypto'
+import { safeInteger } from '../core/loose-values.ts'
+
+/** Readers for the members of Recovery's files. Each fails with the message that it is given. */
+
+export function ensure(condition: unknown, message: string): asserts condition {
+  if (!condition) throw new Error(message)
+}
+
+export function readObject(value: unknown, message: string): Record<string, unknown> {
+  ensure(typeof value === 'object' && value !== null && !Array.isArray(value), message)
+  return value as Record<string, unknown>
+}
+
+/** A safe integer in the range; numeric text counts too. */
+export function readInteger(value: unknown, message: string, min = 0, max = Number.MAX_SAFE_INTEGER): number {
+  const integer = safeInteger(value)
+  ensure(integer !== null && integer >= min && integer <= max, message)
+  return integer
+}
+
+export function isDigest(value: unknown): value is string {
+  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value)
+}
+
+export function isTime(value: unknown): value is string {
+  return typeof value === 'string' && !Number.isNaN(Date.parse(value))
+}
+
+export function sha256(content: string | Uint8Array): string {
+  return createHash('sha256').update(content).digest('hex')
+}
+
+export function jsonFileText(value: unknown): string {
+  return `${JSON.stringify(value, null, 2)}\n`
+}
+
+export const compareText = new Intl.Collator().compare
+
+export function newestFirst(a: { createdAt: string }, b: { createdAt: string }): number {
+  return compareText(b.createdAt, a.createdAt)
+}
