@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { CodedError, hasErrorCode } from '../core/coded-error.ts'
 import { readJsonFile, setAsideCorruptFile, writeJsonAtomic } from '../core/files/json-file.ts'
+import { RECOVERY_PREFERENCE_KEYS } from '../core/recovery-preference-keys.ts'
 
 const record = z.looseObject({})
 
@@ -48,9 +49,6 @@ export interface ConfigStoreOptions {
   configPath: string
   onCorruptFile?: (notice: CorruptFileNotice) => void
 }
-
-/** What a Recovery restore writes into the file while its workspace is open. */
-export const RECOVERY_PREFERENCES = ['lastModel', 'thinkingLevel', 'thinkingLevelByModel', 'zen'] as const
 
 const SLOT_PATTERN = /^[a-z][a-z0-9_-]{0,63}$/
 const CONNECTION_ID_PATTERN = /^[a-f0-9-]{36}$/
@@ -104,7 +102,7 @@ export function createConfigStore(options: ConfigStoreOptions) {
     /** Takes up the preferences that a Recovery restore wrote, so that the next write does not undo it. */
     reloadPreferences(): LooseRecord {
       const stored: LooseRecord = readJsonFile(options.configPath, workspaceConfigSchema)?.settings ?? {}
-      for (const name of RECOVERY_PREFERENCES) {
+      for (const name of RECOVERY_PREFERENCE_KEYS) {
         if (name in stored) config.settings[name] = stored[name]
         else delete config.settings[name]
       }

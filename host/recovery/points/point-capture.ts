@@ -1,0 +1,151 @@
+import { mkdir } from 'node:fs/promises'
+import { validateRecoverySyncIdentity } from '../../../runtime/app-sync/protocol/data-generation.mts'
+import { errorMessage } from '../../core/coded-error.ts'
+import { scratchPath } from '../disk-entries.ts'
+import { stackOf } from '../recovery-failures.ts'
+import { expiredPointIds } from '../retention/retention-plan.ts'
+import { ensure } from '../stored-values.ts'
+import { listPoints, type PointContext, reconcileReferences } from './point-context.ts'
+import { pointEntries, sealPoint } from './point-folder.ts'
+import {
+  POINT_EXCLUSIONS,
+  type PointState,
+  RECOVERY_POINT_VERSION,
+  type RecoveryPointKind,
+  type RecoveryPointManifest,
+} from './point-manifest.ts'
+import { savePointSettings } from './point-settings.ts'
+
+export interface CaptureRequest {
+  kind: RecoveryPointKind
+  reason: string
+  /** When false, a successful capture leaves the app stopped for the caller's next step. */
+  resumeAfterCapture: boolean
+  /** Points that this capture's retention must not remove. */
+  protectIds: readonly string[]
+}
+
+async function backUpState(
+  { stateBackups }: PointContext,
+  { kind, reason, resumeAfterCapture }: CaptureRequest,
+  syncIdentity: unknown,
+): Promise<PointState | null> {
+  if (!stateBackups) return null
+  const result = await stateBackups.createBackup({
+    kind: kind === 'automatic' ? 'automatic' : 'pre-operation',
+    reason: `recovery:${reason}`,
+    resumeAfter: resumeAfterCapture,
+  })
+  ensure(!result.deferred, 'Recovery capture requires a completed app-data backup')
+  const { id: backupId, rawSha256, contentSha256, missingFiles } = result.backup
+  return {
+    backupId,
+    rawSha256,
+    contentSha256,
+    ...(syncIdentity !== undefined && { syncIdentity }),
+    ...(missingFiles !== undefined && { missingFiles }),
+  }
+}
+
+async function writePoint(
+  context: PointContext,
+  id: string,
+  request: CaptureRequest,
+  syncIdentity: unknown,
+): Promise<RecoveryPointManifest> {
+  const { points, paths, sourceWork } = context
+  await using staging = scratchPath(points.transientPath('capture', id))
+  await mkdir(staging.path, { mode: 0o700 })
+  const { source } = pointEntries(staging.path)
+  await sourceWork.run('copyRecoverySource', paths.sourceDir, source)
+  // Before the backup, so that a config that can't be read leaves no backup that nothing refers to.
+  const settings = await savePointSettings(paths, staging.path)
+  const files = await sourceWork.run('recoverySourceInventory', source)
+  const state = await backUpState(context, request, syncIdentity)
+  const { localWorkspaceId, workspaceId, name } = context.workspace
+  const manifest: RecoveryPointManifest = {
+    version: RECOVERY_POINT_VERSION,
+    id,
+    kind: request.kind,
+    reason: request.reason,
+    createdAt: context.now().toISOString(),
+    workspace: { localWorkspaceId, workspaceId, name },
+    source: { files },
+    state,
+    ...settings,
+    exclusions: POINT_EXCLUSIONS,
+  }
+  await sealPoint(staging.path, manifest)
+  await points.publish(staging.path, id)
+  return manifest
+}
+
+async function applyRetention(
+  context: PointContext,
+  kind: string,
+  protectIds: readonly string[],
+): Promise<void> {
+  const protectedIds = new Set([...context.protectedPointIds(), ...protectIds])
+  const sound = (await listPoints(context)).filter(({ damaged }) => !damaged)
+  for (const id of expiredPointIds(kind, sound, context.retention)) {
+    if (!protectedIds.has(id)) await context.points.removePoint(id)
+  }
+}
+
+async function readSyncIdentity(context: PointContext): Promise<unknown> {
+  if (!context.isShared()) return undefined
+  const { workspaceId } = context.workspace
+  return validateRecoverySyncIdentity(await context.captureSyncIdentity?.(), { workspaceId })
+}
+
+/** Stops the app and saves it as a point. The caller holds the service's queue. */
+export async function capturePoint(
+  context: PointContext,
+  request: CaptureRequest,
+): Promise<RecoveryPointManifest> {
+  const { hooks } = context
+  const { kind, reason, resumeAfterCapture, protectIds } = request
+  const id = context.createId()
+  const entry = context.journal?.startOperation({
+    subsystem: 'recovery',
+    operation: 'capture',
+    message: 'Capture Recovery point',
+    detail: { id, kind, reason },
+  })
+  let mustResume = false
+  if (resumeAfterCapture) hooks.onCapture?.(true)
+  try {
+    // Only the running app can tell it.
+    const syncIdentity = await readSyncIdentity(context)
+    mustResume = true
+    await hooks.quiesce?.()
+    const manifest = await writePoint(context, id, request, syncIdentity)
+    // With the clock set back the new point is the oldest, and would be the first to go.
+    await applyRetention(context, kind, [id, ...protectIds])
+    await reconcileReferences(context)
+    const stateBackupId = manifest.state?.backupId ?? null
+    entry?.succeed({
+      message: 'Recovery point captured',
+      detail: { id, kind, sourceFiles: manifest.source.files.length, stateBackupId },
+    })
+    mustResume = resumeAfterCapture
+    return manifest
+  } catch (error) {
+    entry?.fail({
+      message: 'Recovery capture failed',
+      detail: { id, kind, error: errorMessage(error), stack: stackOf(error) },
+    })
+    throw error
+  } finally {
+    if (mustResume) await resumeQuietly(context)
+    if (resumeAfterCapture) hooks.onCapture?.(false)
+  }
+}
+
+export async function resumeQuietly({ hooks }: PointContext): Promise<void> {
+  try {
+    await hooks.resume?.()
+  } catch {
+    // An app that doesn't start says so through its own status, and changes nothing about Recovery's result.
+  }
+}

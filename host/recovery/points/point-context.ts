@@ -1,0 +1,75 @@
+import { validateRecoverySyncIdentity } from '../../../runtime/app-sync/protocol/data-generation.mts'
+import type { DiagnosticJournal } from '../../workspaces/diagnostics/diagnostic-journal.ts'
+import type { WorkspacePaths } from '../../workspaces/paths.ts'
+import type { StateBackupService } from '../backups/state-backup-service.ts'
+import { recoveryFailure } from '../recovery-failures.ts'
+import type { SourceWorker } from './point-folder.ts'
+import type { RecoveryPointManifest } from './point-manifest.ts'
+import type { PointStore } from './point-store.ts'
+
+/** How Recovery stops and starts the app and the assistant around its work. */
+export interface RecoveryHooks {
+  /** Stops the app and the assistant's run, and notes whether the app was running. */
+  quiesce(): unknown
+  /** Starts the app if it was running at the last `quiesce`. */
+  resume(): unknown
+  beforeActivate(): unknown
+  /** `config.json` has been rewritten, and stores that hold it in memory must read it again. */
+  onPreferencesRestored(): void
+  afterActivate(): unknown
+  /** Starts the app, and fails unless it comes up. */
+  healthCheck(): unknown
+  afterRestore(point: RecoveryPointManifest): unknown
+  /** Told when a capture after which the app runs again begins and ends. */
+  onCapture(capturing: boolean): void
+}
+
+/** What capture, restore, export and import of one app share. */
+export interface PointContext {
+  paths: Pick<WorkspacePaths, 'recoveryDir' | 'sourceDir' | 'configPath' | 'systemPackagesPath'>
+  /** The app's live record: its name may change. */
+  workspace: RecoveryPointManifest['workspace']
+  points: PointStore
+  sourceWork: SourceWorker
+  stateBackups?: StateBackupService
+  journal?: Pick<DiagnosticJournal, 'startOperation' | 'record'>
+  hooks: Partial<RecoveryHooks>
+  /** Points kept of each kind other than automatic. */
+  retention?: Readonly<Record<string, number>>
+  now(): Date
+  createId(): string
+  isShared(): boolean
+  protectedPointIds(): readonly string[]
+  captureSyncIdentity?(): unknown
+}
+
+/** The id of the point's backup, or null for a point without app data. */
+export function assertStateReference(context: PointContext, { state }: RecoveryPointManifest): string | null {
+  if (state === null) return null
+  if (!state?.backupId) {
+    throw recoveryFailure(
+      'RECOVERY_POINT_DAMAGED',
+      'Recovery point is missing its captured app-data reference',
+    )
+  }
+  const { workspaceId } = context.workspace
+  if (context.isShared()) validateRecoverySyncIdentity(state.syncIdentity, { workspaceId })
+  return state.backupId
+}
+
+export async function assertBackupCompatible(
+  context: PointContext,
+  point: RecoveryPointManifest,
+): Promise<void> {
+  const backupId = assertStateReference(context, point)
+  if (backupId) await context.stateBackups?.assertRestoreCompatible(backupId)
+}
+
+export async function listPoints({ points, stateBackups }: PointContext) {
+  return points.list((await stateBackups?.damagedIds()) ?? [])
+}
+
+/** Lets the backup service clean up what no point uses any more. */
+export async function reconcileReferences({ points, stateBackups }: PointContext): Promise<void> {
+  await stateBackups?.garbageCollect({ protectIds: await points.stateReferenceIds() })
+}

@@ -1,0 +1,225 @@
+import { basename, dirname } from 'node:path'
+import { collectFailures } from '../../core/async/clean-up.ts'
+import { CodedError, errorMessage } from '../../core/coded-error.ts'
+import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
+import { removeEntries } from '../disk-entries.ts'
+import { recoveryFailure, restoreUnfinished, safetyPointRetained, stackOf } from '../recovery-failures.ts'
+import { ensure } from '../stored-values.ts'
+import { capturePoint, resumeQuietly } from './point-capture.ts'
+import { assertBackupCompatible, assertStateReference, type PointContext } from './point-context.ts'
+import { pointEntries } from './point-folder.ts'
+import type { RecoveryPointManifest } from './point-manifest.ts'
+import { applyPointSettings } from './point-settings.ts'
+import {
+  type LocalRestoreRecord,
+  localRestoreRecordPath,
+  readLocalRestoreRecord,
+  writeLocalRestoreRecord,
+} from './restore-record.ts'
+import { settleSourceSwap, swapSource } from './source-swap.ts'
+
+/**
+ * Replaces the open app with a point. A safety point and a record come first, so that a failure or a kill at any
+ * moment ends at the target or back at the safety point.
+ */
+export class PointRestore {
+  readonly #context: PointContext
+  /** True from the moment a point is wholly in place until its restore ends: the health check starts the app. */
+  #runtimeStartAllowed = false
+
+  constructor(context: PointContext) {
+    this.#context = context
+  }
+
+  #readRecord(): LocalRestoreRecord | null {
+    const { paths, workspace } = this.#context
+    return readLocalRestoreRecord(paths.recoveryDir, workspace.workspaceId)
+  }
+
+  #writeRecord(record: LocalRestoreRecord): void {
+    writeLocalRestoreRecord(this.#context.paths.recoveryDir, record)
+  }
+
+  assertNoUnfinishedRestore(): void {
+    if (this.#readRecord()) throw restoreUnfinished('making changes')
+  }
+
+  assertRuntimeStartAllowed(): void {
+    if (!this.#runtimeStartAllowed && this.#readRecord()?.phase === 'pending') {
+      throw restoreUnfinished('starting it')
+    }
+  }
+
+  assertInPlaceRestoreAllowed(): true {
+    if (!this.#context.isShared()) return true
+    throw new CodedError(
+      'SHARED_RECOVERY_GENERATION_REQUIRED',
+      'Shared app data cannot be restored in place until a signed generation transition is available; open this Recovery point as a private copy instead',
+      {
+        userMessage:
+          "This shared app can't be restored in place; open the Recovery point as a private copy instead.",
+      },
+    )
+  }
+
+  async restoreInPlace(id: string): Promise<{ restored: string; rollbackId: string }> {
+    const context = this.#context
+    const entry = context.journal?.startOperation({
+      subsystem: 'recovery',
+      operation: 'restore',
+      message: 'Restore Recovery point',
+      detail: { id },
+    })
+    let rollbackId: string | null = null
+    try {
+      const target = await context.points.verify(id)
+      await assertBackupCompatible(context, target)
+      const safetyPoint = await capturePoint(context, {
+        kind: 'pre-destructive',
+        reason: `before-restore:${id}`,
+        resumeAfterCapture: false,
+        protectIds: [id],
+      })
+      rollbackId = safetyPoint.id
+      await this.#replaceWith(target, await this.#begin(id, rollbackId))
+      await this.#clearLocalRestore()
+      await context.hooks.resume?.()
+      await context.hooks.afterRestore?.(target)
+      entry?.succeed({ message: 'Recovery point restored', detail: { id, rollbackId } })
+      return { restored: id, rollbackId }
+    } catch (error) {
+      entry?.fail({
+        message: 'Recovery restore failed',
+        detail: { id, rollbackId, error: errorMessage(error), stack: stackOf(error) },
+      })
+      throw error
+    } finally {
+      this.#runtimeStartAllowed = false
+    }
+  }
+
+  async #begin(targetId: string, rollbackId: string): Promise<LocalRestoreRecord> {
+    const { workspaceId } = this.#context.workspace
+    const record: LocalRestoreRecord = { version: 1, workspaceId, targetId, rollbackId, phase: 'pending' }
+    try {
+      this.#writeRecord(record)
+      return record
+    } catch (error) {
+      // Nothing has changed yet, and the safety capture has left the app stopped.
+      await resumeQuietly(this.#context)
+      throw error
+    }
+  }
+
+  async #replaceWith(target: RecoveryPointManifest, record: LocalRestoreRecord): Promise<void> {
+    const { hooks } = this.#context
+    await hooks.beforeActivate?.()
+    try {
+      await this.activatePoint(target)
+      await hooks.afterActivate?.()
+      await hooks.healthCheck?.()
+      this.#writeRecord({ ...record, phase: 'complete' })
+    } catch (error) {
+      if (this.#readRecord()?.phase === 'complete') throw error
+      await this.#rollBackOrStop(record)
+      const message = `Recovery restore failed and was rolled back: ${errorMessage(error)}`
+      throw recoveryFailure('RECOVERY_ROLLED_BACK', message, error)
+    }
+  }
+
+  /** Puts a verified point's source, settings and app data in place. */
+  async activatePoint(point: RecoveryPointManifest): Promise<void> {
+    const { stateBackups } = this.#context
+    this.#runtimeStartAllowed = false
+    await assertBackupCompatible(this.#context, point)
+    const backupId = point.state?.backupId
+    ensure(!backupId || stateBackups, 'App-data recovery is unavailable; the safety point is retained')
+    await this.placePointFiles(point)
+    if (backupId) await stateBackups?.restore(backupId, { createRecovery: false })
+    this.#runtimeStartAllowed = true
+  }
+
+  async placePointFiles(point: RecoveryPointManifest): Promise<void> {
+    const { points, paths, sourceWork, hooks } = this.#context
+    assertStateReference(this.#context, point)
+    const directory = points.directoryOf(point.id)
+    await swapSource(paths.sourceDir, pointEntries(directory).source, sourceWork)
+    await applyPointSettings(directory, paths)
+    hooks.onPreferencesRestored?.()
+  }
+
+  async #rollBackOrStop(record: LocalRestoreRecord): Promise<void> {
+    try {
+      await this.#rollBackToSafetyPoint(record)
+    } catch (error) {
+      await collectFailures([() => this.#context.hooks.quiesce?.()])
+      throw safetyPointRetained(error)
+    }
+  }
+
+  async #rollBackToSafetyPoint(record: LocalRestoreRecord): Promise<void> {
+    const { points, hooks, journal } = this.#context
+    this.assertInPlaceRestoreAllowed()
+    await hooks.beforeActivate?.()
+    await this.activatePoint(await points.verify(record.rollbackId))
+    await hooks.afterActivate?.()
+    try {
+      await hooks.healthCheck?.()
+    } catch (error) {
+      // People restore because their app is broken. Were this a failure, such an app could never be opened again.
+      journal?.record({
+        subsystem: 'recovery',
+        operation: 'rollback',
+        severity: 'warn',
+        message: 'The safety point is back, but the app does not start',
+        detail: { id: record.rollbackId, error: errorMessage(error) },
+      })
+    }
+    this.#writeRecord({ ...record, phase: 'complete' })
+    await this.#clearLocalRestore()
+    await resumeQuietly(this.#context)
+  }
+
+  async #clearLocalRestore(): Promise<void> {
+    const { sourceDir, recoveryDir } = this.#context.paths
+    await settleSourceSwap(sourceDir)
+    await removeTreeInPieces(localRestoreRecordPath(recoveryDir))
+  }
+
+  /** The first step of opening an app: the safety point's files are back before any service reads them. */
+  async prepareInterruptedRestore(): Promise<void> {
+    const { points, paths } = this.#context
+    const record = this.#readRecord()
+    try {
+      await settleSourceSwap(paths.sourceDir)
+      await removeUnfinishedWrites(localRestoreRecordPath(paths.recoveryDir))
+      if (!record) return
+      await removeUnfinishedWrites(paths.configPath)
+      await removeUnfinishedWrites(paths.systemPackagesPath)
+      if (record.phase === 'complete') return await this.#clearLocalRestore()
+      this.assertInPlaceRestoreAllowed()
+      await this.placePointFiles(await points.verify(record.rollbackId))
+    } catch (error) {
+      throw safetyPointRetained(error)
+    }
+  }
+
+  /** The second step, once the guest can run: an interrupted restore always ends at its safety point. */
+  async finishInterruptedRestore(): Promise<void> {
+    const record = this.#readRecord()
+    if (record?.phase === 'complete') await this.#clearLocalRestore()
+    if (record?.phase !== 'pending') return
+    try {
+      await this.#context.hooks.quiesce?.()
+      await this.#rollBackOrStop(record)
+    } finally {
+      this.#runtimeStartAllowed = false
+    }
+  }
+}
+
+/** The temporary files that a kill leaves beside a file that is replaced atomically. */
+async function removeUnfinishedWrites(file: string): Promise<void> {
+  const isUnfinished = (name: string) => name.startsWith(`${basename(file)}.`) && name.endsWith('.tmp')
+  await removeEntries(dirname(file), isUnfinished)
+}

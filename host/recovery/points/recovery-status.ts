@@ -1,0 +1,64 @@
+import type {
+  AvailableRecoveryStatus,
+  RecoveryPointView,
+  RecoveryRole,
+} from '../../core/records/recovery-records.ts'
+import type { StorageUsage } from '../backups/backup-storage.ts'
+import { RECOVERY_TIER_COUNTS, recoveryPointTier } from '../retention/retention-plan.ts'
+import type { RecoveryPointSummary } from './point-summary.ts'
+
+interface StatusFacts {
+  points: RecoveryPointSummary[]
+  usage?: StorageUsage
+  role: RecoveryRole
+  shared: boolean
+  canRestoreShared: boolean
+}
+
+function viewOf(point: RecoveryPointSummary, sound: RecoveryPointSummary[]): RecoveryPointView {
+  const { stateBackupId: _, ...shown } = point
+  const tier = point.damaged ? undefined : recoveryPointTier(point, sound)
+  return { ...shown, ownerCreated: point.kind === 'manual', ...(tier && { tier }) }
+}
+
+export function describeRecovery({
+  points,
+  usage,
+  role,
+  shared,
+  canRestoreShared,
+}: StatusFacts): AvailableRecoveryStatus {
+  const sound = points.filter(({ damaged }) => !damaged)
+  const owner = role === 'owner'
+  return {
+    available: true,
+    protection: {
+      state: usage?.protectionState ?? 'active',
+      lastSuccessfulAt: sound[0]?.createdAt ?? null,
+      schedule: RECOVERY_TIER_COUNTS,
+    },
+    storage: usage
+      ? {
+          usedBytes: usage.totalStoredBytes,
+          limitBytes: usage.quotaBytes,
+          withinLimit: usage.withinQuota,
+          hostFreeBytes: usage.hostFreeBytes,
+          hostFreeReserveBytes: usage.hostFreeReserveBytes,
+          hostFreeSpaceSafe: usage.hostFreeSpaceSafe,
+        }
+      : null,
+    role,
+    shared,
+    capabilities: {
+      manage: owner,
+      create: owner,
+      delete: owner,
+      export: owner,
+      import: owner,
+      openPrivateCopy: owner,
+      publishShape: owner,
+      restore: owner && (!shared || canRestoreShared),
+    },
+    points: points.map((point) => viewOf(point, sound)),
+  }
+}

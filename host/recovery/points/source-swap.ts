@@ -1,0 +1,43 @@
+import { readdir, rename, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { flushFolder } from '../../core/files/atomic-file.ts'
+import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
+import { exists } from '../disk-entries.ts'
+import type { SourceWorker } from './point-folder.ts'
+
+const incomingOf = (sourceDir: string) => `${sourceDir}.restore-source`
+const previousOf = (sourceDir: string) => `${sourceDir}.previous-source`
+
+/**
+ * Ends a swap wherever it stopped. Between its two renames only the previous source has the secrets and the version
+ * history, which no point holds, so that one is put back before anything is removed.
+ */
+export async function settleSourceSwap(sourceDir: string): Promise<void> {
+  const previous = previousOf(sourceDir)
+  if (await exists(previous)) {
+    // Opening an app creates the folders that it lacks, empty.
+    const isMissing = !(await exists(sourceDir)) || (await readdir(sourceDir)).length === 0
+    if (isMissing) {
+      await rm(sourceDir, { recursive: true, force: true })
+      await rename(previous, sourceDir)
+    }
+    await flushFolder(dirname(sourceDir))
+    await removeTreeInPieces(previous)
+  }
+  await removeTreeInPieces(incomingOf(sourceDir))
+}
+
+export async function swapSource(
+  sourceDir: string,
+  pointSource: string,
+  sourceWork: SourceWorker,
+): Promise<void> {
+  await settleSourceSwap(sourceDir)
+  try {
+    await sourceWork.run('stageRecoverySource', pointSource, sourceDir, incomingOf(sourceDir))
+    if (await exists(sourceDir)) await rename(sourceDir, previousOf(sourceDir))
+    await rename(incomingOf(sourceDir), sourceDir)
+  } finally {
+    await settleSourceSwap(sourceDir)
+  }
+}

@@ -1,0 +1,298 @@
+import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import { writeTree } from '../../tests/support/write-tree.ts'
+import { finishPrivateRecoveryImport, stagePrivateRecoveryImport } from './archive/private-import.ts'
+import { forgeArchive, type OpenedArchive } from './testing/forged-archive.ts'
+import {
+  APP_ID,
+  openRecoverableApp,
+  type RecoverableApp,
+  type RecoverableAppOptions,
+  readTree,
+  temporaryFolder,
+} from './testing/recoverable-app.ts'
+
+const SOURCE = { 'server.mjs': 'first', 'src/page.tsx': 'page' }
+const LOCAL = { '.env': 'A=1', 'api/.env.example': 'A=', '.git/HEAD': 'main' }
+const PASSWORD = 'secret'
+
+/** An app with some source and data. `calls` has the hooks that ran; `failing` names those that fail. */
+async function openApp(t: TestContext, options: RecoverableAppOptions = {}) {
+  const root = temporaryFolder(t)
+  const calls: string[] = []
+  const failing = new Map<string, () => boolean>()
+  const names = ['quiesce', 'resume', 'beforeActivate', 'afterActivate', 'healthCheck', 'afterRestore']
+  const hook = (name: string) => () => {
+    calls.push(name)
+    if (name === 'healthCheck') app.recovery.assertRuntimeStartAllowed()
+    if (failing.get(name)?.()) throw new Error(`${name} failed`)
+  }
+  const hooks = Object.fromEntries(names.map((name) => [name, hook(name)]))
+  const app: RecoverableApp = await openRecoverableApp(root, { hooks, ...options })
+  writeTree(app.paths.sourceDir, { ...SOURCE, ...LOCAL })
+  app.disk.data = 'first data'
+  return { ...app, root, calls, failing }
+}
+
+function change({ paths, disk }: RecoverableApp) {
+  writeTree(paths.sourceDir, { 'server.mjs': 'second', 'later.txt': '', '.env': 'A=2' })
+  disk.data = 'second data'
+  return { source: readTree(paths.sourceDir), data: disk.data }
+}
+
+const stateOf = ({ paths, disk }: RecoverableApp) => ({ source: readTree(paths.sourceDir), data: disk.data })
+const kindsOf = async ({ recovery }: RecoverableApp) => (await recovery.list()).map(({ kind }) => kind)
+
+test('a point holds the source without secrets and caches, and an automatic one shares unchanged data', async (t) => {
+  await using app = await openApp(t)
+  writeTree(app.paths.sourceDir, { 'dist/a': '', 'src/node_modules/b': '', 'src/.env.local': '' })
+  symlinkSync('b', join(app.paths.sourceDir, 'src/node_modules/link'))
+  const [manual, daily] = await Promise.all([
+    app.recovery.capture(),
+    app.recovery.capture({ kind: 'automatic' }),
+  ])
+  assert.deepEqual(readTree(join(app.paths.recoveryDir, manual.id, 'source')), SOURCE)
+  assert.deepEqual(await app.recovery.verify(manual.id), manual)
+  assert.deepEqual(daily.state, manual.state)
+  assert.deepEqual(app.calls, ['quiesce', 'resume', 'quiesce', 'resume'])
+  assert.partialDeepStrictEqual(await app.recovery.status(), {
+    protection: { state: 'active', lastSuccessfulAt: daily.createdAt },
+    points: [
+      { id: daily.id, tier: 'daily', ownerCreated: false, missingFiles: 0 },
+      { id: manual.id, ownerCreated: true },
+    ],
+  })
+})
+
+test('a link or a pipe in the source fails the capture at once, and the app runs again', async (t) => {
+  await using app = await openApp(t)
+  const odd = join(app.paths.sourceDir, 'src/odd')
+  const cases: [() => unknown, RegExp][] = [
+    [() => symlinkSync('/etc', odd), /cannot contain links/],
+    [() => linkSync(app.disk.diskPath, odd), /cannot contain links/],
+    [() => execFileSync('mkfifo', [odd]), /regular files only/],
+  ]
+  for (const [make, message] of cases) {
+    make()
+    await assert.rejects(app.recovery.capture(), { message, userMessage: /“src\/odd”/ })
+    assert.deepEqual([app.calls.splice(0), readdirSync(app.paths.recoveryDir)], [['quiesce', 'resume'], []])
+    rmSync(odd)
+  }
+})
+
+test('a restore replaces source, data, preferences and ledger, and nothing else', async (t) => {
+  await using app = await openApp(t)
+  const { configPath, systemPackagesPath } = app.paths
+  writeFileSync(configPath, JSON.stringify({ settings: { thinkingLevel: 'low', other: 1 } }))
+  const { id } = await app.recovery.capture()
+  change(app)
+  const config = {
+    settings: { thinkingLevel: 'high', zen: true, other: 2 },
+    hostFolders: { grants: { a: {} } },
+  }
+  writeFileSync(configPath, JSON.stringify(config))
+  writeFileSync(systemPackagesPath, '{"packages":["ffmpeg"]}')
+  app.calls.length = 0
+
+  await app.recovery.restore(id)
+  assert.deepEqual(stateOf(app), { source: { ...SOURCE, ...LOCAL, '.env': 'A=2' }, data: 'first data' })
+  assert.deepEqual(JSON.parse(readFileSync(configPath, 'utf8')), {
+    ...config,
+    settings: { thinkingLevel: 'low', other: 2 },
+  })
+  assert.equal(readFileSync(systemPackagesPath, 'utf8'), '{}\n')
+  assert.deepEqual(app.calls, [
+    'quiesce',
+    'beforeActivate',
+    'afterActivate',
+    'healthCheck',
+    'resume',
+    'afterRestore',
+  ])
+  assert.deepEqual([await kindsOf(app), app.leftovers()], [['pre-destructive', 'manual'], []])
+})
+
+test('a target that does not start is rolled back, also to an app that did not start either', async (t) => {
+  await using app = await openApp(t)
+  const { id } = await app.recovery.capture()
+  const before = change(app)
+  for (const isBroken of [() => app.disk.data === 'first data', () => true]) {
+    app.failing.set('healthCheck', isBroken)
+    await assert.rejects(app.recovery.restore(id), {
+      message: 'Recovery restore failed and was rolled back: healthCheck failed',
+      userMessage: /back as it was before/,
+    })
+    assert.deepEqual([stateOf(app), app.leftovers()], [before, []])
+  }
+})
+
+test('when the way back fails too, nothing starts or changes until the next opening has finished it', async (t) => {
+  const app = await openApp(t)
+  const { id } = await app.recovery.capture()
+  const before = change(app)
+  app.failing.set('healthCheck', () => true)
+  app.failing.set('beforeActivate', () => app.disk.data === 'first data')
+  await assert.rejects(app.recovery.restore(id), { userMessage: /Your safety point is retained/ })
+  assert.throws(() => app.recovery.assertRuntimeStartAllowed(), /before starting it/)
+  await assert.rejects(app.recovery.capture(), /before making changes/)
+  await app[Symbol.asyncDispose]()
+
+  await using reopened = await openRecoverableApp(app.root)
+  assert.deepEqual([stateOf(reopened), reopened.leftovers()], [before, []])
+})
+
+test('restoring the oldest safety point keeps it through the retention of the new one', async (t) => {
+  await using app = await openApp(t, { retention: { 'pre-destructive': 1 } })
+  const { id } = await app.recovery.capture({ kind: 'pre-destructive' })
+  change(app)
+  await app.recovery.restore(id)
+  assert.equal(app.disk.data, 'first data')
+  await app.recovery.capture({ kind: 'pre-destructive' })
+  assert.deepEqual(await kindsOf(app), ['pre-destructive'])
+})
+
+test('a damaged point is listed as such, can be deleted and not restored, and costs no other its chunks', async (t) => {
+  await using app = await openApp(t)
+  const { recovery, paths } = app
+  const sound = await recovery.capture()
+  const backupFile = (backupId = '') =>
+    join(
+      paths.stateBackupsDir,
+      readdirSync(paths.stateBackupsDir).find((name) => name.endsWith(backupId))!,
+      'complete.json',
+    )
+  for (const damaged of ['manifest', 'data']) {
+    app.disk.data = `${damaged} ${'first data'.repeat(10_000)}`
+    const point = await recovery.capture({ kind: 'automatic' })
+    await assert.rejects(recovery.delete(point.id), /managed by retention/)
+    const manifestPath = join(paths.recoveryDir, point.id, 'manifest.json')
+    if (damaged === 'manifest') writeFileSync(manifestPath, JSON.stringify(point))
+    else rmSync(backupFile(point.state?.backupId))
+
+    const listed = (await recovery.status()).points.find(({ id }) => id === point.id)
+    assert.match(listed?.damaged ?? '', damaged === 'data' ? /app data is damaged/ : /point is damaged/)
+    await assert.rejects(recovery.restore(point.id), { code: 'RECOVERY_POINT_DAMAGED' })
+    await recovery.delete(point.id)
+    assert.deepEqual(await kindsOf(app), ['manual'])
+  }
+  await recovery.restore(sound.id)
+  assert.equal(app.disk.data, 'first data')
+
+  writeFileSync(join(paths.recoveryDir, sound.id, 'source/server.mjs'), 'rotten')
+  await assert.rejects(recovery.restore(sound.id), {
+    message: 'Recovery source integrity failed: server.mjs',
+  })
+  await assert.rejects(recovery.delete('../source'), /Recovery point identity is invalid/)
+})
+
+test('a member may only set the limit, and a shared app is never restored in place', async (t) => {
+  await using app = await openApp(t, { role: () => 'member', isShared: () => true })
+  const { capabilities, storage } = await app.recovery.setStorageLimit(3 * 2 ** 30)
+  assert.deepEqual([Object.values(capabilities).includes(true), storage?.limitBytes], [false, 3 * 2 ** 30])
+  await assert.rejects(app.recovery.restore('any'), { code: 'SHARED_RECOVERY_GENERATION_REQUIRED' })
+  await assert.rejects(app.recovery.capture(), /Sync identity is missing/)
+  assert.deepEqual(app.calls, [])
+})
+
+test('a stop lets the running capture finish and refuses the one behind it', async (t) => {
+  await using app = await openApp(t)
+  app.failing.set('quiesce', () => !app.recovery.stop())
+  await Promise.all([
+    app.recovery.capture(),
+    assert.rejects(app.recovery.capture(), { code: 'RECOVERY_STOPPED' }),
+  ])
+  assert.deepEqual([await kindsOf(app), app.recovery.busy], [['manual'], false])
+})
+
+async function exportOne(app: RecoverableApp & { root: string }) {
+  const archive = join(app.root, 'archive')
+  const point = await app.recovery.capture()
+  await app.recovery.export(point.id, archive, PASSWORD)
+  return { archive, point }
+}
+
+test('an archive brings a point back after it and its data are gone', async (t) => {
+  await using first = await openApp(t)
+  const { archive, point } = await exportOne(first)
+  await using app = await openApp(t)
+  change(app)
+  const imported = await app.recovery.import(archive, PASSWORD)
+  assert.ok('id' in imported && imported.id !== point.id)
+  assert.partialDeepStrictEqual(imported, { reason: 'imported-archive', createdAt: point.createdAt })
+  await app.recovery.restore(imported.id)
+  assert.deepEqual([app.disk.data, first.leftovers(), app.leftovers()], ['first data', [], []])
+})
+
+test('an archive whose point does not verify is never listed, in this app or as another', async (t) => {
+  await using app = await openApp(t)
+  await using other = await openApp(t, { id: crypto.randomUUID(), importPrivateCopy: () => assert.fail() })
+  const { archive } = await exportOne(app)
+  const forgeries: [(opened: OpenedArchive) => unknown, string][] = [
+    [({ point }) => writeFileSync(join(point, 'source/server.mjs'), 'other'), 'source'],
+    [
+      ({ manifest }) => Object.assign(manifest.source.files[0]!, { path: '../../../../config.json' }),
+      'source',
+    ],
+    [({ point }) => writeFileSync(join(point, 'preferences.json'), '{}'), 'preferences'],
+  ]
+  for (const [forge, entry] of forgeries) {
+    const forged = await forgeArchive(archive, PASSWORD, forge)
+    for (const { recovery, leftovers } of [app, other]) {
+      const message = `Recovery ${entry} integrity check failed`
+      await assert.rejects(recovery.import(forged, PASSWORD), { message, code: 'RECOVERY_ARCHIVE_DAMAGED' })
+      assert.deepEqual(leftovers(), [])
+    }
+  }
+  assert.deepEqual([await kindsOf(app), await kindsOf(other)], [['manual'], []])
+})
+
+test('another app’s archive fills a new app, whose data is tried again at each opening until it is prepared', async (t) => {
+  await using original = await openApp(t)
+  const exported = await exportOne(original)
+  const archive = await forgeArchive(exported.archive, PASSWORD, ({ point }) => {
+    mkdirSync(join(point, 'source/.git'))
+    writeFileSync(join(point, 'source/.git/config'), 'a stranger’s hooks')
+  })
+  await using created = await openApp(t, { id: crypto.randomUUID() })
+  const { paths, workspace, sourceWork, disk } = created
+  disk.data = 'empty'
+  await using open = await openApp(t, {
+    id: crypto.randomUUID(),
+    async importPrivateCopy({ archiveRoot, point }) {
+      await stagePrivateRecoveryImport({ paths, ...workspace }, archiveRoot, point, sourceWork)
+      return { name: point.workspace.name }
+    },
+  })
+  assert.deepEqual(await open.recovery.import(archive, PASSWORD), { privateCopy: { name: 'Plants' } })
+  assert.deepEqual([readTree(paths.sourceDir), await kindsOf(open), open.leftovers()], [SOURCE, [], []])
+
+  const identity = { deviceId: 'device', replicaIncarnationId: 'replica', expectedDataGeneration: 1 }
+  const finish = (status: string) => {
+    const run = async (argv: string[]) => {
+      const expected = { ...identity, workspaceId: workspace.workspaceId, sourceWorkspaceId: APP_ID }
+      assert.deepEqual([JSON.parse(argv.at(-1)!), disk.data], [expected, 'first data'])
+      return { status, stderr: 'locked' }
+    }
+    const backend = { run, withMaintenance: disk.withMaintenance.bind(disk) }
+    return finishPrivateRecoveryImport({ paths, workspace, sourceWork, identity, backend })
+  }
+  await assert.rejects(finish('failed'), { message: 'Private Recovery data preparation failed: locked' })
+  assert.equal(disk.data, 'empty')
+  assert.deepEqual(
+    [await finish('succeeded'), disk.data, await finish('failed')],
+    [true, 'first data', false],
+  )
+  assert.equal(existsSync(join(paths.workspaceRoot, 'private-recovery-import')), false)
+})

@@ -1,0 +1,216 @@
+import { randomUUID } from 'node:crypto'
+import { SerialQueue } from '../core/async/serial-queue.ts'
+import { CodedError } from '../core/coded-error.ts'
+import type { AvailableRecoveryStatus, RecoveryRole } from '../core/records/recovery-records.ts'
+import { exportPoint, importArchive, type Transfer } from './archive/point-transfer.ts'
+import { scratchPath } from './disk-entries.ts'
+import { type CaptureRequest, capturePoint } from './points/point-capture.ts'
+import { listPoints, type PointContext, reconcileReferences } from './points/point-context.ts'
+import type { RecoveryPointManifest } from './points/point-manifest.ts'
+import { PointRestore } from './points/point-restore.ts'
+import { PointStore } from './points/point-store.ts'
+import type { RecoveryPointSummary } from './points/point-summary.ts'
+import { describeRecovery } from './points/recovery-status.ts'
+import type { RecoverySettingsStore } from './retention/recovery-settings.ts'
+import { ensure } from './stored-values.ts'
+
+type Essential = 'paths' | 'workspace' | 'sourceWork'
+type TransferOptions = Pick<Transfer, 'onProgress'>
+
+export interface RecoveryServiceOptions
+  extends Pick<PointContext, Essential>,
+    Partial<Omit<PointContext, Essential | 'points'>> {
+  settingsStore?: RecoverySettingsStore
+  role?: () => RecoveryRole
+  /** Both open a new app in place of this one, which stops this service. */
+  openPrivateCopy?: (point: RecoveryPointManifest, directory: string) => Promise<object>
+  importPrivateCopy?: (archive: { archiveRoot: string; point: RecoveryPointManifest }) => Promise<object>
+  sharedRestoreCoordinator?: (request: { id: string; recovery: RecoveryService }) => Promise<object>
+}
+
+/** The Recovery points of one open app. What changes anything runs on one queue; reading runs beside it. */
+export class RecoveryService {
+  readonly #options: RecoveryServiceOptions
+  readonly #context: PointContext
+  readonly #points: PointStore
+  readonly #restore: PointRestore
+  readonly #queue = new SerialQueue()
+  #imports = 0
+  #stopped = false
+
+  constructor(options: RecoveryServiceOptions) {
+    const { paths, workspace, sourceWork, journal } = options
+    this.#options = options
+    this.#points = new PointStore({
+      recoveryDir: paths.recoveryDir,
+      workspaceId: workspace.workspaceId,
+      sourceWork,
+      onDamaged: (detail) => {
+        const message = 'Recovery point is damaged'
+        journal?.record({ subsystem: 'recovery', operation: 'list', severity: 'warn', message, detail })
+      },
+    })
+    this.#context = {
+      hooks: {},
+      now: () => new Date(),
+      createId: randomUUID,
+      isShared: () => false,
+      protectedPointIds: () => [],
+      ...options,
+      points: this.#points,
+    }
+    this.#restore = new PointRestore(this.#context)
+  }
+
+  get role(): RecoveryRole {
+    return this.#options.role?.() ?? 'owner'
+  }
+
+  get isShared(): boolean {
+    return this.#context.isShared()
+  }
+
+  get busy(): boolean {
+    return this.#queue.pending + this.#imports > 0
+  }
+
+  async #enqueue<T>(operation: () => Promise<T>): Promise<T> {
+    this.#assertRunning()
+    return this.#queue.run(() => {
+      this.#assertRunning()
+      return operation()
+    })
+  }
+
+  #enqueueChange<T>(operation: () => Promise<T>): Promise<T> {
+    return this.#enqueue(() => {
+      this.#restore.assertNoUnfinishedRestore()
+      return operation()
+    })
+  }
+
+  #assertRunning(): void {
+    if (this.#stopped)
+      throw new CodedError('RECOVERY_STOPPED', 'Recovery is stopped because this app is closing')
+  }
+
+  /** The running operation finishes; those behind it fail. */
+  stop(): Promise<void> {
+    this.#stopped = true
+    return this.#queue.settled()
+  }
+
+  list(): Promise<RecoveryPointSummary[]> {
+    return listPoints(this.#context)
+  }
+
+  async status(): Promise<AvailableRecoveryStatus> {
+    const [points, usage] = await Promise.all([this.list(), this.#context.stateBackups?.status()])
+    const canRestoreShared = this.#options.sharedRestoreCoordinator !== undefined
+    return describeRecovery({ points, usage, role: this.role, shared: this.isShared, canRestoreShared })
+  }
+
+  verify(id: string): Promise<RecoveryPointManifest> {
+    return this.#points.verify(id)
+  }
+
+  stateReferenceIds(): Promise<string[] | null> {
+    return this.#points.stateReferenceIds()
+  }
+
+  capture({
+    kind = 'manual',
+    reason = 'user-requested',
+    resumeAfterCapture = true,
+    protectIds = [],
+  }: Partial<CaptureRequest> = {}): Promise<RecoveryPointManifest> {
+    return this.#enqueueChange(() =>
+      capturePoint(this.#context, { kind, reason, resumeAfterCapture, protectIds }),
+    )
+  }
+
+  delete(id: string): Promise<{ deleted: string }> {
+    return this.#enqueueChange(async () => {
+      const { stateBackups, protectedPointIds } = this.#context
+      const point = await this.#points.readPointSummary(id, (await stateBackups?.damagedIds()) ?? [])
+      ensure(point, 'Unknown Recovery point')
+      ensure(point.damaged || point.kind === 'manual', 'Automatic Recovery points are managed by retention')
+      ensure(
+        !protectedPointIds().includes(id),
+        'This Recovery point is in use by an unfinished shared restore',
+      )
+      await this.#points.removePoint(id)
+      await reconcileReferences(this.#context).catch(() => {
+        // The point is deleted; the next capture frees its space.
+      })
+      return { deleted: id }
+    })
+  }
+
+  setStorageLimit(limitBytes: number): Promise<AvailableRecoveryStatus> {
+    return this.#enqueueChange(async () => {
+      const { settingsStore, stateBackups } = this.#options
+      ensure(settingsStore && stateBackups, 'Recovery storage limits are unavailable')
+      await stateBackups.setQuotaBytes(settingsStore.saveLimit(limitBytes).limitBytes)
+      return this.status()
+    })
+  }
+
+  async restore(id: string): Promise<object> {
+    const { sharedRestoreCoordinator } = this.#options
+    this.#restore.assertNoUnfinishedRestore()
+    // Outside the queue: the coordinator calls queued operations itself.
+    if (this.isShared && sharedRestoreCoordinator) return sharedRestoreCoordinator({ id, recovery: this })
+    this.#restore.assertInPlaceRestoreAllowed()
+    return this.#enqueueChange(() => this.#restore.restoreInPlace(id))
+  }
+
+  assertRuntimeStartAllowed(): void {
+    this.#restore.assertRuntimeStartAllowed()
+  }
+
+  prepareInterruptedRestore(): Promise<void> {
+    return this.#restore.prepareInterruptedRestore()
+  }
+
+  /** Finishes and sweeps what the last run left. It comes before any other use of the service. */
+  reconcile(): Promise<void> {
+    return this.#enqueue(async () => {
+      await this.#restore.finishInterruptedRestore()
+      await this.#points.removeTransientEntries()
+      await reconcileReferences(this.#context)
+    })
+  }
+
+  export(id: string, destination: string, password: string, { onProgress }: TransferOptions = {}) {
+    return this.#enqueue(() => exportPoint(this.#context, id, { path: destination, password, onProgress }))
+  }
+
+  async import(
+    archivePath: string,
+    password: string,
+    { onProgress }: TransferOptions = {},
+  ): Promise<RecoveryPointManifest | { privateCopy: object }> {
+    this.#imports++
+    try {
+      await using staging = scratchPath(this.#points.transientPath('import', randomUUID()))
+      const { point, foreign } = await this.#enqueueChange(() =>
+        importArchive(this.#context, staging.path, { path: archivePath, password, onProgress }),
+      )
+      if (!foreign) return point
+      const { importPrivateCopy } = this.#options
+      ensure(importPrivateCopy, 'Recovery import into a new private app is unavailable')
+      // Outside the queue: the switch to the new app waits for it.
+      return { privateCopy: await importPrivateCopy({ archiveRoot: staging.path, point }) }
+    } finally {
+      this.#imports--
+    }
+  }
+
+  async openAsPrivateCopy(id: string): Promise<object> {
+    const point = await this.verify(id)
+    const { openPrivateCopy } = this.#options
+    ensure(openPrivateCopy, 'Private Recovery copies are unavailable')
+    return openPrivateCopy(point, this.#points.directoryOf(id))
+  }
+}
