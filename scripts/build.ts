@@ -120,6 +120,7 @@ const parts: Part[] = [
         bundleHost('app/main.ts', 'application'),
         bundleHost('app/watchdog/main-watchdog.ts', 'main-watchdog'),
         bundleHost('runtime/source/source-worker.ts', 'source-worker'),
+        bundleHost('recovery/backups/chunk-worker.ts', 'chunk-worker'),
         bundleHost('assistant/tools/images/image-worker.ts', 'image-worker', [IMAGE_LIBRARY]),
         cp(join(root, 'node_modules', IMAGE_LIBRARY), join(target, 'node_modules', IMAGE_LIBRARY), {
           recursive: true,

@@ -3,6 +3,7 @@ import { CodedError, errorMessage, hasErrorCode, userError, userMessageOf } from
 import type { SendShellEvent } from '../core/ipc/channels.ts'
 import { toIpcFailure } from '../core/ipc/ipc-result.ts'
 import type { SwitchNotice, WorkspaceAccessState, WorkspaceRecord } from '../core/records/app-records.ts'
+import type { RecoveryPointManifest } from '../recovery/points/point-manifest.ts'
 import type { WorkspacePaths } from './paths.ts'
 import { MAX_NAME, MAX_REQUEST_ID, workspaceIdentityView } from './registry/workspace-record.ts'
 import type {
@@ -61,7 +62,11 @@ export interface AppKernelOptions<S extends Session> {
   onSwitchBegin?: () => void
   onSessionActivated?: (session: S) => void
   onSwitchEnd?: () => void
-  stagePrivateRecoveryImport?: (entry: WorkspaceEntry, archiveRoot: string, point: unknown) => unknown
+  stagePrivateRecoveryImport?: (
+    entry: WorkspaceEntry,
+    archiveRoot: string,
+    point: RecoveryPointManifest,
+  ) => unknown
 }
 
 const SWITCHING = 'Workspace is switching. Try again in a moment.'
@@ -168,12 +173,12 @@ export class AppKernel<S extends Session = Session> {
     point,
   }: {
     archiveRoot: string
-    point: { appName?: string }
+    point: RecoveryPointManifest
   }): Promise<WorkspaceRecord> {
     if (this.disposed || this.pendingTransitions > 0) throw new WorkspaceSwitchingError()
     return this.#transition(async () => {
       const created = await this.registry.create({
-        name: `${point.appName ?? 'App'} — recovered`.slice(0, MAX_NAME),
+        name: `${point.workspace.name || 'App'} — recovered`.slice(0, MAX_NAME),
         prepare: (entry) => this.#options.stagePrivateRecoveryImport?.(entry, archiveRoot, point),
       })
       this.registry.setSourceState(created.localWorkspaceId, 'shaped')

@@ -2,11 +2,12 @@ import { applyDesignPack } from '../../assistant/design/apply-design-pack.ts'
 import { errorMessage } from '../../core/coded-error.ts'
 import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
 import { redactText } from '../../core/redaction.ts'
+import { stagePrivateRecoveryImport } from '../../recovery/archive/private-import.ts'
 import { createSandboxDataRemoval } from '../../runtime/sandbox/sandbox-data.ts'
 import { setWatchdogPauseHook } from '../../runtime/sandbox/sandbox-library.ts'
 import type { RuntimeLocations } from '../../runtime/setup/runtime-places.ts'
 import { prepareAhead } from '../../runtime/setup/secure-runtime.ts'
-import { startSourceWorkerAhead } from '../../runtime/source/source-work.ts'
+import { SourceWork, startSourceWorkerAhead } from '../../runtime/source/source-work.ts'
 import { AppKernel } from '../../workspaces/app-kernel.ts'
 import { registerWorkspaceIpc } from '../../workspaces/channels/app-channels.ts'
 import { WorkspaceIpcRouter } from '../../workspaces/channels/ipc-router.ts'
@@ -39,6 +40,7 @@ function isBusy(appKernel: Kernel): boolean {
   const runtime = appKernel.activeSession?.kernel.runtime
   if (appKernel.pendingTransitions > 0) return true
   if (appKernel.activeSession?.kernel.assistant.profileStatus().running) return true
+  if (appKernel.activeSession?.kernel.recovery?.busy) return true
   return runtime !== undefined && (runtime.isBusy() || runtime.workspaceCommands.listActive().length > 0)
 }
 
@@ -67,8 +69,16 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
           deviceId: deviceIdentity?.deviceId ?? 'local-device',
           createOffscreenWindow: (options) => desktop.createOffscreenWindow(options),
           renameApp: (name) => appKernel.renameWorkspace(record.localWorkspaceId, name),
+          openRecoveryPrivateCopy: (copy) => appKernel.openRecoveryPrivateCopy(copy),
+          importRecoveryPrivateCopy: (archive) => appKernel.importRecoveryPrivateCopy(archive),
+          getIdleSeconds: () => desktop.power.idleSeconds(),
+          isWindowInUse: () => window.inUse,
         },
       }),
+    async stagePrivateRecoveryImport(entry, archiveRoot, point) {
+      await using sourceWork = new SourceWork()
+      await stagePrivateRecoveryImport(entry, archiveRoot, point, sourceWork)
+    },
     onSwitchBegin: () => router.deactivate(),
     onSessionActivated: (session) => {
       router.activate(session.ipcRegistrar)

@@ -7,6 +7,7 @@ import { registerDesignChannels } from './design-channels.ts'
 import { registerFolderChannels } from './folder-channels.ts'
 import { registerInterfaceChannels } from './interface-channels.ts'
 import { registerModelChannels } from './model-channels.ts'
+import { registerRecoveryChannels } from './recovery-channels.ts'
 import { registerRuntimeChannels } from './runtime-channels.ts'
 
 type ChannelGroup = (ipc: ValidatedIpc, kernel: WorkspaceKernel, context: KernelContext) => void
@@ -15,6 +16,7 @@ type ChannelGroup = (ipc: ValidatedIpc, kernel: WorkspaceKernel, context: Kernel
 export const workspaceChannelGroups: readonly ChannelGroup[] = [
   registerRuntimeChannels,
   registerCheckpointChannels,
+  registerRecoveryChannels,
   registerDesignChannels,
   registerAssistantChannels,
   registerModelChannels,

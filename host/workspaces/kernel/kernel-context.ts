@@ -2,6 +2,7 @@ import type { Desktop } from '../../../platform/desktop/desktop.ts'
 import type { ModelService } from '../../assistant/models/model-service.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
+import type { RecoveryPointManifest } from '../../recovery/points/point-manifest.ts'
 import type { WorkspacePaths } from '../paths.ts'
 import type { WorkspaceRegistry } from '../registry/workspace-registry.ts'
 import type { StopIn } from './shutdown-plan.ts'
@@ -16,6 +17,10 @@ export interface ApplicationFacts {
 export interface WorkspaceDialogs {
   chooseFolder(access: 'read' | 'write'): Promise<{ path: string; bookmark: string | null } | null>
   chooseDiagnosticsExport(): Promise<string | null>
+  chooseRecoveryExport(pointId: string): Promise<string | null>
+  chooseRecoveryImport(): Promise<string | null>
+  confirmRecoveryRestore(app: { shared: boolean }): Promise<boolean>
+  confirmRecoveryPrivateCopy(): Promise<boolean>
 }
 
 /** What the application gives to every app that it opens. */
@@ -31,6 +36,14 @@ export interface KernelOptions {
   /** Renames the app that is being opened. */
   renameApp?: (name: string) => unknown
   modelService: ModelService
+  /** Both create an app and open it in place of this one. */
+  openRecoveryPrivateCopy?: (copy: { sourceDir: string; name: string }) => Promise<object>
+  importRecoveryPrivateCopy?: (archive: {
+    archiveRoot: string
+    point: RecoveryPointManifest
+  }) => Promise<object>
+  getIdleSeconds?: () => Promise<number>
+  isWindowInUse?: () => boolean
 }
 
 /** What exists before the first of an app's services is built. */

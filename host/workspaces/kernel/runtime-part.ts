@@ -18,6 +18,7 @@ interface Needs {
   audit: Audit
   collaboration: WorkspaceCollaboration
   view: AppView
+  assertStartAllowed?: () => void
 }
 
 const DEFAULT_FILE_SYSTEM_BYTES = 256 * 1024 ** 3
@@ -65,6 +66,7 @@ export async function buildRuntime(context: KernelContext, needs: Needs) {
         connectionsBridgeToken: createBridgeToken(),
       }),
     sendEvent: (name, status) => sendEvent(name, view.shownStatus(status)),
+    assertStartAllowed: needs.assertStartAllowed,
     onAppReady: () => {
       if (!collaboration.syncBootstrapPending) view.reloadApp()
     },

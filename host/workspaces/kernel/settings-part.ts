@@ -48,5 +48,10 @@ export function buildSettings(
       return value
     },
   }
-  return { config, zen }
+  /** After a Recovery restore has written into the file. */
+  function reloadPreferences(): void {
+    config.reloadPreferences()
+    sendEvent('zen-changed', { zen: zen.get() })
+  }
+  return { config, zen, reloadPreferences }
 }

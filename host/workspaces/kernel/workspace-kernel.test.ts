@@ -65,6 +65,10 @@ function openHost() {
           createOffscreenWindow: () => assert.fail('No window opens here'),
           dialogs: {
             chooseFolder: async () => null,
+            chooseRecoveryExport: async () => null,
+            chooseRecoveryImport: async () => null,
+            confirmRecoveryRestore: async () => false,
+            confirmRecoveryPrivateCopy: async () => false,
             chooseDiagnosticsExport: async () => join(folder.path, 'export.json'),
           },
         },

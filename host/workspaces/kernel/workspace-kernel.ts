@@ -1,4 +1,5 @@
 import type { AssistantService } from '../../assistant/assistant-service.ts'
+import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import { createAppOperations, createAppView } from './app-operations.ts'
 import { buildAssistant } from './assistant-part.ts'
 import { buildCollaboration } from './collaboration-part.ts'
@@ -8,6 +9,8 @@ import type { KernelContext } from './kernel-context.ts'
 import { buildModels } from './models-part.ts'
 import { buildSystemPackages, settleSystemPackages } from './packages-part.ts'
 import { buildProject } from './project-part.ts'
+import { buildRecovery, finishRecoveryImport, prepareInterruptedRestore } from './recovery-part.ts'
+import { buildRecoverySchedule } from './recovery-schedule-part.ts'
 import { buildRuntime } from './runtime-part.ts'
 import { buildSettings } from './settings-part.ts'
 import { buildPreview, buildTools } from './tools-part.ts'
@@ -24,9 +27,11 @@ export interface KernelParts {
 export async function buildKernel(context: KernelContext, parts: KernelParts = { buildRuntime }) {
   const { record, paths, application } = context
   let assistant: AssistantService | null = null
+  let recovery: RecoveryService | null = null
   const getAssistant = () => assistant
   const { journal, diagnostics, audit } = buildDiagnostics(context)
-  const { config, zen } = buildSettings(context, { diagnostics })
+  await prepareInterruptedRestore(context)
+  const { config, zen, reloadPreferences } = buildSettings(context, { diagnostics })
   const { identity, collaboration } = await buildCollaboration(context)
   const view = createAppView(context, { collaboration })
   const { runtime, sourceWork } = await parts.buildRuntime(context, {
@@ -35,6 +40,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     audit,
     collaboration,
     view,
+    assertStartAllowed: () => recovery?.assertRuntimeStartAllowed(),
   })
   const app = createAppOperations({ runtime })
   const { folderGrants, folderAccess, hostFolders } = await buildFolders(context, {
@@ -44,8 +50,22 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     view,
     app,
   })
-  if (view.runtimeAllowed()) await runtime.prepareProject({ projectId: record.localWorkspaceId })
   const systemPackages = view.runtimeAllowed() ? buildSystemPackages(context, { runtime, audit }) : null
+  if (view.runtimeAllowed()) {
+    await runtime.prepareProject({ projectId: record.localWorkspaceId })
+    await finishRecoveryImport(context, { runtime, sourceWork, collaboration })
+    recovery = await buildRecovery(context, {
+      runtime,
+      sourceWork,
+      systemPackages,
+      collaboration,
+      journal,
+      audit,
+      view,
+      getAssistant,
+      onPreferencesRestored: reloadPreferences,
+    })
+  }
   if (systemPackages) await settleSystemPackages(systemPackages, { runtime, audit })
   const preview = buildPreview(context, { app, view, diagnostics })
   const { project, designPacks } = buildProject(context, {
@@ -73,6 +93,8 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     sourceWork,
     diagnostics,
   })
+  const recoverySchedule =
+    recovery && buildRecoverySchedule(context, { recovery, runtime, assistant, diagnostics, view })
 
   return {
     application,
@@ -97,6 +119,8 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     toolServices,
     models,
     assistant,
+    recovery,
+    recoverySchedule,
   }
 }
 

@@ -1,0 +1,99 @@
+import { CodedError, errorMessage, userError } from '../../core/coded-error.ts'
+import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
+import type { RecoveryService } from '../../recovery/recovery-service.ts'
+import type { KernelContext } from '../kernel/kernel-context.ts'
+import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
+
+const NO_RECOVERY = 'Complete Recovery requires the secure VM runtime'
+const CANCELLED = { cancelled: true } as const
+
+export function registerRecoveryChannels(
+  ipc: ValidatedIpc,
+  { recovery, collaboration, audit }: WorkspaceKernel,
+  { dialogs, sendEvent }: KernelContext,
+): void {
+  function requireRecovery(): RecoveryService {
+    if (recovery) return recovery
+    throw new CodedError('RECOVERY_UNAVAILABLE', 'no recovery service', { userMessage: NO_RECOVERY })
+  }
+
+  function requireOwner(action: string): void {
+    if (collaboration.membershipCertificate?.role === 'owner') return
+    throw userError('NOT_OWNER', `Only a verified owner can ${action}`)
+  }
+
+  function ownersRecovery(action: string): RecoveryService {
+    const service = requireRecovery()
+    requireOwner(action)
+    return service
+  }
+
+  ipc.handle('recovery-status', async () => {
+    if (!recovery) return { available: false, error: NO_RECOVERY }
+    try {
+      return await recovery.status()
+    } catch (cause) {
+      const message = 'Recovery status could not be read'
+      audit('recovery', 'status_failed', message, {
+        error: errorMessage(cause).slice(0, 1000),
+        outcome: 'failed',
+      })
+      throw new CodedError('RECOVERY_STATUS_FAILED', message, {
+        userMessage: "Recovery history couldn't be read.",
+        cause,
+      })
+    }
+  })
+
+  ipc.handle('recovery-limit-set', async (_event, { limitBytes }) => {
+    const status = await requireRecovery().setStorageLimit(limitBytes)
+    sendEvent('recovery-changed', { reason: 'limit' })
+    return status
+  })
+
+  ipc.handle('recovery-create', async () => {
+    const point = await ownersRecovery('create named Recovery points').capture()
+    sendEvent('recovery-changed', { reason: 'created', id: point.id })
+    return { point: { ...point } }
+  })
+
+  ipc.handle('recovery-delete', async (_event, { id }) => {
+    const answer = await ownersRecovery('delete Recovery points').delete(id)
+    sendEvent('recovery-changed', { reason: 'deleted', id })
+    return answer
+  })
+
+  ipc.handle('recovery-restore', async (_event, { id }) => {
+    const service = ownersRecovery('restore Recovery points')
+    if (!(await dialogs.confirmRecoveryRestore({ shared: service.isShared }))) return CANCELLED
+    return { ...(await service.restore(id)) }
+  })
+
+  ipc.handle('recovery-export', async (_event, { id, password }) => {
+    const service = ownersRecovery('export Recovery points')
+    const destination = await dialogs.chooseRecoveryExport(id)
+    if (!destination) return CANCELLED
+    await service.export(id, destination, password, {
+      onProgress: (progress) => sendEvent('recovery-progress', { operation: 'export', id, ...progress }),
+    })
+    return { exported: true }
+  })
+
+  ipc.handle('recovery-import', async (_event, { password }) => {
+    const service = ownersRecovery('import Recovery archives')
+    const archive = await dialogs.chooseRecoveryImport()
+    if (!archive) return CANCELLED
+    const imported = await service.import(archive, password, {
+      onProgress: (progress) => sendEvent('recovery-progress', { operation: 'import', ...progress }),
+    })
+    if ('privateCopy' in imported) return { privateCopy: { ...imported.privateCopy } }
+    sendEvent('recovery-changed', { reason: 'imported', id: imported.id })
+    return { point: { ...imported } }
+  })
+
+  ipc.handle('recovery-open-private-copy', async (_event, { id }) => {
+    requireOwner('open private Recovery copies')
+    if (!(await dialogs.confirmRecoveryPrivateCopy())) return CANCELLED
+    return { ...(await requireRecovery().openAsPrivateCopy(id)) }
+  })
+}

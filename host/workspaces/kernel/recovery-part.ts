@@ -1,0 +1,107 @@
+import { join } from 'node:path'
+import type { WorkspaceCollaboration } from '../../collaboration/collaboration.ts'
+import { CodedError } from '../../core/coded-error.ts'
+import { type AppHookOptions, createAppHooks } from '../../recovery/app-hooks.ts'
+import { finishPrivateRecoveryImport } from '../../recovery/archive/private-import.ts'
+import { STATE_RUNTIME_VERSION } from '../../recovery/backups/backup-metadata.ts'
+import { createStateBackupService } from '../../recovery/backups/state-backup-service.ts'
+import { pointEntries } from '../../recovery/points/point-folder.ts'
+import { RecoveryService } from '../../recovery/recovery-service.ts'
+import { createRecoverySettingsStore } from '../../recovery/retention/recovery-settings.ts'
+import { MicrosandboxExecutionBackend } from '../../runtime/backend/execution-backend.ts'
+import type { SystemPackageService } from '../../runtime/packages/system-package-service.ts'
+import type { RuntimeService } from '../../runtime/runtime-service.ts'
+import { SourceWork } from '../../runtime/source/source-work.ts'
+import type { Audit } from '../diagnostics/audit.ts'
+import type { DiagnosticJournal } from '../diagnostics/diagnostic-journal.ts'
+import type { AppView } from './app-operations.ts'
+import type { KernelContext } from './kernel-context.ts'
+
+interface Needs extends Pick<AppHookOptions, 'getAssistant' | 'onPreferencesRestored'> {
+  runtime: RuntimeService
+  sourceWork: SourceWork
+  systemPackages: SystemPackageService | null
+  collaboration: WorkspaceCollaboration
+  journal: DiagnosticJournal
+  audit: Audit
+  view: AppView
+}
+
+/** Puts the files of an interrupted restore's safety point back, before any service reads source or settings. */
+export async function prepareInterruptedRestore({ paths, record }: KernelContext): Promise<void> {
+  await using sourceWork = new SourceWork()
+  await new RecoveryService({ paths, workspace: record, sourceWork }).prepareInterruptedRestore()
+}
+
+/** Gives an app that was made from another app's archive its data. */
+export async function finishRecoveryImport(
+  { paths, record, deviceId }: KernelContext,
+  { runtime, sourceWork, collaboration }: Pick<Needs, 'runtime' | 'sourceWork' | 'collaboration'>,
+): Promise<void> {
+  const { backend, workspaceCommands } = runtime
+  const { replicaIncarnationId } = collaboration.runtimeSyncIdentity
+  await finishPrivateRecoveryImport({
+    paths,
+    workspace: record,
+    sourceWork,
+    identity: { deviceId, replicaIncarnationId, expectedDataGeneration: 1 },
+    backend:
+      backend instanceof MicrosandboxExecutionBackend
+        ? {
+            withMaintenance: (...args) => backend.withMaintenance(...args),
+            run: (command) => workspaceCommands.startWorkspaceCommand({ command }).result,
+          }
+        : null,
+  })
+}
+
+/** Null without the secure runtime. */
+export async function buildRecovery(context: KernelContext, needs: Needs): Promise<RecoveryService | null> {
+  const { paths, record, registry, sendEvent, stopIn } = context
+  const { runtime, sourceWork, systemPackages, collaboration, journal, audit, view } = needs
+  const { backend } = runtime
+  if (!(backend instanceof MicrosandboxExecutionBackend)) return null
+
+  const settingsStore = createRecoverySettingsStore({ file: paths.recoverySettingsPath })
+  const stateBackups = createStateBackupService({
+    instanceId: record.localWorkspaceId,
+    backupsDir: paths.stateBackupsDir,
+    backend,
+    imageManifestDigest: backend.imageManifestDigest,
+    runtimeVersion: STATE_RUNTIME_VERSION,
+    maxBackupBytes: settingsStore.load().limitBytes,
+    maintenanceLockPath: join(registry.paths.runtimeDir, 'state-backup-maintenance'),
+    protectedBackupIds: () => recovery.stateReferenceIds(),
+    audit: (operation, detail) => audit('state-backups', operation, `State backup: ${operation}`, detail),
+  })
+  const recovery: RecoveryService = new RecoveryService({
+    paths,
+    workspace: record,
+    sourceWork,
+    stateBackups,
+    settingsStore,
+    journal,
+    role: () => collaboration.membershipCertificate?.role ?? 'owner',
+    hooks: createAppHooks({
+      ...needs,
+      applyDeclaredPackages: () => systemPackages?.applyDeclared(),
+      onCapture(capturing) {
+        view.setSavingRecoveryPoint(capturing)
+        sendEvent('app-runtime-status', view.shownStatus(runtime.status()))
+      },
+    }),
+    importPrivateCopy: context.importRecoveryPrivateCopy,
+    async openPrivateCopy({ workspace, createdAt }, directory) {
+      if (!context.openRecoveryPrivateCopy) {
+        throw new CodedError('SERVICE_UNAVAILABLE', 'Private copy coordination is unavailable')
+      }
+      const name = `${workspace.name || 'App'} — ${new Date(createdAt).toLocaleDateString()}`
+      return context.openRecoveryPrivateCopy({ sourceDir: pointEntries(directory).source, name })
+    },
+  })
+  stopIn('stop-recovery', () => recovery.stop())
+  stopIn('drain-backups', () => stateBackups.dispose())
+  await stateBackups.reconcile()
+  await recovery.reconcile()
+  return recovery
+}
