@@ -34,7 +34,7 @@ export function Dialog({
   return (
     <Primitive.Root open={open} onOpenChange={(next) => !locked && onOpenChange?.(next)}>
       <Primitive.Portal>
-        <Primitive.Overlay className="fixed inset-0 z-40 animate-appear bg-shade" />
+        <Primitive.Overlay className="fixed inset-0 z-50 animate-appear bg-shade" />
         <div className="pointer-events-none fixed inset-0 z-50 grid place-items-center p-4">
           <Primitive.Content
             {...(described ? {} : { 'aria-describedby': undefined })}

@@ -28,6 +28,7 @@ export const paletteTexts = {
   providers: 'Open Model providers',
   modelGroup: (provider: string) => `Model · ${provider}`,
   appControls: 'Open App controls',
+  recovery: 'Open Shapes & Recovery',
   appearance: 'Open Appearance',
   danger: 'Open Delete',
   themes: { system: 'Theme: System', light: 'Theme: Light', dark: 'Theme: Dark' },

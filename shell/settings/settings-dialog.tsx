@@ -1,4 +1,4 @@
-import { Bot, Palette, SlidersHorizontal, Trash2 } from 'lucide-react'
+import { Bot, History, Palette, SlidersHorizontal, Trash2 } from 'lucide-react'
 import { Tabs } from 'radix-ui'
 import type { ComponentType } from 'react'
 import { AppControlsSection } from '../app-controls/app-controls-section.tsx'
@@ -6,6 +6,7 @@ import { DeleteAppSection } from '../apps/delete-app-section.tsx'
 import { classes } from '../controls/classes.ts'
 import { Dialog, DialogTitle } from '../controls/dialog.tsx'
 import { ModelProvidersSection } from '../models/model-providers-section.tsx'
+import { RecoverySection } from '../recovery/recovery-section.tsx'
 import { type SettingsTab, useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { AppearanceSection } from './appearance-section.tsx'
 import { settingsTexts } from './texts.ts'
@@ -23,6 +24,7 @@ const SETTINGS_TABS: Tab[] = [
   { value: 'model-providers', ...settingsTexts.providers, Icon: Bot, Section: ModelProvidersSection },
   { value: 'appearance', ...settingsTexts.appearance, Icon: Palette, Section: AppearanceSection },
   { value: 'runtime', ...settingsTexts.runtime, Icon: SlidersHorizontal, Section: AppControlsSection },
+  { value: 'shapes', ...settingsTexts.recovery, Icon: History, Section: RecoverySection },
   { value: 'danger', ...settingsTexts.danger, Icon: Trash2, Section: DeleteAppSection, danger: true },
 ]
 
@@ -43,7 +45,7 @@ export function SettingsDialog() {
         onValueChange={(tab) => setSettingsTab(tab as SettingsTab)}
         className="flex min-h-0 flex-1"
       >
-        <aside className="flex w-56 shrink-0 flex-col gap-3 border-r border-line bg-canvas p-3">
+        <aside className="flex w-60 shrink-0 flex-col gap-3 border-r border-line bg-canvas p-3">
           <DialogTitle className="px-2.5 pt-2 text-lg">{settingsTexts.title}</DialogTitle>
           <Tabs.List aria-label={settingsTexts.title} className="flex flex-col gap-0.5">
             {SETTINGS_TABS.map(({ value, label, Icon, danger }) => (

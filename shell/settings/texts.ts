@@ -9,6 +9,10 @@ export const settingsTexts = {
     description: 'Choose how Quorlin looks on this device.',
   },
   runtime: { label: 'App controls', description: 'Manage your app, folder access, and support information.' },
+  recovery: {
+    label: 'Recovery & checkpoints',
+    description: 'Keep immutable source versions and complete local recovery points.',
+  },
   danger: { label: 'Delete', description: 'Remove this app from this device.' },
 }
 

@@ -3,6 +3,7 @@ import type { RuntimeSetupStatus } from '../../host/core/records/runtime-records
 import { chatScenes } from '../chat/testing/scenes.ts'
 import type { PageScript } from './in-page.ts'
 import { modelScenes } from './model-scenes.ts'
+import { recoveryScenes } from './recovery-scenes.ts'
 import { activeAccess, appRecord, hostState, runtimeStatus } from './small-host.ts'
 
 /** One thing that a person can see: how the host answers, and what they did to get there. */
@@ -179,6 +180,7 @@ export const scenes: Record<string, Scene> = {
     },
   },
   ...modelScenes,
+  ...recoveryScenes,
   'settings appearance': { app: '/', steps: openSettings('Appearance') },
   'settings delete': { app: '/', steps: openSettings('Delete') },
   'settings delete confirmation': {

@@ -1,0 +1,70 @@
+import { useState } from 'react'
+import type { RecoveryStatus, RecoveryStorage } from '../../host/core/records/recovery-records.ts'
+import { classes } from '../controls/classes.ts'
+import type { RecoveryActions } from './recovery-actions.ts'
+import { RecoveryLimitDialog } from './recovery-limit-dialog.tsx'
+import { formatBytes, protectionTone, recoveryProtectionText } from './recovery-wording.ts'
+import { GIB, limitChoices } from './storage-limit.ts'
+import { limitTexts, recoveryTexts } from './texts.ts'
+
+const TONES = { ok: 'bg-good', warn: 'bg-warning', err: 'bg-danger' }
+const CUSTOM = 'custom'
+
+function StorageRow({ storage, actions }: { storage: RecoveryStorage; actions: RecoveryActions }) {
+  const [customizing, setCustomizing] = useState(false)
+  const gigabytes = storage.limitBytes / GIB
+  const choose = (value: string) => {
+    if (value === CUSTOM) setCustomizing(true)
+    else void actions.setLimit(Math.round(Number(value) * GIB))
+  }
+  return (
+    <div className="flex flex-wrap items-center gap-4 border-t border-line p-4">
+      <div className="min-w-40 flex-1">
+        <p className="font-medium tabular-nums">
+          {recoveryTexts.usage(formatBytes(storage.usedBytes), formatBytes(storage.limitBytes))}
+        </p>
+        <p className="text-soft">{recoveryTexts.local}</p>
+      </div>
+      <select
+        aria-label={limitTexts.title}
+        value={gigabytes}
+        disabled={actions.busy}
+        onChange={(event) => choose(event.target.value)}
+        className="h-9 rounded-lg border border-line bg-surface px-2.5 font-medium disabled:opacity-45"
+      >
+        {limitChoices(gigabytes).map((choice) => (
+          <option key={choice} value={choice}>
+            {limitTexts.option(choice)}
+          </option>
+        ))}
+        <option value={CUSTOM}>{limitTexts.custom}</option>
+      </select>
+      {customizing && (
+        <RecoveryLimitDialog gigabytes={gigabytes} actions={actions} onClose={() => setCustomizing(false)} />
+      )}
+    </div>
+  )
+}
+
+export function RecoveryStatusCard({
+  status,
+  actions,
+}: {
+  status: RecoveryStatus | null
+  actions: RecoveryActions
+}) {
+  if (!status) return <p className="rounded-xl border border-line p-4 text-soft">{recoveryTexts.loading}</p>
+  const tone = protectionTone(status)
+  return (
+    <div className="rounded-xl border border-line">
+      <div className="p-4">
+        <p className="flex items-center gap-2 font-medium">
+          <span data-tone={tone} className={classes('size-2 rounded-full', TONES[tone])} />
+          {recoveryTexts.title}
+        </p>
+        <p className="text-soft">{recoveryProtectionText(status)}</p>
+      </div>
+      {status.available && status.storage && <StorageRow storage={status.storage} actions={actions} />}
+    </div>
+  )
+}
