@@ -1,4 +1,5 @@
 import { previewSnapshot } from '../host/assistant/preview/testing/bench.ts'
+import { chunkStore, recoveryPoint, recoveryStatus } from '../host/recovery/testing/bench.ts'
 import { commands, files, longestBlock, openingAnApp } from '../host/runtime/testing/bench.ts'
 import {
   appliedOperations,
@@ -21,6 +22,9 @@ const measures = [
   files,
   longestBlock,
   previewSnapshot,
+  chunkStore,
+  recoveryPoint,
+  recoveryStatus,
   localWrites,
   appliedOperations,
   snapshot,

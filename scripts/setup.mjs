@@ -3,7 +3,12 @@ import { buildApplication } from './setup/application-build.mjs'
 import { doctorHasPassed, runDoctor } from './setup/doctor.mjs'
 import { installNodePackages } from './setup/node-packages.mjs'
 import { runScript, SetupFailure } from './setup/programs.mjs'
-import { APPLICATION_PACKAGES, installSystemPackages, TEST_PACKAGES } from './setup/system-packages.mjs'
+import {
+  APPLICATION_PACKAGES,
+  BENCH_PACKAGES,
+  installSystemPackages,
+  TEST_PACKAGES,
+} from './setup/system-packages.mjs'
 
 function prepareToRun() {
   if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
@@ -31,11 +36,16 @@ function prepareToTest() {
   }
 }
 
+function prepareToMeasure() {
+  prepareToTest()
+  installSystemPackages(BENCH_PACKAGES)
+}
+
 const goals = {
   start: prepareToRun,
   dev: prepareToRun,
   test: prepareToTest,
-  bench: prepareToTest,
+  bench: prepareToMeasure,
   tools: installNodePackages,
 }
 

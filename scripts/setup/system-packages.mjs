@@ -31,6 +31,9 @@ export const TEST_PACKAGES = [
   { name: 'imagemagick', programs: ['import'] },
 ]
 
+/** What the measurements compare with. */
+export const BENCH_PACKAGES = [{ name: 'restic', programs: ['restic'] }]
+
 function isAtLeast(program, [major, minor]) {
   const { stdout } = spawnSync(program, ['--version'], { encoding: 'utf8', timeout: 30_000 })
   const found = /(\d+)\.(\d+)/.exec(stdout ?? '')
