@@ -9,6 +9,8 @@ import { type Point, Screen } from './screen.ts'
 const ROUNDS = 5
 /** What a start or a switch has set going in the background is over by then. */
 const SETTLE_MS = 2000
+/** Node and Chromium collect garbage and run delayed start-up tasks for about this long. */
+const BEFORE_IDLE_MS = 30_000
 const IDLE_MS = 10_000
 /** Dark while the start-up page shows, light once the window's own page has painted. */
 const IN_THE_TITLE_BAR: Point = [700, 20]
@@ -58,7 +60,7 @@ async function startAndSwitch(first: MarkedApp, other: MarkedApp) {
 }
 
 async function idleShareOfACore(): Promise<number> {
-  await sleep(IDLE_MS)
+  await sleep(BEFORE_IDLE_MS)
   const before = processorSeconds(quorlin.pid)
   await sleep(IDLE_MS)
   return (processorSeconds(quorlin.pid) - before) / (IDLE_MS / 1000)
