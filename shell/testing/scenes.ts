@@ -4,7 +4,7 @@ import { chatScenes } from '../chat/testing/scenes.ts'
 import type { PageScript } from './in-page.ts'
 import { modelScenes } from './model-scenes.ts'
 import { recoveryScenes } from './recovery-scenes.ts'
-import { activeAccess, appRecord, hostState, runtimeStatus } from './small-host.ts'
+import { activeAccess, appRecord, folderGrant, hostState, runtimeStatus } from './small-host.ts'
 
 /** One thing that a person can see: how the host answers, and what they did to get there. */
 export interface Scene extends Omit<PageScript, 'appUrl'> {
@@ -182,6 +182,33 @@ export const scenes: Record<string, Scene> = {
   ...modelScenes,
   ...recoveryScenes,
   'settings appearance': { app: '/', steps: openSettings('Appearance') },
+  'settings app controls': { app: '/', steps: openSettings('App controls') },
+  'settings app controls with a refused folder': {
+    answers: {
+      ...runtime('crashed'),
+      hostFoldersList: {
+        value: [folderGrant('Photos'), folderGrant(longName, { mode: 'write', status: 'applying' })],
+      },
+      hostFolderAddReadOnly: {
+        failure: { code: 'FOLDER_GRANT_REFUSED', message: 'A filesystem root cannot be granted' },
+      },
+    },
+    async steps(page) {
+      await openSettings('App controls')(page)
+      await button(page, 'Add read-only')
+      await page.getByText('A filesystem root cannot be granted').waitFor()
+    },
+  },
+  'settings app controls while macOS asks': {
+    app: '/',
+    answers: { hostFolderAddReadOnly: 'never' },
+    async steps(page) {
+      await openSettings('App controls')(page)
+      await button(page, 'Add read-only')
+      await page.evaluate(() => scriptedHost.send('onHostFolderAccess', { waiting: true }))
+      await page.getByRole('button', { name: 'Cancel' }).waitFor()
+    },
+  },
   'settings delete': { app: '/', steps: openSettings('Delete') },
   'settings delete confirmation': {
     app: '/',

@@ -5,6 +5,7 @@ import type {
 } from '../../host/core/records/app-records.ts'
 import type { ThinkingLevel } from '../../host/core/records/assistant-records.ts'
 import type { AppRuntimeStatus } from '../../host/core/records/runtime-records.ts'
+import type { FolderGrantView } from '../../host/core/records/source-records.ts'
 import { chatAnswers, type StoredChat } from '../chat/testing/chat-answers.ts'
 import { sampleDesigns } from './sample-designs.ts'
 import { modelsPayload, sampleModels, sampleProvider } from './sample-models.ts'
@@ -72,6 +73,24 @@ export function runtimeStatus(
   more: Partial<AppRuntimeStatus> = {},
 ): AppRuntimeStatus {
   return { state, phase: null, url: null, error: null, ...more }
+}
+
+export function folderGrant(label: string, more: Partial<FolderGrantView> = {}): FolderGrantView {
+  return {
+    id: label,
+    label,
+    hostPath: `/home/ada/${label}`,
+    guestPath: `/grants/${'0'.repeat(32)}`,
+    mode: 'read',
+    status: 'granted',
+    granted: true,
+    createdAt: null,
+    updatedAt: null,
+    revokedAt: null,
+    hasPlatformAccessReference: false,
+    error: null,
+    ...more,
+  }
 }
 
 /** A host of a few lines that keeps a list of apps and opens one at a time, enough to use the page by hand. */
@@ -172,6 +191,8 @@ export function createSmallHost(options: HostOptions = {}): ScriptedBridge {
     appRuntimeStatus: () => ({ value: live() }),
     appRuntimeStart: () => ({ value: live() }),
     appRuntimeRestart: () => ({ value: live() }),
+    appRuntimeStop: { value: runtimeStatus('stopped') },
+    hostFoldersList: { value: [] },
     workspaceUrl: () => ({ value: options.appUrl ?? '' }),
     hostRecoveryStatus: { value: null },
     reportDiag: { value: undefined },

@@ -1,4 +1,5 @@
 import type { GuestFilesystem } from '../../runtime/contract/execution-contract.ts'
+import type { GrantedFolder } from '../../runtime/folders/grant-record.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { DiagnosticsRecorder } from '../../workspaces/diagnostics/diagnostics-recorder.ts'
@@ -16,12 +17,6 @@ export interface GuestFiles {
 export interface GuestCommands {
   startShell: RuntimeService['startForegroundBash']
   startCommand: RuntimeService['startForegroundCommand']
-}
-
-export interface GrantedFolder {
-  label: string
-  guestPath: string
-  mode: 'read-write' | 'read-only'
 }
 
 export interface CustomConnectionView {

@@ -1,7 +1,8 @@
 import type { PreviewHarness } from '../../assistant/preview/preview-harness.ts'
 import { type AppConnections, approvedConnections } from '../../assistant/tools/approved-connections.ts'
 import type { ConnectionApprovals } from '../../assistant/tools/connection-approvals.ts'
-import type { GrantedFolder, ToolServices } from '../../assistant/tools/tool-services.ts'
+import type { ToolServices } from '../../assistant/tools/tool-services.ts'
+import type { FolderGrantService } from '../../runtime/folders/folder-grant-service.ts'
 import { resolveGuestPath } from '../../runtime/policy/guest-paths.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
@@ -19,7 +20,7 @@ export interface ToolServicesNeeds {
   /** Null for an app without Connections. */
   connections: AppConnections | null
   /** Null where there is no secure runtime to mount folders in. */
-  folderGrants: { activeForAssistant(): GrantedFolder[] | Promise<GrantedFolder[]> } | null
+  folderGrants: Pick<FolderGrantService, 'activeForAssistant'> | null
 }
 
 export function createToolServices(

@@ -1,0 +1,42 @@
+import assert from 'node:assert/strict'
+import { mkdtempDisposableSync, realpathSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { openAppInGuest } from '../testing/app-in-guest.ts'
+import { guestPathOf } from './grant-record.ts'
+import { createFolderRemount } from './remount-folders.ts'
+
+test('after a change of folders the app runs if it ran, unless the person has stopped it', async () => {
+  await using app = await openAppInGuest()
+  using folder = mkdtempDisposableSync(join(realpathSync(tmpdir()), 'quorlin-granted-'))
+  const { runtime } = app
+  const id = crypto.randomUUID()
+  const mount = {
+    id,
+    hostPath: folder.path,
+    guestPath: guestPathOf(id),
+    mode: 'write' as const,
+    platformAccessRef: null,
+  }
+  const remount = createFolderRemount(runtime, () => runtime.start())
+  const add = () => remount([mount], { reason: 'grant-added' })
+  const revoke = () => remount([], { reason: 'grant-revoked' })
+  const settledState = () => runtime.serialize(async () => runtime.status().state)
+
+  await add()
+  assert.equal(await settledState(), 'stopped')
+  await app.shell(`touch ${mount.guestPath}/written`)
+
+  await runtime.start()
+  const stopped = new Promise((resolve) => runtime.appRuntime.once('status', resolve))
+  await Promise.all([add(), stopped.then(revoke)])
+  assert.equal(await settledState(), 'live')
+
+  await Promise.all([add(), runtime.stop()])
+  assert.equal(await settledState(), 'stopped')
+
+  folder.remove()
+  await app.backend.stopProject()
+  assert.equal((await runtime.start()).state, 'live')
+})
