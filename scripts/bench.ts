@@ -1,6 +1,6 @@
 import { previewSnapshot } from '../host/assistant/preview/testing/bench.ts'
 import { chunkStore, recoveryPoint, recoveryStatus } from '../host/recovery/testing/bench.ts'
-import { commands, files, longestBlock, openingAnApp } from '../host/runtime/testing/bench.ts'
+import { commands, diskCapture, files, longestBlock, openingAnApp } from '../host/runtime/testing/bench.ts'
 import {
   appliedOperations,
   catchUp,
@@ -20,6 +20,7 @@ const measures = [
   openingAnApp,
   commands,
   files,
+  diskCapture,
   longestBlock,
   previewSnapshot,
   chunkStore,

@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { testAsOrdinaryUser } from '../../../platform/sandbox/testing/test-as-ordinary-user.ts'
 import { type AppInGuest, openAppInGuest } from '../testing/app-in-guest.ts'
 import type { MaintenanceLease } from './maintenance-lease.ts'
 
@@ -12,7 +13,7 @@ const MIB = 1024 ** 2
 const rawSha256 = 'a'.repeat(64)
 const dataRoot = mkdtempSync(join(tmpdir(), 'quorlin-lease-'))
 const localWorkspaceId = crypto.randomUUID()
-const open = () => openAppInGuest({ dataRoot, localWorkspaceId, quotas: { volumesMib: { state: 2048 } } })
+const open = () => openAppInGuest({ dataRoot, localWorkspaceId, quotas: { volumesMib: { state: 512 } } })
 
 let app: AppInGuest
 before(async () => {
@@ -34,16 +35,19 @@ async function captureAndMoveOn() {
 }
 
 test('a capture costs the data on the disk, changes none of it, and the guest runs again', async () => {
-  const { backend, runtime } = app
-  const capture = (name: string) =>
-    backend.withMaintenance('app-data capture', (lease) => lease.captureTo(join(dataRoot, name)))
-  const empty = await capture('empty.raw')
-  await app.shell('umask 077; mkdir /state/private; head -c 10M /dev/urandom > /state/private/data')
+  await using large = await openAppInGuest({ quotas: { volumesMib: { state: 2048 } } })
+  const { backend, runtime } = large
+  await large.shell('umask 077; mkdir /state/private; head -c 10M /dev/urandom > /state/private/data')
   const digest = await backend.readStateContentDigest()
-  assert.notEqual(digest, empty.contentSha256)
 
   await runtime.start()
-  const { storedBytes, captureMethod: _, ...full } = await capture('full.raw')
+  const {
+    storedBytes,
+    captureMethod: _,
+    ...full
+  } = await backend.withMaintenance('app-data capture', (lease) =>
+    lease.captureTo(join(dataRoot, 'full.raw')),
+  )
   assert.deepEqual(full, {
     logicalBytes: 2048 * MIB,
     volumeName: backend.guestLayout.names.state,
@@ -147,6 +151,25 @@ test('an image of the wrong size, or one that does not boot, leaves the previous
   }
 })
 
+test('an image from a computer with disks of another size is restored as it is', async () => {
+  const path = join(dataRoot, 'larger.raw')
+  await using other = await openAppInGuest({ quotas: { volumesMib: { state: 640 } } })
+  await other.shell('printf foreign > /state/note')
+  const { logicalBytes } = await other.backend.withMaintenance('app-data capture', (lease) =>
+    lease.captureTo(path),
+  )
+  const own = await captureAndMoveOn()
+  for (const [source, image, expected] of [
+    [path, { logicalBytes, rawSha256 }, 'foreign'],
+    [own.path, own.image, 'captured'],
+  ] as const) {
+    await app.backend.withMaintenance('app-data restore', (lease) =>
+      lease.restoreFrom(source, image).then(() => lease.commit()),
+    )
+    assert.equal(await note(), expected)
+  }
+})
+
 test('a process that is killed before its commit leaves the previous data', async () => {
   const { path } = await captureAndMoveOn()
   await app.close()
@@ -200,6 +223,9 @@ test('a snapshot keeps what root changed, and only a sound one of this app and i
   )
   assert.equal(await hasTool(), 'no')
 
+  mkdirSync(join(dirname(plain.path), 'cut-off.part'))
   await backend.systemSnapshots.removeAllBut(null)
   assert.deepEqual(readdirSync(dirname(plain.path)), ['plain'])
 })
+
+testAsOrdinaryUser(import.meta.filename)

@@ -3,6 +3,7 @@ import { mkdtempDisposableSync, realpathSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { testAsOrdinaryUser } from '../../../platform/sandbox/testing/test-as-ordinary-user.ts'
 import { openAppInGuest } from '../testing/app-in-guest.ts'
 import { guestPathOf } from './grant-record.ts'
 import { createFolderRemount } from './remount-folders.ts'
@@ -28,6 +29,9 @@ test('after a change of folders the app runs if it ran, unless the person has st
   assert.equal(await settledState(), 'stopped')
   await app.shell(`touch ${mount.guestPath}/written`)
 
+  await remount([{ ...mount, mode: 'read' }], { reason: 'grant-added' })
+  await assert.rejects(app.shell(`rm ${mount.guestPath}/written`), /Read-only file system/)
+
   await runtime.start()
   const stopped = new Promise((resolve) => runtime.appRuntime.once('status', resolve))
   await Promise.all([add(), stopped.then(revoke)])
@@ -40,3 +44,5 @@ test('after a change of folders the app runs if it ran, unless the person has st
   await app.backend.stopProject()
   assert.equal((await runtime.start()).state, 'live')
 })
+
+testAsOrdinaryUser(import.meta.filename)

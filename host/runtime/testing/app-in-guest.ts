@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { writeTree } from '../../../tests/support/write-tree.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
@@ -21,7 +21,8 @@ process.env.QUORLIN_MSB_HOME ??= makeSandboxHome()
 
 /** A home for this process and its children, short enough to need no alias. Only the unpacked image outlives it. */
 function makeSandboxHome(): string {
-  const cache = join(root, '.cache', 'test-sandboxes')
+  const ownsProject = statSync(root).uid === process.getuid?.()
+  const cache = join(ownsProject ? root : homedir(), '.cache', 'test-sandboxes')
   const folder = mkdtempSync(join(tmpdir(), 'quorlin-msb-'))
   const home = join(folder, 'home')
   for (const made of [cache, home]) mkdirSync(made, { recursive: true })

@@ -58,6 +58,16 @@ export async function files(): Promise<string> {
   return `files: ${written.toFixed(1)} ms to write and ${read.toFixed(1)} ms to read one among 5,000`
 }
 
+export async function diskCapture(): Promise<string> {
+  await using app = await openAppInGuest({ quotas: { volumesMib: { state: 2048 } } })
+  await app.shell('head -c 10M /dev/urandom > /state/data')
+  const image = join(app.paths.workspaceRoot, 'capture.raw')
+  const time = await median(3, () =>
+    app.backend.withMaintenance('app-data capture', (lease) => lease.captureTo(image)),
+  )
+  return `data disk: the guest is away for ${time.toFixed(0)} ms while a disk of 2 GiB with 10 MiB of data is copied`
+}
+
 export async function longestBlock(): Promise<string> {
   await using app = await openAppInGuest()
   const { backend, paths, runtime, project } = app

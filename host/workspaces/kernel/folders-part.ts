@@ -22,6 +22,11 @@ interface Needs {
   app: { startApp(): Promise<unknown> }
 }
 
+interface HostSystem {
+  platform: NodeJS.Platform
+  listProgram?: string
+}
+
 function createHostFolders(folderGrants: FolderGrantService | null, dialogs: WorkspaceDialogs) {
   return {
     list: () => folderGrants?.list() ?? [],
@@ -51,7 +56,11 @@ function createHostFolders(folderGrants: FolderGrantService | null, dialogs: Wor
 }
 
 /** Comes before the project is prepared, so that the first boot has the folders. */
-export async function buildFolders(context: KernelContext, needs: Needs, platform = process.platform) {
+export async function buildFolders(
+  context: KernelContext,
+  needs: Needs,
+  { platform, listProgram }: HostSystem = process,
+) {
   const { record, registry, dialogs, sendEvent, stopIn } = context
   const { config, runtime, audit, view, app } = needs
   if (runtime.backendKind !== 'microsandbox' || !view.runtimeAllowed()) {
@@ -59,7 +68,10 @@ export async function buildFolders(context: KernelContext, needs: Needs, platfor
   }
   const folderAccess =
     platform === 'darwin'
-      ? createFolderAccessCheck({ onWaiting: (waiting) => sendEvent('host-folder-access', { waiting }) })
+      ? createFolderAccessCheck({
+          listProgram,
+          onWaiting: (waiting) => sendEvent('host-folder-access', { waiting }),
+        })
       : null
   stopIn('pause-schedules', () => folderAccess?.cancel())
   const folderGrants = createFolderGrantService({

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
-import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readdirSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
+import { testAsOrdinaryUser } from '../../../platform/sandbox/testing/test-as-ordinary-user.ts'
 import { type AppInGuest, openAppInGuest, SMALL_APP } from '../../runtime/testing/app-in-guest.ts'
 import type { Audit } from '../diagnostics/audit.ts'
 import { buildSystemPackages, settleSystemPackages } from './packages-part.ts'
@@ -53,8 +53,8 @@ test('declared packages are installed at the opening, into one small layer', asy
   )
   const snapshots = dirname(ledger.currentSnapshot!.path)
   assert.equal(readdirSync(snapshots).length, 1)
-  const megabytes = Number.parseInt(execFileSync('du', ['-sm', snapshots], { encoding: 'utf8' }), 10)
-  assert.ok(megabytes < 60, `the layer takes ${megabytes} MB`)
+  const { sizeBytes } = JSON.parse(readFileSync(join(ledger.currentSnapshot!.path, 'snapshot.json'), 'utf8'))
+  assert.ok(sizeBytes < 60e6, `the layer takes ${sizeBytes} bytes`)
 })
 
 test('the next opening has them without apt, also when the code is broken', async () => {
@@ -98,3 +98,5 @@ test('an app whose own install needs a compiler gets the compiler first', async 
   assert.equal(await app.shell('node_modules/native/tool'), 'compiled\n')
   assert.equal(readdirSync(dirname(ledger.currentSnapshot!.path)).length, 1)
 })
+
+testAsOrdinaryUser(import.meta.filename)

@@ -1,5 +1,5 @@
 import { mkdir, readdir, rename } from 'node:fs/promises'
-import { join } from 'node:path'
+import { join, resolve, sep } from 'node:path'
 import type { Labels, SnapshotRecord, Snapshots } from '../sandbox.ts'
 import { runHelper } from './helper.ts'
 import { homeFolder, readRecord, writeRecord } from './home.ts'
@@ -77,7 +77,8 @@ export const Snapshot: Snapshots = {
   },
 
   async remove(path) {
-    await openSnapshot(path)
+    // In the home, also what a cut-off creation or removal left without a record.
+    if (!resolve(path).startsWith(homeFolder('snapshots') + sep)) await openSnapshot(path)
     await runHelper('layer', 'remove', path)
   },
 }
