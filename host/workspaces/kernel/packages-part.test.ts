@@ -84,7 +84,10 @@ test('a package that is unknown or fails to install leaves the old layer', async
   assert.match(await failing.app.shell('jq --version'), /^jq-/)
 })
 
-test('an app whose own install needs a compiler gets the compiler first', async () => {
+// The run as an ordinary user has no need to download it a second time.
+const onlyAsRoot = { skip: process.getuid?.() !== 0 }
+
+test('an app whose own install needs a compiler gets the compiler first', onlyAsRoot, async () => {
   const { app, failures, ledger } = await reopen(['jq', 'build-essential'], {
     'package.json': JSON.stringify({ dependencies: { native: 'file:native' } }),
     'native/package.json': JSON.stringify({
