@@ -1,133 +1,34 @@
 import assert from 'node:assert/strict'
 import { hash, randomBytes, randomUUID } from 'node:crypto'
-import { once } from 'node:events'
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
+import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { createSyncBridge, serverOptions } from './bridge.mts'
 import { stableStringify } from './protocol/canonical.mts'
 import { validateSyncOperation } from './protocol.mts'
+import { snapshotManifestDigest } from './snapshot-validator.mts'
 import {
-  type SnapshotManifest,
-  snapshotManifestDigest,
-  validateSnapshotManifest,
-  validateSnapshotPayload,
-} from './snapshot-validator.mts'
-import { openSyncStore, type SyncStore } from './store.mts'
+  allRecords,
+  apply,
+  ask,
+  chunkOf,
+  exported,
+  importStep,
+  type Json,
+  sendSnapshot,
+  status,
+} from './testing/host-requests.ts'
+import { type ServedStore, type ServeOptions, serveStore, TOKEN, WORKSPACE } from './testing/served-store.ts'
 
-const TOKEN = 'a-token-of-the-host-for-this-app'
-const WORKSPACE = 'shared-app'
+const apps = new AsyncDisposableStack()
+after(() => apps.disposeAsync())
 
-const cleanups: (() => unknown)[] = []
-after(async () => {
-  for (const clean of cleanups.reverse()) await clean()
-})
-
-function folder(): string {
-  const path = mkdtempSync(join(tmpdir(), 'quorlin-bridge-'))
-  cleanups.push(() => rmSync(path, { recursive: true, force: true }))
-  return path
-}
-
-/** Whatever an answer holds. */
-type Json = ReturnType<typeof JSON.parse>
-
-type App = {
-  store: SyncStore
-  device: string
-  directory: string
-  /** Asks as the host does, and gives the status and the body. */
-  ask: (
-    path: string,
-    headers?: Record<string, string>,
-    body?: unknown,
-  ) => Promise<{ status: number; body: Json }>
+type App = ServedStore & {
   page: (path: string, init?: RequestInit) => Promise<Omit<Response, 'json'> & { json: () => Promise<Json> }>
-  url: string
-  stop: () => Promise<void>
 }
 
-async function startApp(
-  name: string,
-  { directory = folder(), token = TOKEN, environment = {} } = {},
-): Promise<App> {
-  const device = hash('sha256', name)
-  const store = openSyncStore({
-    directory,
-    environment: {
-      QUORLIN_WORKSPACE_ID: WORKSPACE,
-      QUORLIN_DEVICE_ID: device,
-      QUORLIN_REPLICA_INCARNATION_ID: device,
-      QUORLIN_DATA_GENERATION: '1',
-      ...environment,
-    },
-  })
-  const server = createServer(serverOptions, createSyncBridge(store, { token }))
-  server.listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-  const stop = async () => {
-    server.closeAllConnections()
-    server.close()
-    store.close()
-  }
-  cleanups.push(stop)
-  return {
-    store,
-    device,
-    directory,
-    url,
-    stop,
-    page: (path, init) => fetch(`${url}/api/quorlin/${path}`, init),
-    ask: async (path, headers = {}, body) => {
-      const response = await fetch(`${url}/.well-known/quorlin-sync/v1/${path}`, {
-        method: body === undefined ? 'GET' : 'POST',
-        headers: { authorization: `Bearer ${TOKEN}`, ...headers },
-        body: body === undefined ? undefined : body instanceof Uint8Array ? body : JSON.stringify(body),
-      })
-      const bytes = Buffer.from(await response.arrayBuffer())
-      const json = response.headers.get('content-type') === 'application/json'
-      return { status: response.status, body: json ? JSON.parse(bytes.toString()) : bytes }
-    },
-  }
-}
-
-const status = async (app: App) => (await app.ask('apply')).body
-
-function frontierHeader(frontier: object): Record<string, string> {
-  return { 'x-quorlin-sync-frontier': Buffer.from(JSON.stringify(frontier)).toString('base64url') }
-}
-
-const exported = (app: App, frontier: object, headers = {}) =>
-  app.ask('apply', { 'x-quorlin-sync-operations': 'export', ...frontierHeader(frontier), ...headers })
-
-const apply = (app: App, from: string, operations: unknown[], dataGeneration = 1) =>
-  app.ask('apply', {}, { dataGeneration, authenticatedOrigin: from, operations })
-
-async function allRecords(app: App): Promise<unknown[]> {
-  const { body } = await app.ask('apply', { 'x-quorlin-sync-snapshot': 'export' })
-  return validateSnapshotPayload(body, body).records
-}
-
-const importStep = (app: App, step: string, body: unknown) =>
-  app.ask('apply', { 'x-quorlin-sync-snapshot-import': step }, body)
-
-async function sendSnapshot(from: App, to: App, mode = 'initial'): Promise<SnapshotManifest> {
-  const { body: manifest } = await from.ask('apply', { 'x-quorlin-sync-snapshot': 'manifest' })
-  validateSnapshotManifest(manifest, manifest)
-  await importStep(to, 'begin', { manifest, mode })
-  for (const { index } of manifest.chunks) {
-    assert.equal((await importStep(to, 'chunk', { chunk: await chunkOf(from, manifest, index) })).status, 200)
-  }
-  return manifest
-}
-
-async function chunkOf(app: App, { id }: SnapshotManifest, index: number): Promise<unknown> {
-  const headers = { 'x-quorlin-sync-snapshot-id': id, 'x-quorlin-sync-chunk-index': String(index) }
-  return (await app.ask('apply', { 'x-quorlin-sync-snapshot': 'chunk', ...headers })).body
+async function startApp(name: string, options?: ServeOptions): Promise<App> {
+  const app = apps.use(await serveStore(name, options))
+  return { ...app, page: (path, init) => fetch(`${app.url}/api/quorlin/${path}`, init) }
 }
 
 test('only the host’s token opens the host’s endpoints, and an app without one runs on', async () => {
@@ -135,10 +36,10 @@ test('only the host’s token opens the host’s endpoints, and an app without o
   const orphan = await startApp('orphan', { token: '' })
   for (const path of ['events', 'apply', 'files']) {
     for (const authorization of ['', 'Bearer wrong', `Bearer ${TOKEN}x`, TOKEN]) {
-      assert.equal((await app.ask(path, { authorization })).status, 401, `${path} with "${authorization}"`)
+      assert.equal((await ask(app, path, { authorization })).status, 401, `${path} with "${authorization}"`)
     }
     for (const authorization of ['', 'Bearer ', 'Bearer undefined', `Bearer ${TOKEN}`]) {
-      assert.equal((await orphan.ask(path, { authorization })).status, 401)
+      assert.equal((await ask(orphan, path, { authorization })).status, 401)
     }
   }
   orphan.store.create('notes', { text: 'still here' })
@@ -187,7 +88,7 @@ test('export pages carry the store’s own operations in order, until they are c
   assert.ok(largePage.hasMore && Buffer.byteLength(JSON.stringify(largePage)) < 1_048_576)
 
   const range = (from: number, to: number, origin = app.device) =>
-    app.ask('apply', {
+    ask(app, 'apply', {
       'x-quorlin-sync-range': 'export',
       'x-quorlin-sync-origin': origin,
       'x-quorlin-sync-from': String(from),
@@ -202,7 +103,7 @@ test('export pages carry the store’s own operations in order, until they are c
   assert.equal((await range(1, 1, other.device)).body.outcome, 'reset-required')
 
   const compact = { 'x-quorlin-sync-compact': 'apply' }
-  const compacted = (await app.ask('apply', compact, { frontier: { [app.device]: 1_108 } })).body
+  const compacted = (await ask(app, 'apply', compact, { frontier: { [app.device]: 1_108 } })).body
   assert.deepEqual(compacted, { deleted: 1_108, retainedFloor: { [app.device]: 1_108 } })
   const reset = (await exported(app, { [app.device]: 1_107 })).body
   assert.deepEqual(
@@ -230,7 +131,7 @@ test('batches are refused for good, put off, or taken once', async () => {
     replicaIncarnationId: app.device,
     id: `1:${app.device}:1`,
   }
-  const lamport = 2 ** 40 + 1
+  const lamport = Number.MAX_SAFE_INTEGER
   const clock = { lamport, deviceId: source.device }
   const leaping = { ...first, lamport, clocks: { count: clock, $exists: clock } }
   const oversized = { ...first, patch: { count: 'x'.repeat(262_144) } }
@@ -259,7 +160,7 @@ test('batches are refused for good, put off, or taken once', async () => {
       1,
       [422, 'SPOOFED_OPERATION_ORIGIN'],
     ],
-    ['a clock that leaves none to write with', [leaping], source.device, 1, [422, 'INVALID_OPERATION_CLOCK']],
+    ['a clock that leaves none to write with', [leaping], source.device, 1, [503, 'SYNC_COUNTER_AHEAD']],
     ['a field that no snapshot can carry', [oversized], source.device, 1, [422, 'OVERSIZED_RECORD']],
     [
       'one bad operation among good ones',
@@ -301,12 +202,12 @@ test('a pinned snapshot makes an empty store equal to its source, also after an 
     for (let count = 0; count < 900; count++) source.store.create('notes', { count, text: 'y'.repeat(900) })
   })
   source.store.delete('notes', source.store.list('notes')[0]?.id as string)
-  const { body: manifest } = await source.ask('apply', { 'x-quorlin-sync-snapshot': 'manifest' })
+  const { body: manifest } = await ask(source, 'apply', { 'x-quorlin-sync-snapshot': 'manifest' })
   // Only the moment counts in which it was pinned.
   const expected = { records: source.store.list('notes'), frontier: { [source.device]: 901 } }
   source.store.create('notes', { count: 'later' })
   assert.ok(manifest.chunks.length > 1)
-  const whole = await source.ask('apply', { 'x-quorlin-sync-snapshot': 'export' })
+  const whole = await ask(source, 'apply', { 'x-quorlin-sync-snapshot': 'export' })
   assert.deepEqual([whole.status, whole.body.code], [413, 'SYNC_WIRE_LIMIT'])
 
   let target = await startApp('snapshot-target')
@@ -335,7 +236,7 @@ test('a pinned snapshot makes an empty store equal to its source, also after an 
   assert.equal((await status(target)).bootstrapInitialized, true)
 
   const release = { 'x-quorlin-sync-snapshot-export': 'release' }
-  const released = await source.ask('apply', release, { snapshotId: manifest.id })
+  const released = await ask(source, 'apply', release, { snapshotId: manifest.id })
   assert.deepEqual(released.body, { snapshotId: manifest.id, releasedChunks: manifest.chunks.length })
   for (const { directory } of [source, target])
     assert.deepEqual(readdirSync(join(directory, 'snapshots')), [])
@@ -344,13 +245,13 @@ test('a pinned snapshot makes an empty store equal to its source, also after an 
 test('a released snapshot can be kept again while the records are the same', async () => {
   const app = await startApp('retain')
   app.store.create('notes', { text: 'same' })
-  const { body: manifest } = await app.ask('apply', { 'x-quorlin-sync-snapshot': 'manifest' })
-  const retain = () => app.ask('apply', { 'x-quorlin-sync-snapshot-export': 'retain' }, { manifest })
+  const { body: manifest } = await ask(app, 'apply', { 'x-quorlin-sync-snapshot': 'manifest' })
+  const retain = () => ask(app, 'apply', { 'x-quorlin-sync-snapshot-export': 'retain' }, { manifest })
   const release = { 'x-quorlin-sync-snapshot-export': 'release' }
   assert.deepEqual((await retain()).body, manifest)
-  await app.ask('apply', release, { snapshotId: manifest.id })
+  await ask(app, 'apply', release, { snapshotId: manifest.id })
   assert.equal(stableStringify((await retain()).body), stableStringify(manifest))
-  await app.ask('apply', release, { snapshotId: manifest.id })
+  await ask(app, 'apply', release, { snapshotId: manifest.id })
   app.store.create('notes', { text: 'other' })
   assert.equal((await retain()).status, 409)
 })
@@ -370,20 +271,20 @@ test('a snapshot merges into a filled store and takes nothing from it', async ()
   await apply(left, right.device, (await exported(right, {})).body.operations)
   assert.deepEqual(await allRecords(left), await allRecords(right))
 
-  const { body: snapshot } = await left.ask('apply', { 'x-quorlin-sync-snapshot': 'export' })
+  const { body: snapshot } = await ask(left, 'apply', { 'x-quorlin-sync-snapshot': 'export' })
   const whole = { 'x-quorlin-sync-snapshot': 'apply' }
-  assert.equal((await right.ask('apply', whole, { snapshot })).body.code, 'SNAPSHOT_STORE_NOT_EMPTY')
+  assert.equal((await ask(right, 'apply', whole, { snapshot })).body.code, 'SNAPSHOT_STORE_NOT_EMPTY')
   // What an app writes at its first start doesn't count while its shared data is on the way.
   const joining = await startApp('merge-joining', {
     environment: { QUORLIN_SYNC_BOOTSTRAP: 'initial-snapshot' },
   })
   joining.store.create('settings', { id: 'theme', dark: true })
   const stray = { ...snapshot, records: [{ ...snapshot.records[0], collection: '$' }] }
-  assert.equal((await joining.ask('apply', whole, { snapshot: stray })).body.code, 'INVALID_SNAPSHOT')
-  assert.equal((await joining.ask('apply', whole, { snapshot })).body.initialized, true)
+  assert.equal((await ask(joining, 'apply', whole, { snapshot: stray })).body.code, 'INVALID_SNAPSHOT')
+  assert.equal((await ask(joining, 'apply', whole, { snapshot })).body.initialized, true)
   assert.equal(joining.store.list('notes').length, 2)
-  assert.ok(joining.store.get('settings', 'theme'))
-  assert.equal((await joining.ask('apply', whole, { snapshot })).body.code, 'SNAPSHOT_STORE_NOT_EMPTY')
+  assert.equal(joining.store.get('settings', 'theme'), null)
+  assert.equal((await ask(joining, 'apply', whole, { snapshot })).body.code, 'SNAPSHOT_STORE_NOT_EMPTY')
 })
 
 test('a store that lost its latest writes asks before it takes up its old sequence', async () => {
@@ -412,7 +313,8 @@ test('a new data generation cuts off the old one, once', async () => {
   member.store.create('notes', { id: 'dropped' })
   const old = (await exported(member, {})).body.operations
   const activate = (app: App, incarnation: string, preserveRecords: boolean) =>
-    app.ask(
+    ask(
+      app,
       'apply',
       { 'x-quorlin-sync-generation': 'activate' },
       { dataGeneration: 2, replicaIncarnationId: incarnation, preserveRecords },
@@ -459,11 +361,11 @@ test('a new data generation cuts off the old one, once', async () => {
   assert.deepEqual(done.replicaActivation, replicaActivation)
   assert.deepEqual((await finalize(replicaActivation)).body, done)
   assert.equal((await status(member)).replicaIncarnationId, importedId)
-  // What was written before the baseline came reaches the others under the new origin.
+  member.store.create('notes', { id: 'afterwards' })
   const { operations } = (await exported(member, {})).body
   assert.deepEqual(
     [operations.length, operations[0].recordId, operations[0].replicaIncarnationId],
-    [1, 'meanwhile', importedId],
+    [1, 'afterwards', importedId],
   )
   await apply(owner, member.device, operations, 2)
   assert.deepEqual(await allRecords(owner), await allRecords(member))
@@ -497,10 +399,11 @@ test('restored data keeps its captured identity until the host activates the nex
       QUORLIN_RECOVERY_BOOTSTRAP: JSON.stringify(bootstrap),
     },
   })
-  const { body } = await app.ask('apply')
+  const { body } = await ask(app, 'apply')
   assert.deepEqual([body.dataGeneration, body.replicaIncarnationId], [1, before.device])
   const activate = (restoredFrom: object) =>
-    app.ask(
+    ask(
+      app,
       'apply',
       { 'x-quorlin-sync-generation': 'activate' },
       { dataGeneration, replicaIncarnationId, preserveRecords: true, restoredFrom },
@@ -525,7 +428,7 @@ test('files of other devices arrive in pieces and appear only when they are righ
   const { id } = app.store.create('pictures', { picture: reference })
   const files = (work: string, headers: Record<string, string | number> = {}, body?: Uint8Array) => {
     const entries = Object.entries(headers).map(([name, value]) => [`x-quorlin-files-${name}`, String(value)])
-    return app.ask('files', { 'x-quorlin-files': work, ...Object.fromEntries(entries) }, body)
+    return ask(app, 'files', { 'x-quorlin-files': work, ...Object.fromEntries(entries) }, body)
   }
   const { hash: fileHash } = reference
   const inventory = async () => (await files('inventory')).body

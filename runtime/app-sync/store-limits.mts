@@ -8,3 +8,5 @@ export const MAX_ACTIVE_SNAPSHOT_IMPORTS = 64
 export const MAX_ACTIVE_SNAPSHOT_EXPORTS = 64
 export const SNAPSHOT_COMPLETION_RETENTION_MS = 1_080 * 3_600_000
 export const SNAPSHOT_IMPORT_RETENTION_MS = 744 * 3_600_000
+/** After this time a pin counts as forgotten: it holds back neither a new pin nor compaction. */
+export const SNAPSHOT_PIN_FORGOTTEN_MS = 744 * 3_600_000

@@ -55,8 +55,17 @@ export class SyncStore {
     this.files = files
   }
 
+  /**
+   * True while the app's shared data is still to come from another device. What is written meanwhile can be
+   * read back, reaches no other device, and is gone when the data is here.
+   */
+  isWaiting(): boolean {
+    return this.#replica.memory.waiting
+  }
+
   /** Makes a record. It gets an `id` unless the fields have one. */
   create<Fields extends object>(collection: string, fields: Fields & { id?: string }): SyncRecord<Fields> {
+    checkPlain(fields)
     const { id = newRecordId(), ...others } = fields
     checkPlace(collection, id)
     const text = checkFields(others)
@@ -76,21 +85,15 @@ export class SyncStore {
   }
 
   get<Fields extends object = PlainObject>(collection: string, id: string): SyncRecord<Fields> | null {
-    const row = this.#replica.database.get<{ document: string }>(
-      'SELECT document FROM records WHERE collection = ? AND id = ? AND present = 1',
-      collection,
-      id,
-    )
-    return row ? { ...JSON.parse(row.document), id } : null
+    const row = this.#replica.visibleRecords().row(collection, id)
+    return row?.present === 1 ? { ...JSON.parse(row.document), id } : null
   }
 
   /** All records of a collection, oldest first. */
   list<Fields extends object = PlainObject>(collection: string): SyncRecord<Fields>[] {
-    return this.#replica.database
-      .all<{ id: string; document: string }>(
-        'SELECT id, document FROM records WHERE collection = ? AND present = 1 ORDER BY id',
-        collection,
-      )
+    return this.#replica
+      .visibleRecords()
+      .list(collection)
       .map(({ id, document }) => ({ ...JSON.parse(document), id }))
   }
 
@@ -177,11 +180,7 @@ export class SyncStore {
 
   /** True or false for a record that exists or was deleted, null for one never heard of. */
   #presence(collection: string, id: string): boolean | null {
-    const row = this.#replica.database.get<{ present: number | null }>(
-      'SELECT present FROM records WHERE collection = ? AND id = ?',
-      collection,
-      id,
-    )
+    const row = this.#replica.visibleRecords().row(collection, id)
     return (row?.present ?? null) === null ? null : row?.present === 1
   }
 
@@ -216,11 +215,15 @@ function checkPlace(collection: string, id: string): void {
   }
 }
 
-/** The canonical text of what JSON keeps of the fields. */
-function checkFields(fields: object): string {
+function checkPlain(fields: unknown): asserts fields is PlainObject {
   if (!isPlainObject(fields)) {
     throw new SyncStoreError('INVALID_RECORD', 'A record’s fields are a plain object, like { title: "Milk" }')
   }
+}
+
+/** The canonical text of what JSON keeps of the fields. */
+function checkFields(fields: object): string {
+  checkPlain(fields)
   for (const name of Object.keys(fields)) {
     if (!isSyncFieldName(name)) {
       throw new SyncStoreError(

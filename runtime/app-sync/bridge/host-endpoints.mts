@@ -78,10 +78,14 @@ const REQUESTS: Record<string, Answer> = {
       return activation(replica)
     })
   },
-  'POST x-quorlin-sync-compact apply': async ({ replica }, { body }) => {
-    const origin = replica.memory.author.replicaIncarnationId
-    const deleted = await replica.compact(frontierFrom(body.frontier ?? {})[origin] ?? 0)
-    return { deleted, retainedFloor: { [origin]: replica.memory.history.floor } }
+  'POST x-quorlin-sync-compact apply': async ({ replica, exports }, { body }) => {
+    const frontier = frontierFrom(body.frontier ?? {})
+    // The host's frontier is that of the members: a device that is joining is none yet.
+    const deleted = await replica.compact((origin) =>
+      Math.min(frontier[origin] ?? 0, exports.lowestPinned(origin)),
+    )
+    const { author, history } = replica.memory
+    return { deleted, retainedFloor: { [author.replicaIncarnationId]: history.floor } }
   },
   'POST x-quorlin-sync-snapshot-export retain': ({ exports }, { body }) => exports.retain(body.manifest),
   'POST x-quorlin-sync-snapshot-export release': ({ exports }, { body }) =>
@@ -138,8 +142,7 @@ function frontierHeader(text: string | undefined): Frontier {
 }
 
 function exportOperations({ replica }: HostServices, { headers }: Request): string {
-  const { author, history } = replica.memory
-  const { dataGeneration, replicaIncarnationId: origin } = author
+  const { dataGeneration, replicaIncarnationId: origin } = replica.memory.author
   // The cursor names its origin and generation: a store that has changed either starts over.
   const scope = `${dataGeneration}.${origin}.`
   const cursor = headers['x-quorlin-sync-replay-cursor']
@@ -148,6 +151,8 @@ function exportOperations({ replica }: HostServices, { headers }: Request): stri
   }
   const known = frontierHeader(headers['x-quorlin-sync-frontier'])[origin] ?? 0
   const after = Math.max(known, Number(cursor?.slice(scope.length) ?? 0))
+  replica.seeOwnSequence(after)
+  const { history } = replica.memory
   const page = { retainedFloor: history.floor, localFrontier: history.seq, dataGeneration, origin }
   if (after < history.floor) {
     return JSON.stringify({

@@ -3,7 +3,7 @@ import { pipeline } from 'node:stream/promises'
 import { isFileName, isMediaType } from '../protocol/file-reference.mts'
 import { fields, isSafeInteger, matches, type PlainObject, SHA256 } from '../protocol/values.mts'
 import { SyncStoreError } from '../store/store-error.mts'
-import type { SyncStore } from '../store.mts'
+import { insideOf, type SyncStore } from '../store.mts'
 import { EventStream, readJson, sendJson } from './http.mts'
 
 export const PAGE_PREFIX = '/api/quorlin/'
@@ -36,10 +36,10 @@ const ROUTES: Record<string, Route> = {
     if (!record) throw new SyncStoreError('RECORD_NOT_FOUND', `"${collection}" has no record "${id}"`, 404)
     sendJson(response, record)
   },
-  'POST records/*': async ({ store, request, response }, collection) =>
-    sendJson(response, store.create(collection as string, await record(request)), 201),
-  'PATCH records/*/*': async ({ store, request, response }, collection, id) =>
-    sendJson(response, store.patch(collection as string, id as string, await record(request))),
+  'POST records/*': async (page, collection) =>
+    sendJson(page.response, page.store.create(collection as string, await change(page)), 201),
+  'PATCH records/*/*': async (page, collection, id) =>
+    sendJson(page.response, page.store.patch(collection as string, id as string, await change(page))),
   'DELETE records/*/*': ({ store, response }, collection, id) =>
     sendJson(response, { deleted: store.delete(collection as string, id as string) }),
   'POST records/*/*/undelete': ({ store, response }, collection, id) =>
@@ -53,8 +53,9 @@ const ROUTES: Record<string, Route> = {
       throw new SyncStoreError('INVALID_NUMBER', '"offset" must be a whole number')
     sendJson(response, { received: await store.files.content.write(uploadKey(upload), offset, request) })
   },
-  'POST uploads/*': async ({ store, request, response }, upload) => {
-    const { name, mediaType, bytes } = await record(request)
+  'POST uploads/*': async (page, upload) => {
+    const { store, response } = page
+    const { name, mediaType, bytes } = fields(await change(page))
     if (typeof name !== 'string' || !isSafeInteger(bytes, 0)) {
       throw new SyncStoreError('INVALID_FILE', 'An upload ends with { name, mediaType, bytes }')
     }
@@ -90,6 +91,7 @@ export async function answerPage(
   if (!['same-origin', 'none', undefined].includes(request.headers['sec-fetch-site'] as string | undefined)) {
     throw new SyncStoreError('FOREIGN_PAGE', 'Only the app’s own page may use its store', 403)
   }
+  if (method !== 'GET' && method !== 'HEAD') insideOf(store).replica.assertNotWaiting()
   const variable = path.filter((_, index) => found.parts[index] === '*').map(decodePart)
   await found.route({ store, request, response, parameters }, ...variable)
 }
@@ -102,8 +104,11 @@ function decodePart(part: string): string {
   }
 }
 
-async function record(request: IncomingMessage): Promise<PlainObject> {
-  return fields(await readJson(request, RECORD_BODY_BYTES))
+/** The body of a request that changes something. The store may have begun to wait while it came. */
+async function change({ store, request }: Page): Promise<PlainObject> {
+  const body = await readJson(request, RECORD_BODY_BYTES)
+  insideOf(store).replica.assertNotWaiting()
+  return body as PlainObject
 }
 
 function jsonParameter(text: string | null): PlainObject | undefined {

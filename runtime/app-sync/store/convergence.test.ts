@@ -267,6 +267,7 @@ class World {
       }
       assert.throws(() => store.transaction(undone), { message: 'undone' })
     }
+    if (store.isWaiting()) assert.equal(replica.memory.history.seq, before)
     for (const operation of peer.operationsAfter(before)) this.#written.noteOperation(operation)
   }
 
@@ -323,12 +324,14 @@ class World {
     this.#one().import(snapshot, random(2) > 0 ? undefined : random(snapshot.records.length + 1))
   }
 
-  /** A new device comes with what its app wrote at its own start. */
+  /** What a new device's app writes before the snapshot is in as a whole leaves no trace. */
   join(name = `${this.#peers.length}`, identity: Partial<GivenIdentity> = identityOf(name)): void {
     if (this.#peers.length > 4) return
     const snapshot = this.#one().snapshot()
     const peer = new Peer(name, { ...identity, dataGeneration: this.#generation, awaitsSnapshot: true })
-    peer.import(snapshot, this.#random(3))
+    this.write(peer)
+    peer.import(snapshot, this.#random(snapshot.records.length + 1))
+    if (this.#random(2) > 0) peer.restart()
     for (let count = this.#random(3); count > 0; count--) this.write(peer)
     peer.import(snapshot)
     this.#peers.push(peer)

@@ -1,58 +1,8 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
+import { MIGRATIONS } from './schema.mts'
 import { SyncStoreError, storageError } from './store-error.mts'
 
-const SCHEMA_VERSION = 1
-
 const SQLITE_IOERR = 10
-
-const SCHEMA = `
-  CREATE TABLE replica (
-    one INTEGER PRIMARY KEY CHECK (one = 1),
-    workspace_id TEXT NOT NULL,
-    device_id TEXT NOT NULL,
-    data_generation INTEGER NOT NULL,
-    incarnation_id TEXT NOT NULL,
-    seq INTEGER NOT NULL,
-    lamport INTEGER NOT NULL,
-    bootstrapped INTEGER NOT NULL
-  ) STRICT;
-  CREATE TABLE devices (number INTEGER PRIMARY KEY, device_id TEXT NOT NULL) STRICT;
-  CREATE TABLE records (
-    collection TEXT NOT NULL,
-    id TEXT NOT NULL,
-    present INTEGER,
-    document TEXT NOT NULL,
-    clocks TEXT NOT NULL,
-    PRIMARY KEY (collection, id)
-  ) STRICT, WITHOUT ROWID;
-  CREATE TABLE history (
-    seq INTEGER PRIMARY KEY,
-    lamport INTEGER NOT NULL,
-    collection TEXT NOT NULL,
-    id TEXT NOT NULL,
-    present INTEGER,
-    patch TEXT NOT NULL,
-    written INTEGER NOT NULL
-  ) STRICT;
-  CREATE TABLE receipts (origin TEXT PRIMARY KEY, applied INTEGER NOT NULL, sparse TEXT NOT NULL) STRICT, WITHOUT ROWID;
-  CREATE TABLE file_references (
-    hash TEXT NOT NULL,
-    collection TEXT NOT NULL,
-    id TEXT NOT NULL,
-    reference TEXT NOT NULL,
-    PRIMARY KEY (hash, collection, id)
-  ) STRICT, WITHOUT ROWID;
-  CREATE TABLE unused_files (hash TEXT PRIMARY KEY, since INTEGER NOT NULL) STRICT, WITHOUT ROWID;
-  CREATE TABLE snapshot_exports (id TEXT PRIMARY KEY, manifest TEXT NOT NULL, pinned_at INTEGER NOT NULL) STRICT;
-  CREATE TABLE snapshot_imports (
-    id TEXT PRIMARY KEY,
-    manifest TEXT,
-    received TEXT NOT NULL,
-    activation TEXT,
-    result TEXT,
-    changed_at INTEGER NOT NULL
-  ) STRICT;
-`
 
 // Long enough for another program's write, short enough for a page to notice.
 const BUSY_TIMEOUT_MS = 3_000
@@ -101,14 +51,14 @@ export class StoreDatabase {
     try {
       this.#connection.exec('PRAGMA synchronous = FULL')
       const version = this.#userVersion()
-      if (version > SCHEMA_VERSION) {
+      if (version > MIGRATIONS.length) {
         throw new SyncStoreError(
           'STORE_TOO_NEW',
           'This app was last used with a newer Quorlin. Update Quorlin to open it.',
           500,
         )
       }
-      if (version === 0) this.#create()
+      if (version < MIGRATIONS.length) this.#migrate()
       else this.noticeLog()
     } catch (error) {
       this.#connection.close()
@@ -121,12 +71,17 @@ export class StoreDatabase {
     return this.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0
   }
 
-  #create(): void {
+  #migrate(): void {
     this.write(() => {
-      // Another program may have been faster.
-      if (this.#userVersion() === 0)
-        this.#connection.exec(`${SCHEMA} PRAGMA user_version = ${SCHEMA_VERSION}`)
+      // The version is read again: another program may have been faster.
+      for (const migrate of MIGRATIONS.slice(this.#userVersion())) migrate(this)
+      this.exec(`PRAGMA user_version = ${MIGRATIONS.length}`)
     })
+  }
+
+  /** Runs statements that change the schema. */
+  exec(sql: string): void {
+    this.#connection.exec(sql)
   }
 
   #statement(sql: string): StatementSync {

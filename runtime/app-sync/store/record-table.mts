@@ -89,19 +89,54 @@ export function stateOf(row: RecordRow, devices: Devices): RecordState {
   }
 }
 
+type TableName = 'records' | 'provisional_records'
+
+function statementsFor(table: TableName) {
+  const insert = `INSERT INTO ${table} (collection, id, present, document, clocks) VALUES (?, ?, ?, ?, ?)`
+  return {
+    row: `SELECT present, document, clocks FROM ${table} WHERE collection = ? AND id = ?`,
+    list: `SELECT id, document FROM ${table} WHERE collection = ? AND present = 1 ORDER BY id LIMIT ?`,
+    collections: `SELECT DISTINCT collection FROM ${table}`,
+    insert: `${insert} ON CONFLICT DO NOTHING`,
+    save: `${insert} ON CONFLICT DO UPDATE
+      SET present = excluded.present, document = excluded.document, clocks = excluded.clocks`,
+    clear: `DELETE FROM ${table}`,
+  }
+}
+
+/** The records that devices share, or those that a store keeps for itself while it waits for them. */
 export class RecordTable {
   readonly #database: StoreDatabase
+  readonly #isShared: boolean
+  readonly #sql: ReturnType<typeof statementsFor>
 
-  constructor(database: StoreDatabase) {
+  constructor(database: StoreDatabase, table: TableName) {
     this.#database = database
+    this.#isShared = table === 'records'
+    this.#sql = statementsFor(table)
+  }
+
+  /** `present` is 1 or 0 for a record that exists or was deleted, and null while only changes of it are known. */
+  row(collection: string, id: string): RecordRow | undefined {
+    return this.#database.get<RecordRow>(this.#sql.row, collection, id)
+  }
+
+  /** The existing records of a collection in the order of their ids; all of them without a limit. */
+  list(collection: string, limit = -1): Pick<RecordRow, 'id' | 'document'>[] {
+    return this.#database.all(this.#sql.list, collection, limit)
+  }
+
+  collections(): string[] {
+    return this.#database.all<RecordRow>(this.#sql.collections).map(({ collection }) => collection)
+  }
+
+  clear(): void {
+    this.#database.run(this.#sql.clear)
+    if (this.#isShared) this.#database.run('DELETE FROM file_references')
   }
 
   load(collection: string, id: string, devices: Devices): LoadedRecord | undefined {
-    const row = this.#database.get<RecordRow>(
-      'SELECT present, document, clocks FROM records WHERE collection = ? AND id = ?',
-      collection,
-      id,
-    )
+    const row = this.row(collection, id)
     return row && { state: stateOf(row, devices), text: row.document, wasPresent: row.present === 1 }
   }
 
@@ -118,14 +153,7 @@ export class RecordTable {
   }
 
   #insertRow({ collection, id, present, document, clocks }: RecordRow): boolean {
-    const inserted = this.#database.run(
-      'INSERT INTO records (collection, id, present, document, clocks) VALUES (?, ?, ?, ?, ?) ON CONFLICT DO NOTHING',
-      collection,
-      id,
-      present,
-      document,
-      clocks,
-    )
+    const inserted = this.#database.run(this.#sql.insert, collection, id, present, document, clocks)
     if (inserted === 0) return false
     if (present === 1) this.#refer(collection, id, document, '')
     return true
@@ -151,8 +179,7 @@ export class RecordTable {
     document = stableStringify(state.document),
   ): void {
     this.#database.run(
-      `INSERT INTO records (collection, id, present, document, clocks) VALUES (?, ?, ?, ?, ?)
-        ON CONFLICT DO UPDATE SET present = excluded.present, document = excluded.document, clocks = excluded.clocks`,
+      this.#sql.save,
       collection,
       id,
       state.present === null ? null : Number(state.present),
@@ -164,7 +191,7 @@ export class RecordTable {
 
   /** Keeps the list of files that existing records refer to. */
   #refer(collection: string, id: string, document: string, before: string): void {
-    if (document === before) return
+    if (document === before || !this.#isShared) return
     for (const { hash } of referencesIn(before)) {
       this.#database.run(
         'DELETE FROM file_references WHERE hash = ? AND collection = ? AND id = ?',

@@ -12,6 +12,7 @@ import {
 } from '../protocol.mts'
 import type { SparseReceipts } from '../snapshot-validator.mts'
 import { MAX_RECORD_BYTES } from '../store-limits.mts'
+import { assertPlausible } from './counter-limit.mts'
 import type { StoreDatabase } from './database.mts'
 import { type Author, History, toOperation } from './history.mts'
 import { firstAuthor, type GivenIdentity, nextAuthor } from './identity.mts'
@@ -51,6 +52,8 @@ export type ReceiptState = {
 export type Memory = {
   author: Author
   bootstrapped: boolean
+  /** The app's shared data is still to come, in a snapshot. */
+  waiting: boolean
   history: History
   receipts: Receipts
   devices: Devices
@@ -64,10 +67,11 @@ type ReplicaRow = {
   seq: number
   lamport: number
   bootstrapped: number
+  waiting: number
 }
 
-// No honest history comes near such a leap.
-const MOST_CLOCK_LEAP = 2 ** 40
+// Other peers may be some numbers ahead of the one that showed a set-back disk: they must find a gap too.
+const NUMBERS_SKIPPED = 256
 
 const LOOK_AROUND_MS = 500
 
@@ -85,23 +89,28 @@ export class Replica {
   readonly database: StoreDatabase
   readonly records: RecordTable
   readonly changes = new RecordChanges()
-  readonly #awaitsSnapshot: boolean
+  /** What the app writes while the store waits. A table of its own keeps it apart from a half-merged snapshot. */
+  readonly #provisional: RecordTable
   #memory: Memory | undefined
   #foreignVersion = -1
   #watch: NodeJS.Timeout | undefined
 
   constructor(database: StoreDatabase, given: GivenIdentity) {
     this.database = database
-    this.records = new RecordTable(database)
-    this.#awaitsSnapshot = given.awaitsSnapshot
+    this.records = new RecordTable(database, 'records')
+    this.#provisional = new RecordTable(database, 'provisional_records')
     if (database.get('SELECT one FROM replica')) this.#follow(given)
     else database.write(() => this.#found(firstAuthor(given)))
+    const joins = ({ bootstrapped, waiting }: Memory) => given.awaitsSnapshot && !bootstrapped && !waiting
+    if (joins(this.memory)) {
+      this.change((memory) => joins(memory) && this.becomeReplica(memory, memory.author, false))
+    }
   }
 
   #found(author: Author): void {
     // Another program may have been faster.
     this.database.run(
-      'INSERT INTO replica VALUES (1, ?, ?, ?, ?, 0, 0, 0) ON CONFLICT DO NOTHING',
+      'INSERT INTO replica VALUES (1, ?, ?, ?, ?, 0, 0, 0, 0) ON CONFLICT DO NOTHING',
       author.workspaceId,
       author.deviceId,
       author.dataGeneration,
@@ -115,7 +124,8 @@ export class Replica {
     if (isDeepStrictEqual(stored, next)) return
     this.change((memory) => {
       if (next.workspaceId !== stored.workspaceId || next.dataGeneration !== stored.dataGeneration) {
-        this.becomeReplica(memory, next, true)
+        const waitsOn = memory.waiting && next.workspaceId === stored.workspaceId
+        this.becomeReplica(memory, next, !waitsOn)
       } else {
         this.#nameDevice(memory, next.deviceId)
         this.becomeIncarnation(memory, next.replicaIncarnationId)
@@ -175,6 +185,7 @@ export class Replica {
         replicaIncarnationId: row.incarnation_id,
       },
       bootstrapped: row.bootstrapped === 1,
+      waiting: row.waiting === 1,
       history: new History(this.database, row),
       receipts,
       devices: new Devices(this.database),
@@ -196,12 +207,13 @@ export class Replica {
   }
 
   /** Keeps what no row of the history or the receipts tells. */
-  remember({ author, history, bootstrapped }: Memory): void {
+  remember({ author, history, bootstrapped, waiting }: Memory): void {
     this.database.run(
-      `INSERT INTO replica VALUES (1, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET
+      `INSERT INTO replica VALUES (1, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET
         workspace_id = excluded.workspace_id, device_id = excluded.device_id,
         data_generation = excluded.data_generation, incarnation_id = excluded.incarnation_id,
-        seq = excluded.seq, lamport = excluded.lamport, bootstrapped = excluded.bootstrapped`,
+        seq = excluded.seq, lamport = excluded.lamport, bootstrapped = excluded.bootstrapped,
+        waiting = excluded.waiting`,
       author.workspaceId,
       author.deviceId,
       author.dataGeneration,
@@ -209,6 +221,7 @@ export class Replica {
       history.seq,
       history.lamport,
       Number(bootstrapped),
+      Number(waiting),
     )
   }
 
@@ -222,11 +235,27 @@ export class Replica {
     this.database.close()
   }
 
-  /** Writes a small new record in one go; false when there is a row for it, which has to be read then. */
+  /** The records that the app reads and writes. */
+  visibleRecords({ waiting }: Memory = this.memory): RecordTable {
+    return waiting ? this.#provisional : this.records
+  }
+
+  /** For all that would be acknowledged and then dropped, or would hand on a part of the data as the whole. */
+  assertNotWaiting({ waiting }: Memory = this.memory): void {
+    if (!waiting) return
+    throw new SyncStoreError(
+      'STORE_WAITING',
+      'The app’s shared data is still on its way from another device. Try again when it has arrived.',
+      503,
+    )
+  }
+
+  /** Writes a small new record in one go; false when it has to go through `write`. */
   insert(collection: string, id: string, document: PlainObject, text: string): boolean {
     const fieldCount = Object.keys(document).length
     if (fieldCount > MAX_PATCH_FIELDS || !surelyFits(text.length, fieldCount)) return false
-    return this.change(({ author, history, devices }) => {
+    return this.change(({ author, history, devices, waiting }) => {
+      if (waiting) return false
       const clock = { lamport: history.lamport + 1, deviceId: author.deviceId }
       if (!this.records.insert(collection, id, text, clock, devices)) return false
       history.lamport = clock.lamport
@@ -238,8 +267,10 @@ export class Replica {
 
   /** Writes fields of a record, its existence or both, over all that this device has seen. */
   write(collection: string, id: string, patch: PlainObject, present: boolean | null): void {
-    this.change(({ author, history, devices }) => {
-      const record = this.records.load(collection, id, devices) ?? newRecord()
+    this.change((memory) => {
+      const { author, history, devices } = memory
+      const records = this.visibleRecords(memory)
+      const record = records.load(collection, id, devices) ?? newRecord()
       const { state } = record
       const before = sizeOf(collection, id, state, record.text)
       // Only a record above its limit takes a patch that might be above the limit of one operation.
@@ -256,30 +287,28 @@ export class Replica {
         assertWithinLimit(collection, id, state, text, before)
         if (before.bytes > 0) for (const { writes } of steps) assertFieldsFit(writes)
       }
-      for (const { clock, writes } of steps) {
-        history.append(clock, collection, id, writes.present, stableStringify(writes.document))
+      // A provisional write leaves no operation, from which its clock could be read after a restart.
+      if (memory.waiting) this.remember(memory)
+      else {
+        for (const { clock, writes } of steps) {
+          history.append(clock, collection, id, writes.present, stableStringify(writes.document))
+        }
       }
-      this.records.save(collection, id, record, devices, text)
+      records.save(collection, id, record, devices, text)
       this.changes.note(collection, id)
     })
   }
 
-  /** One clock near the highest number would leave no device a clock to write with. */
-  judgeClock(lamport: number, memory = this.memory): void {
-    if (lamport > memory.history.lamport + MOST_CLOCK_LEAP) {
-      throw codedError('INVALID_OPERATION_CLOCK', 'Sync operation Lamport clock is invalid')
-    }
-  }
-
   /** This replica's own next write passes every clock that it has seen. */
   seeClock(memory: Memory, lamport: number): void {
-    this.judgeClock(lamport, memory)
+    assertPlausible(lamport)
     memory.history.lamport = Math.max(memory.history.lamport, lamport)
   }
 
   /** Merges another device's operations and tells which of them were new. */
   apply(operations: readonly unknown[], authenticatedOrigin: string): boolean[] {
     return this.change((memory) => {
+      this.assertNotWaiting(memory)
       const { author, receipts, devices } = memory
       const touched = new Map<string, { collection: string; id: string; writes: RecordState[] }>()
       const origins = new Set<string>()
@@ -376,11 +405,15 @@ export class Replica {
     return texts
   }
 
-  /** Forgets the operations up to `floor` that all devices have, in steps that others' turns fit between. */
-  async compact(floor: number): Promise<number> {
+  /**
+   * Forgets the operations that no device needs, in steps that others' turns fit between. Up to where is
+   * asked again for each step: a snapshot may have been pinned meanwhile, or the origin may have changed.
+   */
+  async compact(floorOf: (origin: string) => number): Promise<number> {
     let deleted = 0
     for (;;) {
-      const { history } = this.memory
+      const { author, history } = this.memory
+      const floor = floorOf(author.replicaIncarnationId)
       const next = Math.min(floor, history.seq, history.floor + DROPPED_AT_ONCE)
       if (next <= history.floor) return deleted
       deleted += this.change((memory) => {
@@ -408,7 +441,7 @@ export class Replica {
     this.remember(memory)
   }
 
-  /** Starts a history of its own over the same records, or over none. */
+  /** Starts a history of its own over the same records, or drops them and waits for a snapshot. */
   becomeReplica(memory: Memory, author: Author, keepRecords: boolean): void {
     const { history, receipts } = memory
     this.#nameDevice(memory, author.deviceId)
@@ -419,21 +452,41 @@ export class Replica {
     this.database.run('DELETE FROM receipts')
     this.database.run('DELETE FROM snapshot_exports')
     this.database.run('DELETE FROM snapshot_imports')
+    this.#endWait(memory)
     if (!keepRecords) {
-      for (const { collection } of this.database.all<{ collection: string }>(
-        'SELECT DISTINCT collection FROM records',
-      )) {
-        this.changes.note(collection, null)
-      }
-      this.database.run('DELETE FROM records')
-      this.database.run('DELETE FROM file_references')
+      this.#noteAll(this.records)
+      this.records.clear()
+      memory.waiting = true
     }
     this.remember(memory)
   }
 
-  /** While the app's shared data is on the way, what the app writes at its first start was sent to nobody. */
-  isJoining({ bootstrapped }: Memory): boolean {
-    return this.#awaitsSnapshot && !bootstrapped
+  #noteAll(records: RecordTable): void {
+    for (const collection of records.collections()) this.changes.note(collection, null)
+  }
+
+  #endWait(memory: Memory): void {
+    if (!memory.waiting) return
+    this.#noteAll(this.#provisional)
+    this.#noteAll(this.records)
+    this.#provisional.clear()
+    memory.waiting = false
+  }
+
+  /**
+   * Another device holds this replica's operations up to `seq`. When that is beyond the counter, the disk was
+   * set back, and the device would take the next writes for repeats: the history moves above the number.
+   */
+  seeOwnSequence(seq: number): void {
+    if (seq <= this.memory.history.seq) return
+    assertPlausible(seq)
+    this.change((memory) => {
+      const { history, waiting } = memory
+      if (seq <= history.seq) return
+      // Writes since the set-back may be among the dropped ones. A gap makes the peers ask for a snapshot.
+      history.continueAfter(history.floor > 0 && !waiting ? seq + NUMBERS_SKIPPED : seq)
+      this.remember(memory)
+    })
   }
 
   /** The highest sequence of this replica's own origin that a snapshot's devices have seen. */
@@ -442,15 +495,14 @@ export class Replica {
     return Math.max(frontier[origin] ?? 0, sparseReceipts[origin]?.at(-1) ?? 0)
   }
 
-  /** Takes over the receipts of an imported snapshot. */
+  /** Takes over the receipts of a snapshot whose records are all in, which ends the wait for it. */
   adoptReceipts(memory: Memory, source: SnapshotSource): void {
-    const { author, history, receipts } = memory
+    const { author, receipts } = memory
     const { [author.replicaIncarnationId]: _frontier, ...frontier } = source.frontier
     const { [author.replicaIncarnationId]: _sparse, ...sparseReceipts } = source.sparseReceipts ?? {}
     mergeReceipts(receipts, { frontier, sparseReceipts })
-    // The others have seen writes of this origin that it doesn't remember: no number may be given twice.
-    const own = this.ownSequenceIn(source, memory)
-    if (own > history.seq || (own > 0 && this.isJoining(memory))) history.continueAfter(own)
+    this.seeOwnSequence(this.ownSequenceIn(source, memory))
+    this.#endWait(memory)
     memory.bootstrapped = true
     this.saveReceipts(memory, receipts.keys())
     this.remember(memory)

@@ -3,6 +3,7 @@ import { rmSync } from 'node:fs'
 import { open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { stableStringify } from '../protocol/canonical.mts'
+import type { Frontier } from '../protocol.mts'
 import {
   SNAPSHOT_LIMITS,
   type SnapshotChunkDescriptor,
@@ -10,7 +11,7 @@ import {
   snapshotChunkText,
   validateSnapshotManifest,
 } from '../snapshot-validator.mts'
-import { MAX_ACTIVE_SNAPSHOT_EXPORTS } from '../store-limits.mts'
+import { MAX_ACTIVE_SNAPSHOT_EXPORTS, SNAPSHOT_PIN_FORGOTTEN_MS } from '../store-limits.mts'
 import { syncFolder } from './content-folder.mts'
 import type { FrozenDatabase } from './database.mts'
 import { snapshotTexts } from './record-state.mts'
@@ -27,6 +28,8 @@ const MOST_WHOLE_BYTES = 1_048_576
 export class SnapshotExports {
   readonly #folder: string
   readonly #replica: Replica
+  /** The frontiers of the snapshots that are being written. */
+  readonly #beingPinned = new Set<Frontier>()
 
   constructor(folder: string, replica: Replica) {
     this.#folder = folder
@@ -69,9 +72,12 @@ export class SnapshotExports {
   async #pin(id: string, createdAt: string): Promise<SnapshotManifest> {
     // Receipts from before the moment are safe: an operation too many is harmless, one too few would be lost.
     const { memory } = this.#replica
+    this.#replica.assertNotWaiting(memory)
+    this.#pinToEvict()
     const { workspaceId, dataGeneration, replicaIncarnationId } = memory.author
     const { frontier, sparse } = this.#replica.receiptState(memory)
     const path = this.#path(id)
+    this.#beingPinned.add(frontier)
     try {
       const { recordCount, chunks } = await this.#replica.database.frozen((moment) =>
         writeChunks(moment, memory.devices, id, `${path}.new`),
@@ -95,28 +101,53 @@ export class SnapshotExports {
       return manifest
     } catch (error) {
       await rm(`${path}.new`, { force: true })
+      if (!this.#manifest(id)) await rm(path, { force: true })
       throw storageError(error)
+    } finally {
+      this.#beingPinned.delete(frontier)
     }
   }
 
+  /** Null while there is room for another pin. Only a forgotten one gives way: a device may wait for any other. */
+  #pinToEvict(): string | null {
+    const pins = this.#replica.database.all<{ id: string; pinned_at: number }>(
+      'SELECT id, pinned_at FROM snapshot_exports ORDER BY pinned_at',
+    )
+    const [oldest] = pins
+    if (!oldest || pins.length < MAX_ACTIVE_SNAPSHOT_EXPORTS) return null
+    if (oldest.pinned_at < Date.now() - SNAPSHOT_PIN_FORGOTTEN_MS) return oldest.id
+    throw new SyncStoreError(
+      'SNAPSHOT_PINS_FULL',
+      `${MAX_ACTIVE_SNAPSHOT_EXPORTS} snapshots are on their way to other devices already`,
+      503,
+    )
+  }
+
   #keep(manifest: SnapshotManifest): void {
-    const { database } = this.#replica
-    this.#replica.change(({ author }) => {
-      if (author.replicaIncarnationId !== manifest.replicaIncarnationId) {
-        throw new SyncStoreError('SNAPSHOT_STALE', 'The app’s data was replaced during the snapshot', 503)
-      }
-      const oldest = database.all<{ id: string }>(
-        'SELECT id FROM snapshot_exports ORDER BY pinned_at DESC LIMIT -1 OFFSET ?',
-        MAX_ACTIVE_SNAPSHOT_EXPORTS - 1,
-      )
-      for (const { id } of oldest) this.release(id)
-      database.run(
+    if (this.#replica.memory.author.replicaIncarnationId !== manifest.replicaIncarnationId) {
+      throw new SyncStoreError('SNAPSHOT_STALE', 'The app’s data was replaced during the snapshot', 503)
+    }
+    const forgotten = this.#pinToEvict()
+    if (forgotten !== null) this.release(forgotten)
+    this.#replica.change(() =>
+      this.#replica.database.run(
         'INSERT OR REPLACE INTO snapshot_exports VALUES (?, ?, ?)',
         manifest.id,
         JSON.stringify(manifest),
         Date.now(),
+      ),
+    )
+  }
+
+  /** The sequence of an origin that every open pin contains. Whoever imports one needs all that follows. */
+  lowestPinned(origin: string): number {
+    const kept = this.#replica.database
+      .all<{ frontier: string }>(
+        "SELECT manifest ->> 'frontier' AS frontier FROM snapshot_exports WHERE pinned_at >= ?",
+        Date.now() - SNAPSHOT_PIN_FORGOTTEN_MS,
       )
-    })
+      .map(({ frontier }): Frontier => JSON.parse(frontier))
+    return Math.min(...[...kept, ...this.#beingPinned].map((frontier) => frontier[origin] ?? 0))
   }
 
   /** The canonical text of one chunk, as its descriptor announced it. */
@@ -141,6 +172,7 @@ export class SnapshotExports {
   /** The JSON text of all records in one piece; larger ones have to be pinned. */
   whole(): string {
     const { memory, database } = this.#replica
+    this.#replica.assertNotWaiting(memory)
     const { workspaceId, dataGeneration, replicaIncarnationId } = memory.author
     const { frontier, sparse } = this.#replica.receiptState(memory)
     const scope = {
@@ -181,6 +213,22 @@ export function* recordTexts(database: Pick<FrozenDatabase, 'all'>, devices: Dev
   }
 }
 
+/** The limit on the number of chunks needs no check: any two in a row are larger than one may be. */
+function assertShareable(recordCount: number, chunks: readonly SnapshotChunkDescriptor[]): void {
+  const records = recordCount - SNAPSHOT_LIMITS.records
+  const bytes = chunks.reduce((sum, chunk) => sum + chunk.bytes, 0) - SNAPSHOT_LIMITS.totalBytes
+  const excess = [
+    ...(records > 0 ? [`${records.toLocaleString('en')} ${records === 1 ? 'record' : 'records'}`] : []),
+    ...(bytes > 0 ? [`${Math.ceil(bytes / 104_857.6) / 10} MB`] : []),
+  ]
+  if (excess.length === 0) return
+  throw new SyncStoreError(
+    'SNAPSHOT_TOO_LARGE',
+    `The app’s data is too large to share, by ${excess.join(' and ')}: the limit is 100,000 records with 64 MB in all, and deleted records count`,
+    413,
+  )
+}
+
 async function writeChunks(
   moment: FrozenDatabase,
   devices: Devices,
@@ -210,18 +258,7 @@ async function writeChunks(
     if (slice.used) await slice.next()
   }
   if (texts.length > 0 || chunks.length === 0) await close()
-  const totalBytes = chunks.reduce((sum, chunk) => sum + chunk.bytes, 0)
-  if (
-    recordCount > SNAPSHOT_LIMITS.records ||
-    chunks.length > SNAPSHOT_LIMITS.chunks ||
-    totalBytes > SNAPSHOT_LIMITS.totalBytes
-  ) {
-    throw new SyncStoreError(
-      'SNAPSHOT_TOO_LARGE',
-      'The app has more records than can be shared: at most 100,000, with 64 MB in all',
-      413,
-    )
-  }
+  assertShareable(recordCount, chunks)
   await file.sync()
   return { recordCount, chunks }
 }

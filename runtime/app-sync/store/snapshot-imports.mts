@@ -20,6 +20,7 @@ import {
   SNAPSHOT_COMPLETION_RETENTION_MS,
   SNAPSHOT_IMPORT_RETENTION_MS,
 } from '../store-limits.mts'
+import { assertPlausible, assertPlausibleFrontier } from './counter-limit.mts'
 import { isPartOf, latestLamport, PARTS, stateFromSnapshot } from './record-state.mts'
 import type { Memory, Replica } from './replica.mts'
 import { judgeSnapshot, offsetOf, readChunk } from './snapshot-chunks.mts'
@@ -81,12 +82,13 @@ export class SnapshotImports {
   }
 
   #filled(memory: Memory): boolean {
-    if (this.#replica.isJoining(memory)) return false
+    if (memory.waiting) return false
     return this.#replica.database.get('SELECT 1 FROM records LIMIT 1') !== undefined
   }
 
   begin(value: unknown): SnapshotImportProgress {
     const manifest = judgeSnapshot(() => validateSnapshotManifest(value, this.#replica.memory.author))
+    assertPlausibleFrontier(manifest.frontier)
     const { database } = this.#replica
     const known = database.get<ImportRow>('SELECT * FROM snapshot_imports WHERE id = ?', manifest.id)
     if (!known) {
@@ -143,7 +145,7 @@ export class SnapshotImports {
     const manifest: SnapshotManifest = JSON.parse(row.manifest)
     const scope = { manifest, ...this.#replica.memory.author }
     const { chunk, text } = judgeSnapshot(() => validateSnapshotChunk(value, scope))
-    this.#replica.judgeClock(Math.max(0, ...chunk.records.map(latestLamport)))
+    assertPlausible(Math.max(0, ...chunk.records.map(latestLamport)))
     if (row.received[chunk.index] !== ARRIVED) {
       try {
         // Pieces may come in any order: each has its place in the file.
@@ -284,6 +286,7 @@ export class SnapshotImports {
   } {
     return this.#replica.change((memory) => {
       const snapshot = judgeSnapshot(() => validateSnapshotPayload(value, memory.author))
+      assertPlausibleFrontier(snapshot.frontier)
       if (this.#filled(memory)) {
         throw new SyncStoreError('SNAPSHOT_STORE_NOT_EMPTY', 'The app holds data already', 409)
       }

@@ -14,6 +14,8 @@ export async function removeUnusedFiles(
   now = Date.now(),
 ): Promise<void> {
   const { database } = replica
+  // Which files are needed, only the records tell that are still to come.
+  if (replica.memory.waiting) return
   await content.discardBefore(now - KEPT_UNFINISHED_MS)
   const stored = await content.list()
   const hashes = (sql: string, ...values: number[]) =>
