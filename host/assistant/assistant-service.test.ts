@@ -203,6 +203,17 @@ test('a stop during the checkpoint starts no engine', async (t) => {
   assert.equal(stored().runs[0]?.status, 'cancelled')
 })
 
+test('a stop does not wait for an engine that never gets ready', async (t) => {
+  const asked = Promise.withResolvers<void>()
+  const { assistant, stored } = await openAssistant(t, {
+    createHarness: () => new Promise(() => asked.resolve()),
+  })
+  void assistant.prompt({ text: 'One' })
+  await asked.promise
+  await assistant.abort()
+  assert.equal(stored().runs[0]?.status, 'cancelled')
+})
+
 test('a checkpoint is taken for the first turn, after a change, and again after it has failed', async (t) => {
   const labels: string[] = []
   const { assistant, app, warnings, nextTurn, completeTurn } = await openAssistant(t, {

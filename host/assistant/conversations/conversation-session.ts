@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
+import { untilAborted } from '../../core/async/until-aborted.ts'
 import { CodedError, errorMessage, userError } from '../../core/coded-error.ts'
 import type {
   AgentEvent,
@@ -27,6 +28,7 @@ export interface TurnPreparation {
 }
 
 export interface SessionHooks {
+  /** The harness must hold nothing before its first prompt: a stop leaves a late one behind. */
   createHarness(conversation: Conversation, onEvent: (event: HarnessEvent) => void): Promise<AgentHarness>
   emit(event: AgentEvent): void
   changed(): void
@@ -76,7 +78,8 @@ export class ConversationSession {
   #harness: AgentHarness | null = null
   #harnessOutdated = false
   #switches = 0
-  #stopping = false
+  /** Aborted by `stop`; each loop has a new one. */
+  #stop = new AbortController()
   #closed = false
 
   /** Opens the conversation that was changed last, or a new one. */
@@ -135,7 +138,7 @@ export class ConversationSession {
     this.#queue.push(request)
     this.#emitQueue()
     if (this.#loop) return
-    this.#stopping = false
+    this.#stop = new AbortController()
     this.#loop = this.#runQueue()
     await this.#loop
   }
@@ -148,7 +151,7 @@ export class ConversationSession {
   }
 
   async stop(): Promise<void> {
-    this.#stopping = true
+    this.#stop.abort()
     this.clearQueue()
     const loop = this.#loop
     await Promise.all([this.#hooks.cancelBackendRestart(), this.#harness?.stop()])
@@ -203,8 +206,7 @@ export class ConversationSession {
     // The page begins a new answer after an activity.
     this.#recorder.endAnswer()
     const message = newMessage('activity', { text, detail, activityTitle: title, activityCategory: category })
-    this.#conversation.messages.push(message)
-    this.#saveInBackground()
+    this.#saveInBackground(this.store.append(this.#conversation, message))
     const { id, createdAt } = message
     this.#hooks.emit({ type: 'activity', id, title, text, detail, category, createdAt, startsTurn })
   }
@@ -217,6 +219,10 @@ export class ConversationSession {
   dispose(): Promise<void> {
     this.#closed = true
     return this.quiesce()
+  }
+
+  get #stopping(): boolean {
+    return this.#stop.signal.aborted
   }
 
   #assertAvailable(): void {
@@ -292,8 +298,11 @@ export class ConversationSession {
   async #takeTurn(request: TurnRequest): Promise<void> {
     if (this.#harnessOutdated) await this.#dropHarness()
     if (this.#stopping) return
-    this.#harness ??= await this.#hooks.createHarness(this.#conversation, (event) =>
-      this.#recorder.record(event),
+    const onEvent = (event: HarnessEvent) => this.#recorder.record(event)
+    // Making one may wait for a locked keyring, or for an engine that does not tell its version.
+    this.#harness ??= await untilAborted(
+      this.#hooks.createHarness(this.#conversation, onEvent),
+      this.#stop.signal,
     )
     if (this.#stopping) return
     await this.#harness.prompt(request)
@@ -307,8 +316,8 @@ export class ConversationSession {
     await harness?.dispose().catch((error) => this.#hooks.warn('close engine', error))
   }
 
-  #saveInBackground(): void {
-    this.store.save(this.#conversation).catch((error) => this.#hooks.warn('save conversation', error))
+  #saveInBackground(saved = this.store.save(this.#conversation)): void {
+    saved.catch((error) => this.#hooks.warn('save conversation', error))
   }
 
   #emitQueue(): void {

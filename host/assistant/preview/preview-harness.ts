@@ -1,5 +1,5 @@
-import { addAbortListener } from 'node:events'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
+import { untilAborted } from '../../core/async/until-aborted.ts'
 import { CodedError } from '../../core/coded-error.ts'
 import { reportingFailure, type ToolResult } from '../tools/guest-tool.ts'
 import type { PreviewArgs } from '../tools/preview-tool.ts'
@@ -16,13 +16,6 @@ export interface PreviewHarness {
   /** Destroys the window; the next action opens another. */
   reset(): Promise<void>
   close(): Promise<void>
-}
-
-/** A load may take longer than a person waits for Stop, so an aborted call leaves its work behind. */
-async function untilAborted<T>(work: Promise<T>, signal?: AbortSignal): Promise<T> {
-  const aborted = Promise.withResolvers<never>()
-  using _onAbort = signal && addAbortListener(signal, () => aborted.reject(signal.reason))
-  return await Promise.race([work, aborted.promise])
 }
 
 function notAllowed(url: string): string {

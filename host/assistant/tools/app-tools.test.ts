@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { createAppNameTool, createGrantedFoldersTool } from './app-tools.ts'
+import { createAppNameTool, createAppRuntimeTool, createGrantedFoldersTool } from './app-tools.ts'
 import { toolCalls } from './testing/tool-calls.ts'
+import type { ToolServices } from './tool-services.ts'
 
 test('the agent names an app once, and never renames one', async () => {
   let name = 'Untitled app'
@@ -24,4 +25,12 @@ test('granted folders are told by their guest path alone', async () => {
   assert.deepEqual(JSON.parse(await answer('granted_folders')), [
     { label: 'Folder', guestPath, mode: 'read-only' },
   ])
+})
+
+test('a stopped turn does not wait for the app to restart', async () => {
+  const runtime = { restart: () => new Promise(() => {}) } as ToolServices['runtime']
+  const stop = new AbortController()
+  const call = createAppRuntimeTool({ runtime }).execute('call', { action: 'restart' }, stop.signal, () => {})
+  stop.abort()
+  assert.equal((await call).isError, true)
 })

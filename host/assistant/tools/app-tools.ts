@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { untilAborted } from '../../core/async/until-aborted.ts'
 import { UNTITLED_APP_NAME } from '../../core/product.ts'
 import {
   clamp,
@@ -49,10 +50,13 @@ export function createAppRuntimeTool({ runtime }: Pick<ToolServices, 'runtime'>)
       action: z.enum(['status', 'logs', 'start', 'stop', 'restart']),
       limit: z.number().optional().describe('Lines of output for logs; defaults to 200.'),
     }),
-    execute: (_id, { action, limit = 200 }) =>
-      reportingFailure(`app_runtime.${action}`, async () =>
-        action === 'logs' ? textToolResult(recentOutput(limit)) : jsonToolResult(await runtime[action]()),
-      ),
+    execute: (_id, { action, limit = 200 }, signal) =>
+      reportingFailure(`app_runtime.${action}`, async () => {
+        if (action === 'logs') return textToolResult(recentOutput(limit))
+        if (action === 'status') return jsonToolResult(runtime.status())
+        // A start may install packages for minutes. Stop ends the turn, and the app goes on starting.
+        return jsonToolResult(await untilAborted(runtime[action](), signal))
+      }),
   })
 }
 
