@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import type {
   Options,
@@ -30,6 +30,7 @@ import {
   type TurnRequest,
 } from './agent-harness.ts'
 import { ClaudeMessages } from './claude-messages.ts'
+import { spawnClaudeProcess } from './claude-process.ts'
 
 const TOOL_SERVER = 'quorlin'
 const KILL_AFTER_MS = 2000
@@ -180,8 +181,8 @@ export class ClaudeHarness implements AgentHarness {
   }
 
   /** The SDK does not wait for its child to exit, so one that hangs would outlive the application. */
-  #spawn({ command, args, cwd, env }: SpawnOptions) {
-    const child = spawn(command, args, { cwd, env, stdio: ['pipe', 'pipe', 'ignore'], windowsHide: true })
+  #spawn(options: SpawnOptions) {
+    const child = spawnClaudeProcess(options)
     this.#child = child
     return child
   }
