@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { describe, type TestContext, test } from 'node:test'
 import { z } from 'zod'
+import { PIXEL } from '../../../tests/stand-ins/model/sample-picture.ts'
 import { ScriptedModel } from '../../../tests/stand-ins/model/scripted-model.ts'
 import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
 import { engineProcesses } from '../../../tests/support/engine-processes.ts'
@@ -19,16 +20,12 @@ import { CodexHarness } from './codex-harness.ts'
 
 await enterClosedWorld({ installations: 0 })
 
-const PIXEL =
-  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg=='
-const picture = { data: PIXEL, mimeType: 'image/png' }
-
 const tools = [
   defineTool({
     name: 'look',
     description: 'Shows a picture.',
     schema: z.object({ at: z.string() }),
-    execute: async (_id, { at }) => imageToolResult(`A ${at}\u2028here`, picture),
+    execute: async (_id, { at }) => imageToolResult(`A ${at}\u2028here`, PIXEL),
   }),
   defineTool({
     name: 'linger',
@@ -83,7 +80,7 @@ for (const [provider, Harness] of [
         [{ thinking: ['Let me ', 'see.'] }, { search: 'ferns' }, { tool: 'look', args: { at: 'fern' } }],
         { text: ['It is ', 'a fern.'] },
       )
-      await prompt('', { images: [{ ...picture, data: `data:image/png;base64,${PIXEL}` }] })
+      await prompt('', { images: [{ ...PIXEL, data: `data:image/png;base64,${PIXEL.data}` }] })
 
       assert.deepEqual(said('thinking'), ['Let me ', 'see.'])
       assert.deepEqual(said('text'), ['It is ', 'a fern.'])
@@ -98,10 +95,10 @@ for (const [provider, Harness] of [
       assert.match(system, /Tend plants\./)
       assert.deepEqual(
         prompts.flatMap(({ images }) => images),
-        [picture],
+        [PIXEL],
       )
       assert.match(results.at(-1)?.text ?? '', /A fern\u2028here/)
-      assert.deepEqual(results.at(-1)?.images, [picture])
+      assert.deepEqual(results.at(-1)?.images, [PIXEL])
     })
 
     test('a new harness resumes the thread, with its own system prompt and the same tools', async (t) => {

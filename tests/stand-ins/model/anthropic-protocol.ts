@@ -15,7 +15,7 @@ type Blocks = string | Block[]
 interface Body {
   model: string
   system?: Blocks
-  tools?: { name: string; type?: string }[]
+  tools?: { name: string; type?: string; defer_loading?: boolean }[]
   messages: { role: string; content: Blocks }[]
 }
 
@@ -60,9 +60,10 @@ export const anthropicProtocol: ModelProtocol = {
     return {
       model,
       system: contentOf(system).text,
-      tools: tools.map(({ name }) =>
-        name === 'WebSearch' ? 'web_search' : name.replace(QUORLIN_PREFIX, ''),
-      ),
+      // A model is not shown a deferred tool.
+      tools: tools
+        .filter(({ defer_loading }) => !defer_loading)
+        .map(({ name }) => (name === 'WebSearch' ? 'web_search' : name.replace(QUORLIN_PREFIX, ''))),
       prompts: sent.map(contentOf).filter(({ text, images }) => text !== '' || images.length > 0),
       results: sent.flat().flatMap((block) => (block.type === 'tool_result' ? contentOf(block.content) : [])),
     }

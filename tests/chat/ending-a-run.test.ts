@@ -1,0 +1,164 @@
+import assert from 'node:assert/strict'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { after, before, describe, test } from 'node:test'
+import { ENGINES, PROVIDER_IDS } from '../../host/assistant/engines/engine-catalog.ts'
+import type { Reply } from '../stand-ins/model/scripted-model.ts'
+import { enterClosedWorld } from '../support/closed-world.ts'
+import { until } from '../support/until.ts'
+import { ChatWindow, SMALL_APP } from './chat-window.ts'
+
+const world = await enterClosedWorld()
+
+const HINT = 'The previous run was interrupted. Review the app before continuing.'
+
+for (const provider of PROVIDER_IDS) {
+  describe(ENGINES[provider].name, () => {
+    let chat: ChatWindow
+    before(async () => {
+      chat = await ChatWindow.open(world, provider, {
+        name: 'Plants',
+        files: SMALL_APP,
+        others: [{ name: 'Recipes', files: SMALL_APP }],
+      })
+    })
+    after(() => chat?.[Symbol.asyncDispose]())
+
+    const lastRun = async () => (await chat.stored()).runs.at(-1)?.status
+
+    async function startSilentRun() {
+      chat.model.script('silence')
+      await chat.send('Take your time')
+      await chat.requestArrived()
+    }
+
+    async function startLongCommand() {
+      const marker = crypto.randomUUID()
+      chat.model.script({ tool: 'bash', args: { command: `touch ${marker}; sleep 86399` } }, 'silence')
+      await chat.send('Run something long')
+      await chat.quorlin.until('the command', () => existsSync(join(chat.paths.sourceDir, marker)))
+    }
+
+    async function goesOn() {
+      chat.model.script({ text: 'Here again.' })
+      await chat.ask('Go on')
+    }
+
+    /** Three prompts during one run, whose first answer waits until all are queued. */
+    async function promptThrice(reply: () => Reply) {
+      const queued = Promise.withResolvers<void>()
+      chat.model.always(() => queued.promise.then(reply))
+      await chat.send('One')
+      await chat.requestArrived()
+      for (const text of ['Two', 'Three'])
+        await chat.quorlin.call('prompt', { text, streamingBehavior: 'followUp' })
+      queued.resolve()
+      return chat.done()
+    }
+
+    test('prompts during a run are worked in order, with one end', async () => {
+      assert.deepEqual(await promptThrice(() => ({ text: String(chat.model.requests.length) })), {
+        type: 'done',
+      })
+      assert.match(chat.heard(), /One.*Two.*Three/s)
+      const { messages } = await chat.stored()
+      assert.deepEqual(
+        messages.map(({ text }) => text),
+        ['One', '1', 'Two', '2', 'Three', '3'],
+      )
+    })
+
+    test('when the first prompt fails, the others are dropped', async () => {
+      await chat.newChat()
+      const { error } = await promptThrice(() => ({ status: 400, message: 'Too many ferns' }))
+      assert.match(error ?? '', /Too many ferns/)
+      assert.deepEqual(
+        (await chat.stored()).messages.map(({ text }) => text),
+        ['One', error],
+      )
+      assert.doesNotMatch(chat.heard(), /Two|Three/)
+    })
+
+    test('Stop ends a long command', async () => {
+      await startLongCommand()
+      await chat.button('Stop').click()
+      assert.deepEqual(await chat.done(), { type: 'done' })
+      await chat.log.getByText(/^You stopped/).waitFor()
+
+      const count = "echo sleepers: $(grep -l '8639[9]' /proc/[0-9]*/cmdline | wc -l)"
+      chat.model.script({ tool: 'bash', args: { command: count } }, { text: 'Gone.' })
+      await chat.ask('Is it gone?')
+      assert.match(chat.model.requests.at(-1)?.results.at(-1)?.text ?? '', /sleepers: 0/)
+    })
+
+    test('Stop ends the run of an engine that answers nothing any more', async () => {
+      await startSilentRun()
+      process.kill(chat.engines()[0] ?? assert.fail(), 'SIGSTOP')
+      await chat.button('Stop').click()
+      assert.deepEqual(await chat.done(), { type: 'done' })
+      assert.equal(await lastRun(), 'cancelled')
+      await goesOn()
+    })
+
+    test('an engine that is killed in mid-turn gives an error', async () => {
+      await startSilentRun()
+      process.kill(chat.engines()[0] ?? assert.fail(), 'SIGKILL')
+      assert.ok((await chat.done()).error)
+      assert.equal(await lastRun(), 'failed')
+      await goesOn()
+      assert.match(chat.heard(), /Run something long.*Go on/s)
+    })
+
+    test('restoring a checkpoint ends the run', async () => {
+      await startLongCommand()
+      const [checkpoint = assert.fail()] = await chat.quorlin.call('checkpoints-list')
+      await chat.quorlin.call('checkpoint-restore', { id: checkpoint.id })
+      assert.deepEqual(await chat.done(), { type: 'done' })
+      assert.equal(await lastRun(), 'cancelled')
+      await goesOn()
+    })
+
+    test('quitting ends the run and its engine', async () => {
+      await startSilentRun()
+      await chat.quorlin.quit()
+      assert.deepEqual(chat.engines(), [])
+      await chat.start()
+      assert.equal(await lastRun(), 'cancelled')
+    })
+
+    test('after a kill of Quorlin the chat opens with its hint, once', async () => {
+      await startLongCommand()
+      await until('the command to be stored', async () => (await chat.stored()).messages.at(-1)?.pending)
+      await chat.quorlin.kill()
+      await until('the engine to end', () => chat.engines().length === 0)
+      await chat.start()
+      await chat.log.getByText(HINT).waitFor()
+      await chat.quorlin.quit()
+      await chat.start()
+      const { messages } = await chat.stored()
+      assert.equal(messages.filter(({ text }) => text === HINT).length, 1)
+      assert.partialDeepStrictEqual(messages.at(-2), { toolName: 'bash', pending: false, ok: false })
+      await goesOn()
+    })
+
+    test('switching apps ends the run and its engine', async () => {
+      const { quorlin } = chat
+      const apps = await quorlin.call('workspace-list')
+      const open = async (name: string) => {
+        const { localWorkspaceId } = apps.find((app) => app.name === name) ?? assert.fail()
+        // The page is loaded anew, so the call may never be answered.
+        await quorlin.call('workspace-open', { localWorkspaceId }).catch(() => {})
+        await quorlin.until(
+          name,
+          async () => (await quorlin.call('workspace-identity-get').catch(() => null))?.name === name,
+        )
+        await quorlin.appIsLive()
+      }
+      await startSilentRun()
+      await open('Recipes')
+      assert.deepEqual(chat.engines(), [])
+      await open('Plants')
+      assert.equal(await lastRun(), 'cancelled')
+    })
+  })
+}

@@ -1,0 +1,62 @@
+import assert from 'node:assert/strict'
+import { after, before, describe, test } from 'node:test'
+import { ENGINES, PROVIDER_IDS } from '../../host/assistant/engines/engine-catalog.ts'
+import { PIXEL } from '../stand-ins/model/sample-picture.ts'
+import { enterClosedWorld } from '../support/closed-world.ts'
+import { ChatWindow, SMALL_APP } from './chat-window.ts'
+
+const world = await enterClosedWorld()
+
+const REFUSALS = [
+  [401, "There's a problem with your subscription or API key — check Model providers in Settings."],
+  [429, 'Rate limit reached. Wait a few seconds and try again.'],
+  [500, 'The model is busy right now. Please try again in a moment.'],
+] as const
+
+for (const provider of PROVIDER_IDS) {
+  describe(ENGINES[provider].name, () => {
+    let chat: ChatWindow
+    before(async () => {
+      chat = await ChatWindow.open(world, provider, { files: SMALL_APP })
+    })
+    after(() => chat?.[Symbol.asyncDispose]())
+
+    for (const [status, sentence] of REFUSALS) {
+      test(`status ${status} reads as its sentence`, async () => {
+        chat.model.always({ status, message: 'No' })
+        await chat.send('Hello')
+        const { error } = await chat.done()
+        assert.ok(await chat.log.getByText(sentence).isVisible(), error)
+      })
+    }
+
+    test('"Try again" sends the text and its picture again', async () => {
+      const { model } = chat
+      await chat.newChat()
+      model.always({ status: 400, message: 'No' })
+      await chat.attachPictures(1)
+      await chat.send('Which plant is this?')
+      await chat.done()
+
+      model.script({ text: 'A fern.' })
+      await chat.button('Try again').click()
+      await chat.log.getByText('A fern.').waitFor()
+      const prompts = (await chat.stored()).messages.filter(({ kind }) => kind === 'user')
+      assert.deepEqual(
+        prompts.map(({ images }) => images?.length),
+        [1, 1],
+      )
+      const { text, images } = model.requests[0]?.prompts.at(-1) ?? assert.fail()
+      assert.match(text, /Which plant is this\?/)
+      assert.deepEqual(images.at(-1), PIXEL)
+    })
+
+    test('a model that cannot be reached reads as its sentence', async () => {
+      await chat.model.close()
+      await chat.send('Hello')
+      const { error } = await chat.done()
+      const sentence = "Couldn't reach the model. Check your connection and try again."
+      assert.ok(await chat.log.getByText(sentence).isVisible(), error)
+    })
+  })
+}
