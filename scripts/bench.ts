@@ -9,6 +9,7 @@ import {
   writeToEvent,
 } from '../runtime/app-sync/testing/bench.ts'
 import { callRoundTrip, startAndSwitch } from '../tests/bench/application.ts'
+import { chat } from '../tests/bench/chat.ts'
 import { streamingAnswer } from '../tests/bench/chat-page.ts'
 import { modelList } from '../tests/bench/model-list.ts'
 
@@ -31,6 +32,7 @@ const measures = [
   snapshot,
   catchUp,
   writeToEvent,
+  chat,
   streamingAnswer,
 ]
 

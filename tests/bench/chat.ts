@@ -1,0 +1,186 @@
+import { execFileSync } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { newConversation, newMessage } from '../../host/assistant/conversations/conversation.ts'
+import { ConversationStore } from '../../host/assistant/conversations/conversation-store.ts'
+import { ENGINES, PROVIDER_IDS, type ProviderId } from '../../host/assistant/engines/engine-catalog.ts'
+import { ClaudeHarness } from '../../host/assistant/harness/claude-harness.ts'
+import { CodexHarness } from '../../host/assistant/harness/codex-harness.ts'
+import { createTestModelService } from '../../host/assistant/models/testing/test-model-service.ts'
+import type { ConversationMessage } from '../../host/core/records/assistant-records.ts'
+import { ChatWindow, SMALL_APP } from '../chat/chat-window.ts'
+import type { ScriptedModel } from '../stand-ins/model/scripted-model.ts'
+import { type ClosedWorld, enterClosedWorld } from '../support/closed-world.ts'
+import { pinnedEngineVariables } from '../support/pinned-engines.ts'
+
+const LATER_TURNS = 5
+
+/** The closed world starts its file over, so the measuring runs in a process of its own. */
+export function chat(): string {
+  return execFileSync(process.execPath, [...process.execArgv, import.meta.filename], {
+    encoding: 'utf8',
+  }).trim()
+}
+
+const repeat = <T>(length: number, make: (index: number) => T) =>
+  Array.from({ length }, (_, index) => make(index))
+const ms = (value: number) => `${Math.round(value)} ms`
+
+/** Runs in the main process and in the page, and tells of every pause of the event loop. */
+function reportBlocks() {
+  let last = performance.now()
+  const timer: unknown = setInterval(() => {
+    const block = performance.now() - last - 4
+    if (block > 5) console.log(`[block] ${block}`)
+    last = performance.now()
+  }, 4)
+  ;(timer as Partial<NodeJS.Timeout>).unref?.()
+}
+
+const probe = `import { isMainThread } from 'node:worker_threads'
+  if (isMainThread && process.argv.length === 2) (${reportBlocks})()`
+const environment = { NODE_OPTIONS: `--import=data:text/javascript;base64,${btoa(probe)}` }
+
+const longestBlock = (output: string) =>
+  ms(Math.max(0, ...output.matchAll(/\[block\] ([\d.]+)/g).map(([, block]) => Number(block))))
+
+/** What `measure` says, followed by the longest blocks meanwhile. */
+async function withBlocks({ quorlin }: ChatWindow, measure: () => Promise<string>): Promise<string> {
+  let page = ''
+  await quorlin.page.evaluate(reportBlocks)
+  quorlin.page.on('console', (message) => {
+    page += `${message.text()}\n`
+  })
+  const from = quorlin.output.length
+  const line = await measure()
+  return `${line}; longest block ${longestBlock(quorlin.output.slice(from))}, of the page ${longestBlock(page)}`
+}
+
+async function timed(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}
+
+/** From the start of a turn to the model's request: for the first turn, and the median of the later ones. */
+async function timesToRequest(model: ScriptedModel, turn: (started: () => void) => Promise<unknown>) {
+  const times: number[] = []
+  while (times.length <= LATER_TURNS) {
+    let start = 0
+    model.script({ text: 'Done.' })
+    await turn(() => {
+      start = performance.now()
+    })
+    times.push(model.requests[0]!.receivedAt - start)
+  }
+  const [first, ...later] = times
+  return `${ms(first!)} at first, ${ms(later.sort((a, b) => a - b)[later.length >> 1]!)} later`
+}
+
+async function engineAlone(provider: ProviderId, model: ScriptedModel): Promise<string> {
+  const root = mkdtempSync(join(tmpdir(), 'engine-'))
+  const service = createTestModelService(root, { hostEnv: pinnedEngineVariables(), modelEndpoint: model.url })
+  await service.setApiKey(provider, 'made-up-key')
+  const Harness = provider === 'openai' ? CodexHarness : ClaudeHarness
+  const harness = new Harness({
+    launch: await service.launch(provider, root),
+    systemPrompt: 'Hi',
+    tools: [],
+    emit() {},
+  })
+  const times = await timesToRequest(model, (started) => {
+    started()
+    return harness.prompt({ text: 'Hello', model: service.models()[0]!.id, thinkingLevel: 'high' })
+  })
+  await Promise.all([harness.dispose(), service.dispose()])
+  return times
+}
+
+async function enterToRequest(world: ClosedWorld, provider: ProviderId): Promise<string> {
+  const sources = Object.fromEntries(
+    repeat(5000, (index) => [`src/${index % 50}/${index}.ts`, 'export {}\n']),
+  )
+  await using window = await ChatWindow.open(world, provider, {
+    files: { ...SMALL_APP, ...sources },
+    environment,
+  })
+  const alone = await engineAlone(provider, window.model)
+  return await withBlocks(window, async () => {
+    const times = await timesToRequest(window.model, async (started) => {
+      await window.composer.fill('Hello')
+      await window.listen()
+      started()
+      await window.quorlin.page.keyboard.press('Enter')
+      await window.done()
+    })
+    return `Enter to the request of ${ENGINES[provider].name}, 5,000 source files: ${times} (the engine alone: ${alone})`
+  })
+}
+
+async function storeChats({ paths }: ChatWindow, chats: ConversationMessage[][]): Promise<void> {
+  const store = new ConversationStore(join(paths.agentSessionsDir, 'conversations'), console.error)
+  for (const messages of chats) await store.save({ ...newConversation(), messages })
+}
+
+async function openChat(window: ChatWindow, messages: ConversationMessage[]): Promise<void> {
+  await window.quorlin.quit()
+  await storeChats(window, [messages])
+  await window.start()
+  await window.log.waitFor()
+  window.model.script({ text: 'Ready.' })
+  await window.ask('Start the engine')
+}
+
+const dialogue = (length: number) =>
+  repeat(length, (index) =>
+    newMessage(index % 2 ? 'assistant' : 'user', { text: 'About the ferns. '.repeat(20) }),
+  )
+
+async function longAnswer(window: ChatWindow): Promise<string> {
+  await openChat(window, dialogue(2000))
+  window.model.script({ text: repeat(20_000, (index) => (index % 50 === 49 ? 'ivy\n\n' : 'fern ')) })
+  return withBlocks(window, async () => {
+    const time = await timed(() => window.ask('Tell me everything'))
+    return `an answer of 100,000 characters in 20,000 pieces, into 2,000 messages: ${ms(time)}`
+  })
+}
+
+async function toolCalls(window: ChatWindow): Promise<string> {
+  const picture = () => ({
+    dataUrl: `data:image/png;base64,${randomBytes(1_500_000).toString('base64')}`,
+    mimeType: 'image/png',
+  })
+  await openChat(window, [newMessage('user', { images: repeat(5, picture) })])
+  window.model.script(...repeat(200, () => ({ tool: 'read', args: { path: 'server.js' } })), {
+    text: 'Done.',
+  })
+  return withBlocks(
+    window,
+    async () =>
+      `200 tool calls in a chat with 10 MB of pictures: ${ms(await timed(() => window.ask('Read')))}`,
+  )
+}
+
+async function listing(window: ChatWindow): Promise<string> {
+  await storeChats(
+    window,
+    repeat(500, () => dialogue(100)),
+  )
+  const list = () => timed(() => window.quorlin.call('conversation-list'))
+  return withBlocks(
+    window,
+    async () => `listing 500 chats of 100 messages: ${ms(await list())}, again ${ms(await list())}`,
+  )
+}
+
+if (import.meta.main) {
+  const world = await enterClosedWorld()
+  for (const provider of PROVIDER_IDS) console.log(`chat: ${await enterToRequest(world, provider)}`)
+  {
+    await using window = await ChatWindow.open(world, 'openai', { files: SMALL_APP, environment })
+    for (const measure of [longAnswer, toolCalls, listing]) console.log(`chat: ${await measure(window)}`)
+  }
+  process.exit(0)
+}
