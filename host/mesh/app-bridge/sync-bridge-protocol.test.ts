@@ -180,9 +180,9 @@ test('files are listed by exact references', () => {
   })
 })
 
-test('a refused request becomes a retryable failure with what the app says, shortened', async () => {
+test('a refused request becomes a retryable failure with what the app says, shortened', () => {
   const body = JSON.stringify({ code: 'C'.repeat(100), error: 'e'.repeat(600) })
-  const told = await syncBridgeHttpError('File read', new Response(body, { status: 507 }))
+  const told = syncBridgeHttpError('File read', 507, body)
   assert.deepEqual(
     { code: told.code, message: told.message, status: told.status, disposition: told.disposition },
     {
@@ -192,7 +192,7 @@ test('a refused request becomes a retryable failure with what the app says, shor
       disposition: 'retryable',
     },
   )
-  const silent = await syncBridgeHttpError('File read', new Response('<html>', { status: 500 }))
+  const silent = syncBridgeHttpError('File read', 500, '<html>')
   assert.deepEqual([silent.code, silent.message], ['HTTP_500', 'File read failed (500)'])
 })
 

@@ -2,7 +2,7 @@ import {
   type FileReference,
   validateFileReference,
 } from '../../../runtime/app-sync/protocol/file-reference.mts'
-import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { fields, matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
 import {
   type Frontier,
   operationOrigin,
@@ -74,6 +74,15 @@ export function syncBridgeUrl(baseUrl: string, path: string): URL {
   // A path of two slashes would name another host.
   if (url.origin !== base.origin) throw new Error('Sync bridge path is invalid')
   return url
+}
+
+export function assertFileHash(hash: string): string {
+  if (!matches(hash, SHA256)) throw new Error('File hash is invalid')
+  return hash
+}
+
+export function isCursor(value: unknown): value is string {
+  return typeof value === 'string' && value !== '' && value.length <= MAX_CURSOR_LENGTH
 }
 
 export function appSyncObject(value: unknown): Answer {
@@ -522,19 +531,13 @@ export function parseFileInventory(value: unknown): FileInventoryPage {
     } satisfies FileInventoryEntry
   })
   const nextCursor = page.nextCursor ?? null
-  if (
-    nextCursor !== null &&
-    (typeof nextCursor !== 'string' || nextCursor === '' || nextCursor.length > MAX_CURSOR_LENGTH)
-  ) {
-    throw new Error('File inventory cursor is invalid')
-  }
+  if (nextCursor !== null && !isCursor(nextCursor)) throw new Error('File inventory cursor is invalid')
   return { files, nextCursor }
 }
 
 /** The failure that a refused request means. What the app says enters it shortened. */
-export async function syncBridgeHttpError(label: string, response: Response): Promise<MeshError> {
-  const { code, error } = looseJsonObject(await response.text())
-  const { status } = response
+export function syncBridgeHttpError(label: string, status: number, body: string): MeshError {
+  const { code, error } = looseJsonObject(body)
   const reason = typeof error === 'string' && error !== '' ? `: ${error.slice(0, 500)}` : ''
   return new MeshError(
     typeof code === 'string' ? code.slice(0, 80) : `HTTP_${status}`,

@@ -1,0 +1,92 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { runWithDeadline } from '../../core/async/deadline.ts'
+import { errorMessage } from '../../core/coded-error.ts'
+import { type SyncStreamEvent, takeSyncEvents } from './sync-bridge-protocol.ts'
+
+export const SYNC_EVENT_HEARTBEAT_MS = 45_000
+const MAX_UNFINISHED_EVENT_BYTES = 16 * 1_048_576
+
+export interface SyncEventStream {
+  url: URL
+  headers: Record<string, string>
+  fetchImpl: typeof fetch
+  reconnectMs: number
+  streamTimeoutMs: number
+  deliver(event: SyncStreamEvent): void
+}
+
+/** Keeps the app's event stream open until the signal aborts. */
+export async function followSyncEvents(stream: SyncEventStream, signal: AbortSignal): Promise<void> {
+  const pause = () => sleep(stream.reconnectMs, undefined, { ref: false })
+  let emptyStreams = 0
+  while (!signal.aborted) {
+    try {
+      emptyStreams = (await readOneStream(stream, signal)) > 0 ? 0 : emptyStreams + 1
+      // An app that answers with its own page ends every stream at once.
+      if (emptyStreams > 1) await pause()
+    } catch (error) {
+      if (signal.aborted) return
+      stream.deliver({ name: 'status', data: { state: 'reconnecting', error: errorMessage(error) } })
+      await pause()
+    }
+  }
+}
+
+/** Resolves to the number of events once the app has closed the stream. */
+async function readOneStream(stream: SyncEventStream, stopped: AbortSignal): Promise<number> {
+  const { url, headers, fetchImpl, streamTimeoutMs } = stream
+  const connection = new AbortController()
+  const close = () => connection.abort()
+  const readWithHeartbeat = <T>(read: () => Promise<T>) =>
+    runWithDeadline(read, {
+      ms: streamTimeoutMs,
+      error: () => new Error('Sync event stream heartbeat timed out'),
+    })
+
+  stopped.addEventListener('abort', close)
+  try {
+    const { ok, status, body } = await readWithHeartbeat(() =>
+      fetchImpl(url, { headers, redirect: 'manual', signal: connection.signal }),
+    )
+    if (!ok || !body) throw new Error(`Sync event stream failed (${status})`)
+    const reader = body.getReader()
+    const framer = new EventFramer()
+    let delivered = 0
+    while (!stopped.aborted) {
+      const { done, value } = await readWithHeartbeat(() => reader.read())
+      if (done) break
+      for (const event of framer.take(value)) {
+        if (!stopped.aborted) stream.deliver(event)
+        delivered++
+      }
+    }
+    return delivered
+  } finally {
+    stopped.removeEventListener('abort', close)
+    close()
+  }
+}
+
+class EventFramer {
+  readonly #decoder = new TextDecoder()
+  #unfinished = ''
+  #unfinishedBytes = 0
+  #lastCharacter = ''
+
+  take(piece: Uint8Array): SyncStreamEvent[] {
+    const text = this.#decoder.decode(piece, { stream: true })
+    // Only the new text is searched: a large event arrives in hundreds of pieces.
+    const endsAnEvent = (this.#lastCharacter + text).includes('\n\n')
+    this.#lastCharacter = text.at(-1) ?? this.#lastCharacter
+    this.#unfinished += text
+    this.#unfinishedBytes += piece.length
+    if (!endsAnEvent) {
+      if (this.#unfinishedBytes > MAX_UNFINISHED_EVENT_BYTES) throw new Error('Sync event is oversized')
+      return []
+    }
+    const { events, rest } = takeSyncEvents(this.#unfinished)
+    this.#unfinished = rest
+    this.#unfinishedBytes = Buffer.byteLength(rest)
+    return events
+  }
+}

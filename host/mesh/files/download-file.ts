@@ -1,0 +1,88 @@
+import { hash, randomUUID } from 'node:crypto'
+import {
+  FILE_REQUEST_TTL_MS,
+  FILE_STREAM_PROTOCOL,
+  type FileRequest,
+  fileRequestSigningBytes,
+  type SignedFileRequest,
+} from '../../../runtime/app-sync/protocol/file-transfer.mts'
+import { hasErrorCode } from '../../core/coded-error.ts'
+import { FILE_WAITING_FOR_HOLDER, type FileJob } from './file-jobs.ts'
+import type { FilePeerContext } from './file-peers.ts'
+
+export const EMPTY_FILE_SHA256 = hash('sha256', '')
+
+/** One attempt to bring a file into the app's store. What arrived before a failure stays there for the next. */
+export async function downloadFile(
+  context: FilePeerContext,
+  job: FileJob,
+  signal: AbortSignal,
+): Promise<void> {
+  const { bridge, transport, authority } = context
+  const stored = await bridge.fileStatus(job.hash)
+  if (stored.state === 'ready') return
+  if (job.bytes === 0 && job.hash === EMPTY_FILE_SHA256) {
+    await bridge.writeFile(job.hash, 0, Buffer.alloc(0))
+    await bridge.publishFile(job.hash, 0)
+    return
+  }
+
+  // A request beyond the file's end is invalid, and no holder would ever answer it.
+  let position = stored.state === 'partial' && stored.bytes <= job.bytes ? stored.bytes : 0
+  async function onChunk(offset: number, bytes: Buffer) {
+    const { received } = await bridge.writeFile(job.hash, offset, bytes)
+    if (received !== offset + bytes.length) throw new Error('The guest recorded a different download length')
+    position = received
+  }
+
+  let failure: unknown = new Error(FILE_WAITING_FOR_HOLDER)
+  for (const holder of rotated(authority.holders(), job.attempts)) {
+    signal.throwIfAborted()
+    const result = await transport.fetch(holder, signRequest(context, job, position), { onChunk, signal })
+    signal.throwIfAborted()
+    if (result.outcome === 'failed') throw new Error(result.error)
+    if (result.outcome === 'refused') {
+      if (result.code !== 'FILE_MISSING') failure = new Error(`Refused: ${result.code}`)
+      continue
+    }
+    try {
+      await bridge.publishFile(job.hash, job.bytes)
+      return
+    } catch (error) {
+      if (!hasErrorCode(error, 'FILE_MISMATCH')) throw error
+      await bridge.discardFile(job.hash)
+      position = 0
+      failure = error
+    }
+  }
+  throw failure
+}
+
+/** Each attempt begins with another device. */
+function rotated<Item>(items: readonly Item[], by: number): Item[] {
+  const first = by % Math.max(1, items.length)
+  return [...items.slice(first), ...items.slice(0, first)]
+}
+
+function signRequest(
+  { identity, authority, now }: FilePeerContext,
+  job: FileJob,
+  offset: number,
+): SignedFileRequest {
+  const createdAt = now()
+  const request: FileRequest = {
+    protocol: FILE_STREAM_PROTOCOL,
+    workspaceId: authority.workspaceId,
+    dataGeneration: authority.generation(),
+    keyEpoch: authority.keyEpoch(),
+    requesterDeviceId: identity.deviceId,
+    requesterEndpointId: authority.localEndpointId() ?? 'unknown',
+    hash: job.hash,
+    bytes: job.bytes,
+    offset,
+    transferId: randomUUID(),
+    createdAt: new Date(createdAt).toISOString(),
+    expiresAt: new Date(createdAt + FILE_REQUEST_TTL_MS).toISOString(),
+  }
+  return { request, signature: identity.sign(fileRequestSigningBytes(request)).toString('base64url') }
+}

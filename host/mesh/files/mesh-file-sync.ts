@@ -1,0 +1,191 @@
+import { EventEmitter } from 'node:events'
+import type { DatabaseSync } from 'node:sqlite'
+import { abortError, errorMessage } from '../../core/coded-error.ts'
+import { downloadFile } from './download-file.ts'
+import { type FileJob, FileJobs } from './file-jobs.ts'
+import type { FilePeerContext } from './file-peers.ts'
+import { createFileRequestHandler } from './serve-file.ts'
+
+const MAX_INVENTORY_FILES = 1_000_000
+
+export interface MeshFileSyncOptions extends Omit<FilePeerContext, 'now'> {
+  db: DatabaseSync
+  now?: () => number
+  maxConcurrent?: number
+  retryBaseMs?: number
+  retryMaxMs?: number
+}
+
+export interface FileSyncStatus {
+  pending: number
+  pendingBytes: number
+  /** Files that no online device holds. */
+  waiting: number
+  downloading: number
+}
+
+/** Records travel as operations; this fetches the files that they refer to, and serves this device's own. */
+export class MeshFileSync extends EventEmitter<{ 'file-ready': [{ hash: string; bytes: number }] }> {
+  readonly #context: FilePeerContext
+  readonly #limits: { maxConcurrent: number; retryBaseMs: number; retryMaxMs: number }
+  readonly #jobs: FileJobs
+  readonly #downloads = new Map<string, { controller: AbortController; ended: Promise<void> }>()
+  #phase: 'active' | 'paused' | 'stopped' = 'active'
+  #knownHolders = new Set<string>()
+  #reconciling: Promise<void> | null = null
+  #reconcileAgain = false
+  #retryTimer: NodeJS.Timeout | undefined
+
+  constructor({
+    db,
+    now = Date.now,
+    maxConcurrent = 2,
+    retryBaseMs = 5_000,
+    retryMaxMs = 300_000,
+    ...peers
+  }: MeshFileSyncOptions) {
+    super()
+    this.#context = { ...peers, now }
+    this.#limits = { maxConcurrent, retryBaseMs, retryMaxMs }
+    this.#jobs = new FileJobs(db)
+    peers.transport.serve(createFileRequestHandler(this.#context, () => this.#phase === 'active'))
+  }
+
+  /** Brings the jobs in line with the app's inventory. A call during a pass asks for one more. */
+  reconcile(): Promise<void> {
+    this.#reconcileAgain = true
+    this.#reconciling ??= Promise.resolve().then(async () => {
+      try {
+        while (this.#reconcileAgain) {
+          this.#reconcileAgain = false
+          await this.#reconcileOnce()
+        }
+      } finally {
+        this.#reconciling = null
+      }
+    })
+    return this.#reconciling
+  }
+
+  /** Starts the downloads that are due and have room, and sets the timer for the next. */
+  kick(): void {
+    clearTimeout(this.#retryTimer)
+    const { maxConcurrent, retryMaxMs } = this.#limits
+    while (this.#phase === 'active' && this.#downloads.size < maxConcurrent) {
+      const job = this.#jobs.next([...this.#downloads.keys()])
+      if (!job) return
+      const waitMs = job.dueAt - this.#context.now()
+      if (waitMs > 0) {
+        this.#retryTimer = setTimeout(() => this.kick(), Math.min(waitMs, retryMaxMs)).unref()
+        return
+      }
+      this.#start(job)
+    }
+  }
+
+  /** Resolves when no pass and no download runs. */
+  async settled(): Promise<void> {
+    while (this.#reconciling || this.#downloads.size > 0) {
+      await Promise.allSettled([this.#reconciling, ...this.#downloads.values().map(({ ended }) => ended)])
+    }
+  }
+
+  status(): FileSyncStatus {
+    return { ...this.#jobs.totals(), downloading: this.#downloads.size }
+  }
+
+  pause(): void {
+    if (this.#phase === 'active') this.#halt('paused')
+  }
+
+  resume(): void {
+    if (this.#phase !== 'paused') return
+    this.#phase = 'active'
+    // The Mesh's next refresh pass reconciles again and reports a failure.
+    this.reconcile().catch(() => {})
+  }
+
+  /** Downloads don't record who serves them, so all of them start again with the holders that remain. */
+  abortPeer(_deviceId: string): void {
+    this.#abortAll('peer removed')
+  }
+
+  async stop(): Promise<void> {
+    this.#halt('stopped')
+    await this.settled()
+  }
+
+  #halt(phase: 'paused' | 'stopped'): void {
+    this.#phase = phase
+    clearTimeout(this.#retryTimer)
+    this.#abortAll(phase)
+  }
+
+  #abortAll(reason: string): void {
+    for (const { controller } of this.#downloads.values()) controller.abort(abortError(reason))
+  }
+
+  async #reconcileOnce(): Promise<void> {
+    const { bridge, authority, now } = this.#context
+    if (this.#phase !== 'active' || bridge.ready === false) return
+    const holders = new Set(authority.holders().map(({ deviceId }) => deviceId))
+    if (!holders.isSubsetOf(this.#knownHolders)) this.#jobs.wakeThoseWaitingForHolder()
+    this.#knownHolders = holders
+
+    const seen = new Set<string>()
+    const missing = new Set<string>()
+    let cursor: string | null = null
+    do {
+      const page = await bridge.fileInventory(cursor)
+      if (this.#phase !== 'active') return
+      const fresh = page.files.filter(({ hash }) => !seen.has(hash) && seen.add(hash))
+      // An app whose pages go round in a circle would hold the Mesh's refresh pass for ever.
+      if (page.nextCursor !== null && (fresh.length === 0 || seen.size > MAX_INVENTORY_FILES)) {
+        throw new Error('File inventory does not end')
+      }
+      const wanted = fresh.filter(({ state }) => state !== 'ready')
+      for (const { hash } of wanted) missing.add(hash)
+      this.#jobs.add(wanted, now())
+      cursor = page.nextCursor
+    } while (cursor !== null)
+
+    const obsolete = this.#jobs.hashes().filter((hash) => !missing.has(hash))
+    for (const hash of obsolete.filter((hash) => !seen.has(hash))) {
+      this.#downloads.get(hash)?.controller.abort(abortError('no longer referenced'))
+    }
+    this.#jobs.remove(obsolete)
+    this.kick()
+  }
+
+  #start(job: FileJob): void {
+    const controller = new AbortController()
+    const ended = this.#attempt(job, controller.signal)
+      .finally(() => this.#downloads.delete(job.hash))
+      .then((isReady) => {
+        if (isReady) this.emit('file-ready', { hash: job.hash, bytes: job.bytes })
+        this.kick()
+      })
+      // Only the database can fail here. The job stays due, and the next reconcile reports the failure.
+      .catch(() => {})
+    this.#downloads.set(job.hash, { controller, ended })
+  }
+
+  async #attempt(job: FileJob, signal: AbortSignal): Promise<boolean> {
+    try {
+      await downloadFile(this.#context, job, signal)
+    } catch (error) {
+      if (!signal.aborted) this.#recordFailure(job, errorMessage(error))
+      return false
+    }
+    if (this.#phase === 'stopped') return false
+    this.#jobs.remove([job.hash])
+    return true
+  }
+
+  #recordFailure(job: FileJob, reason: string): void {
+    const { retryBaseMs, retryMaxMs } = this.#limits
+    const now = this.#context.now()
+    const dueAt = now + Math.min(retryMaxMs, retryBaseMs * 2 ** Math.min(job.attempts, 10))
+    this.#jobs.recordFailure(job, { reason, now, dueAt })
+  }
+}
