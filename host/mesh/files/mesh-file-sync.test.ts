@@ -1,0 +1,157 @@
+import assert from 'node:assert/strict'
+import { randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import { type TestContext, test } from 'node:test'
+import type { SignedFileRequest } from '../../../runtime/app-sync/protocol/file-transfer.mts'
+import { serveStore, TOKEN, WORKSPACE } from '../../../runtime/app-sync/testing/served-store.ts'
+import { loadDeviceIdentity } from '../../membership/device-identity.ts'
+import { SyncBridgeClient } from '../app-bridge/sync-bridge-client.ts'
+import { openMeshDatabase } from '../database/mesh-database.ts'
+import { referenceTo, SYNC_DECLARATION, storeFile } from '../testing/app-files.ts'
+import type { FileRequestHandler, FileTransport } from '../transport/sync-transport.ts'
+import { MeshFileSync } from './mesh-file-sync.ts'
+
+const MIB = 1_048_576
+const picture = randomBytes(2.5 * MIB)
+const file = referenceTo(picture)
+
+/** Two holders of the picture and a reader whose record refers to it. Endpoint ids are device ids. */
+async function setUp(t: TestContext) {
+  const members = new Map<string, string>()
+  const handlers = new Map<string, FileRequestHandler>()
+  const network = {
+    now: Date.now(),
+    online: [] as { deviceId: string }[],
+    requests: [] as SignedFileRequest[],
+    inTransit: (_holder: string, _offset: number, bytes: Buffer) => bytes,
+  }
+
+  const fetch: FileTransport['fetch'] = async ({ deviceId = '' }, signedRequest, { onChunk }) => {
+    network.requests.push(signedRequest)
+    const remoteEndpointId = signedRequest.request.requesterEndpointId
+    const answer = await handlers.get(deviceId)?.({ signedRequest, remoteEndpointId })
+    if (!answer?.ok) return { outcome: 'refused', code: answer?.code ?? 'BUSY' }
+    const { start, bytes, read } = answer.source
+    for (let offset = start; offset < bytes; offset += MIB) {
+      const piece = Buffer.from(await read(offset, Math.min(bytes, offset + MIB) - 1))
+      await onChunk(offset, network.inTransit(deviceId, offset, piece))
+    }
+    return { outcome: 'complete' }
+  }
+
+  async function addDevice(name: string, holds: boolean) {
+    const app = await serveStore(name)
+    const identity = loadDeviceIdentity({ secretPath: join(app.directory, 'identity.json') })
+    const { deviceId } = identity
+    const db = openMeshDatabase(join(app.directory, 'mesh.sqlite'))
+    const bridge = new SyncBridgeClient({ baseUrl: app.url, declaration: SYNC_DECLARATION, token: TOKEN })
+    const scope = { keyEpoch: 1, generation: 1 }
+    const sync = new MeshFileSync({
+      db,
+      identity,
+      bridge,
+      now: () => network.now,
+      transport: { serve: (handler) => handlers.set(deviceId, handler), fetch },
+      authority: {
+        workspaceId: WORKSPACE,
+        keyEpoch: () => scope.keyEpoch,
+        generation: () => scope.generation,
+        assertRemote: () => {},
+        memberPublicKeyPem: (id) => members.get(id) ?? assert.fail('not a member'),
+        localEndpointId: () => deviceId,
+        holders: () => network.online,
+      },
+    })
+    t.after(async () => {
+      await sync.stop()
+      db.close()
+      await app[Symbol.asyncDispose]()
+    })
+    members.set(deviceId, identity.publicKeyPem)
+    if (holds) await storeFile(bridge, picture)
+    app.store.create('photos', { id: 'photo', file })
+    const lastError = () => db.prepare('SELECT last_error FROM mesh_file_jobs').get()?.last_error
+    return { deviceId, app, bridge, sync, scope, lastError }
+  }
+
+  const [first, second] = [await addDevice('first', true), await addDevice('second', true)]
+  const reader = await addDevice('reader', false)
+  async function pass() {
+    await reader.sync.reconcile()
+    await reader.sync.settled()
+    return (await reader.bridge.fileStatus(file.hash)).state
+  }
+  const offsets = () => network.requests.map(({ request }) => request.offset)
+  return { network, members, handlers, first, second, reader, pass, offsets }
+}
+
+test('a file waits for a holder, and goes on where it was cut off', async (t) => {
+  const { network, first, reader, pass, offsets } = await setUp(t)
+  reader.app.store.create('photos', { file: referenceTo(Buffer.alloc(0)) })
+  assert.equal(await pass(), 'missing')
+  assert.deepEqual(reader.sync.status(), { pending: 1, pendingBytes: file.bytes, waiting: 1, downloading: 0 })
+
+  network.online = [first]
+  network.inTransit = (_holder, offset, bytes) => (offset < MIB ? bytes : assert.fail('connection lost'))
+  assert.equal(await pass(), 'partial')
+  network.inTransit = (_holder, _offset, bytes) => bytes
+  assert.equal(await pass(), 'partial', 'the retry is not due yet')
+  network.now += 10_000
+  assert.equal(await pass(), 'ready')
+  assert.deepEqual(offsets(), [0, MIB])
+  assert.equal(reader.sync.status().pending, 0)
+})
+
+test('wrong bytes are discarded and fetched from the start, from the next holder', async (t) => {
+  const { network, first, second, pass, offsets } = await setUp(t)
+  network.online = [first, second]
+  network.inTransit = (holder, _offset, bytes) => (holder === first.deviceId ? bytes.fill(0) : bytes)
+  assert.equal(await pass(), 'ready')
+  assert.deepEqual(offsets(), [0, 0])
+})
+
+test('a file that no record refers to any more is given up', async (t) => {
+  const { reader, pass } = await setUp(t)
+  await pass()
+  reader.app.store.delete('photos', 'photo')
+  await pass()
+  assert.equal(reader.sync.status().pending, 0)
+})
+
+test('a device that is removed during a download gets no more of it', async (t) => {
+  const { network, members, first, reader, pass } = await setUp(t)
+  network.online = [first]
+  network.inTransit = (_holder, _offset, bytes) =>
+    members.delete(reader.deviceId) ? bytes : assert.fail('sent')
+  assert.equal(await pass(), 'partial')
+  assert.equal(reader.lastError(), 'File stream authority ended')
+  network.now += 5_000
+  await pass()
+  assert.equal(reader.lastError(), 'Refused: UNAUTHORIZED')
+})
+
+test('a request is good only as signed, from its endpoint, in its scope and in its time', async (t) => {
+  const { network, handlers, first, reader, pass } = await setUp(t)
+  network.online = [first]
+  await pass()
+  const [signed] = network.requests
+  async function ask(signedRequest: unknown = signed, remoteEndpointId = reader.deviceId) {
+    const answer = await handlers.get(first.deviceId)?.({ signedRequest, remoteEndpointId })
+    return answer?.ok || answer?.code
+  }
+  assert.equal(await ask(), true)
+  assert.equal(await ask({}), 'INVALID_REQUEST')
+  assert.equal(await ask(signed, 'a stranger'), 'UNAUTHORIZED')
+  assert.equal(await ask({ ...signed, request: { ...signed?.request, offset: 1 } }), 'UNAUTHORIZED')
+  for (const changed of ['keyEpoch', 'generation'] as const) {
+    first.scope[changed] = 2
+    assert.equal(await ask(), 'UNAUTHORIZED')
+    first.scope[changed] = 1
+  }
+  first.app.store.delete('photos', 'photo')
+  assert.equal(await ask(), 'FILE_MISSING')
+  network.now += 60_000
+  assert.equal(await ask(), 'UNAUTHORIZED')
+  first.sync.pause()
+  assert.equal(await ask(), 'BUSY')
+})
