@@ -4,7 +4,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createServer as createVite } from 'vite'
 import { routes } from './api.mjs'
-import { serverOptions, sync } from './quorlin/sync/server.mjs'
+import { isOwnAddress, serverOptions, sync } from './quorlin/sync/server.mjs'
 
 const { HOST = '127.0.0.1', PORT = '3000' } = process.env
 
@@ -28,8 +28,9 @@ async function call(route, url, message) {
   const { method, headers } = message
   if (!route)
     return Response.json({ error: `api.mjs has no route for ${method} ${message.url}` }, { status: 404 })
-  // Other sites open in the person's browser can reach this port too: they may not change anything.
-  if (method !== 'GET' && !['same-origin', 'none', undefined].includes(headers['sec-fetch-site']))
+  // Other sites open in the person's browser can reach this port too: they may only link to the app.
+  const isOtherSite = !['same-origin', 'none', undefined].includes(headers['sec-fetch-site'])
+  if (!isOwnAddress(headers) || (isOtherSite && method !== 'GET'))
     return Response.json({ error: 'Only the app itself may do this' }, { status: 403 })
   try {
     const body = method === 'GET' || method === 'HEAD' ? undefined : Readable.toWeb(message)

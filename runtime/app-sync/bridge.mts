@@ -13,6 +13,8 @@ import { SyncStoreError } from './store/store-error.mts'
 import { removeUnusedFilesDaily } from './store/unused-files.mts'
 import { insideOf, type SyncStore } from './store.mts'
 
+export { isOwnAddress } from './bridge/own-address.mts'
+
 /** Options for `http.createServer`: the host names what each device knows in one long header. */
 export const serverOptions = {
   maxHeaderSize: 65_536,

@@ -1,6 +1,8 @@
 import assert from 'node:assert/strict'
 import { hash, randomBytes, randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import { readdirSync, readFileSync } from 'node:fs'
+import { request } from 'node:http'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { stableStringify } from './protocol/canonical.mts'
@@ -500,6 +502,27 @@ test('the host hears of each local write, and of no other', async () => {
   const event = await eventOf(stream, () => true)
   assert.deepEqual([event.operations.length, event.operations[0].seq, event.dataGeneration], [500, 2, 1])
   assert.equal(event.frontier[app.device], 601)
+})
+
+test('only a page at the app’s own address gets in', async () => {
+  const app = await startApp('addresses')
+  for (const [host, origin, expected] of [
+    ['127.0.0.1:4000', 'http://127.0.0.1:4000', 201],
+    ['localhost:5173', undefined, 201],
+    ['[::1]:4000', 'http://[::1]:4000', 201],
+    ['0.0.0.0:4000', undefined, 403],
+    ['[::ffff:7f00:1]:4000', 'http://[::ffff:7f00:1]:4000', 403],
+    ['localhost.other.example:4000', 'http://localhost.other.example:4000', 403],
+    ['127.0.0.1:4000', 'http://other.example', 403],
+    ['127.0.0.1:4000', 'http://127.0.0.1:4001', 403],
+    ['127.0.0.1:4000', 'null', 403],
+  ] as const) {
+    const headers = { host, ...(origin && { origin }) }
+    const sent = request(`${app.url}/api/quorlin/records/notes`, { method: 'POST', headers }).end('{}')
+    const [response] = await once(sent, 'response')
+    assert.equal(response.resume().statusCode, expected, `${host} from ${origin}`)
+  }
+  assert.equal(app.store.list('notes').length, 3)
 })
 
 test('the page reads, changes and follows records and files without the token', async () => {

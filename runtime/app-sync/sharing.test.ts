@@ -249,3 +249,23 @@ for (const noticedBy of ['an export request', 'a snapshot']) {
     })
   }
 }
+
+test('a set-back disk is noticed also for a second peer, which got further than the first', async () => {
+  const [app, first, second] = (await setBack(4, 6)) as [ServedStore, ServedStore, ServedStore]
+  write(app, 'since 1', 'since 2', 'since 3')
+  for (const peer of [first, second, first]) {
+    await catchUp(app, peer)
+    assert.deepEqual(ids(peer).slice(-3), ['since 1', 'since 2', 'since 3'])
+  }
+})
+
+test('a store that is too large to share says by how much', async () => {
+  const app = await start('large')
+  const text = 'x'.repeat(250_000)
+  app.store.transaction(() => {
+    for (let count = 0; count < 280; count++) app.store.create('notes', { text })
+  })
+  const { status, body } = await pin(app)
+  assert.equal(status, 413)
+  assert.match(body.error, /too large to share, by 2\.9 MB/)
+})

@@ -2,24 +2,19 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { stableStringify } from './protocol/canonical.mts'
-import {
-  errorMessage,
-  isBoundedText,
-  isPlainObject,
-  isSyncFieldName,
-  isSyncRecordId,
-  type PlainObject,
-} from './protocol/values.mts'
-import { nestedTooDeep } from './protocol.mts'
+import type { PlainObject } from './protocol/values.mts'
 import { StoreDatabase } from './store/database.mts'
+import { assertFilesKept } from './store/file-mentions.mts'
 import { FileStore } from './store/file-store.mts'
 import { identityFromEnvironment } from './store/identity.mts'
 import { FILES_FOLDER, STORE_FILE, storeDirectory } from './store/layout.mts'
-import { type RecordQuery, type SyncRecord, selectRecords } from './store/query.mts'
+import { checkQuery, type RecordQuery, type SyncRecord, selectRecords } from './store/query.mts'
 import type { RecordChange } from './store/record-changes.mts'
 import { newRecordId } from './store/record-id.mts'
+import { checkFields, checkId, checkPatch, checkPlace } from './store/record-input.mts'
 import { Replica } from './store/replica.mts'
 import { SyncStoreError } from './store/store-error.mts'
+import { assertMayWrite, runTransaction } from './store/transactions.mts'
 
 export type { FileStore } from './store/file-store.mts'
 export type { RecordQuery, SyncRecord } from './store/query.mts'
@@ -63,45 +58,62 @@ export class SyncStore {
     return this.#replica.memory.waiting
   }
 
-  /** Makes a record. It gets an `id` unless the fields have one. */
+  /** Makes a record. It gets an `id` unless the fields have one. A deleted one is made anew, its old fields null. */
   create<Fields extends object>(collection: string, fields: Fields & { id?: string }): SyncRecord<Fields> {
-    checkPlain(fields)
+    assertMayWrite()
+    checkFields(fields)
     const { id = newRecordId(), ...others } = fields
     checkPlace(collection, id)
-    const text = checkFields(others)
+    const text = stableStringify(others)
     const document = JSON.parse(text)
+    this.#checkFiles(text)
     if (this.#replica.insert(collection, id, document, text)) return { ...document, id }
-    const present = this.#presence(collection, id)
-    if (present === true) {
+    const row = this.#row(collection, id)
+    if (row?.present === 1) {
       throw new SyncStoreError(
         'RECORD_EXISTS',
         `"${collection}" has a record "${id}" already: use patch to change it`,
         409,
       )
     }
-    if (present === false) throw deleted(collection, id)
-    this.#write(collection, id, document, true)
+    const oldFields = row?.present === 0 ? Object.keys(JSON.parse(row.document)) : []
+    const emptied = Object.fromEntries(oldFields.map((name) => [name, null]))
+    this.#write(collection, id, { ...emptied, ...document }, true)
     return this.get<Fields>(collection, id) as SyncRecord<Fields>
   }
 
-  get<Fields extends object = PlainObject>(collection: string, id: string): SyncRecord<Fields> | null {
-    const row = this.#replica.visibleRecords().row(collection, id)
+  /** Null when there is no such record, or no id. */
+  get<Fields extends object = PlainObject>(
+    collection: string,
+    id: string | null | undefined,
+  ): SyncRecord<Fields> | null {
+    const row = id === null || id === undefined ? undefined : this.#row(collection, id)
     return row?.present === 1 ? { ...JSON.parse(row.document), id } : null
   }
 
   /** All records of a collection, oldest first. */
-  list<Fields extends object = PlainObject>(collection: string): SyncRecord<Fields>[] {
-    return this.#replica
-      .visibleRecords()
-      .list(collection)
-      .map(({ id, document }) => ({ ...JSON.parse(document), id }))
+  list<Fields extends object = PlainObject>(collection: string, query?: never): SyncRecord<Fields>[] {
+    if (query !== undefined) {
+      throw new SyncStoreError(
+        'INVALID_QUERY',
+        'list gives all records: write query(collection, { where }) to select',
+      )
+    }
+    return this.#first(collection)
   }
 
   query<Fields extends object = PlainObject>(
     collection: string,
-    query: RecordQuery<Fields>,
+    query: RecordQuery<Fields> = {},
   ): SyncRecord<Fields>[] {
-    return selectRecords(this.list<Fields>(collection), query)
+    checkQuery(query)
+    const needsAll = query.where || query.orderBy
+    return selectRecords(this.#first<Fields>(collection, needsAll ? undefined : query.limit), query)
+  }
+
+  #first<Fields>(collection: string, limit?: number): SyncRecord<Fields>[] {
+    const rows = this.#replica.visibleRecords().list(collection, limit)
+    return rows.map(({ id, document }) => ({ ...JSON.parse(document), id }))
   }
 
   /** Changes the given fields and keeps the others. */
@@ -110,7 +122,8 @@ export class SyncStore {
     id: string,
     fields: Partial<Fields>,
   ): SyncRecord<Fields> {
-    const document = JSON.parse(checkFields(fields))
+    checkPatch(fields)
+    const document = JSON.parse(stableStringify(fields))
     if (Object.hasOwn(document, 'id') && document.id !== id) {
       throw new SyncStoreError(
         'INVALID_RECORD',
@@ -145,28 +158,25 @@ export class SyncStore {
   }
 
   #write(collection: string, id: string, patch: PlainObject, present: boolean | null): void {
+    assertMayWrite()
     try {
-      this.#replica.write(collection, id, patch, present)
+      this.#replica.write(collection, id, patch, present, (text, before) => this.#checkFiles(text, before))
     } catch (error) {
       const { code, message } = error as { code?: string; message: string }
       throw code === 'OVERSIZED_RECORD' ? new SyncStoreError(code, message, 413) : error
     }
   }
 
+  #checkFiles(text: string, before = ''): void {
+    assertFilesKept(text, before, (hash) => {
+      const { state, referenced } = this.files.status(hash)
+      return referenced || state === 'ready'
+    })
+  }
+
   /** Saves all that `work` changes at once, or nothing of it when it throws. */
   transaction<Result>(work: () => Result): Result {
-    return this.#replica.change(() => {
-      const result = work()
-      if (result instanceof Promise) {
-        result.catch(() => {})
-        throw new SyncStoreError(
-          'ASYNC_TRANSACTION',
-          'The function of a transaction must not be async: fetch what it needs before it',
-          500,
-        )
-      }
-      return result
-    })
+    return runTransaction(this.#replica, work)
   }
 
   /** Calls `listener` after every change, local or from another device, until the returned function is called. */
@@ -178,9 +188,14 @@ export class SyncStore {
     this.#replica.close()
   }
 
+  #row(collection: string, id: string) {
+    checkId(id)
+    return this.#replica.visibleRecords().row(collection, id)
+  }
+
   /** True or false for a record that exists or was deleted, null for one never heard of. */
   #presence(collection: string, id: string): boolean | null {
-    const row = this.#replica.visibleRecords().row(collection, id)
+    const row = this.#row(collection, id)
     return (row?.present ?? null) === null ? null : row?.present === 1
   }
 
@@ -201,49 +216,4 @@ function deleted(collection: string, id: string): SyncStoreError {
     `The record "${id}" of "${collection}" was deleted: bring it back with undelete first`,
     409,
   )
-}
-
-function checkPlace(collection: string, id: string): void {
-  if (!isBoundedText(collection, 128) || collection.startsWith('$')) {
-    throw new SyncStoreError(
-      'INVALID_RECORD',
-      'A collection has a name of 1 to 128 characters that doesn’t begin with "$"',
-    )
-  }
-  if (!isSyncRecordId(id)) {
-    throw new SyncStoreError('INVALID_RECORD', 'A record’s id is a text of 1 to 256 characters')
-  }
-}
-
-function checkPlain(fields: unknown): asserts fields is PlainObject {
-  if (!isPlainObject(fields)) {
-    throw new SyncStoreError('INVALID_RECORD', 'A record’s fields are a plain object, like { title: "Milk" }')
-  }
-}
-
-/** The canonical text of what JSON keeps of the fields. */
-function checkFields(fields: object): string {
-  checkPlain(fields)
-  for (const name of Object.keys(fields)) {
-    if (!isSyncFieldName(name)) {
-      throw new SyncStoreError(
-        'INVALID_RECORD',
-        `"${String(name).slice(0, 80)}" can’t name a field: a name has 1 to 256 characters and doesn’t begin with "$"`,
-      )
-    }
-    if (nestedTooDeep(fields[name])) {
-      throw new SyncStoreError(
-        'INVALID_RECORD',
-        `The field "${name}" is nested too deeply, or contains itself`,
-      )
-    }
-  }
-  try {
-    return stableStringify(fields)
-  } catch (error) {
-    throw new SyncStoreError(
-      'INVALID_RECORD',
-      `A record holds only what JSON can hold: ${errorMessage(error)}`,
-    )
-  }
 }

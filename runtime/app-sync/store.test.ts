@@ -6,7 +6,9 @@ import { text } from 'node:stream/consumers'
 import { afterEach, beforeEach, test } from 'node:test'
 import { countMissingFiles } from './file-check.mts'
 import { initializePrivateCopy } from './private-copy.mts'
+import { validateFileReference } from './protocol/file-reference.mts'
 import { validateSnapshotRecord } from './snapshot-validator.mts'
+import { writtenAt } from './store/record-state.mts'
 import { recordTexts } from './store/snapshot-exports.mts'
 import { removeUnusedFiles } from './store/unused-files.mts'
 import { insideOf, openSyncStore, type RecordQuery, type SyncStore } from './store.mts'
@@ -56,7 +58,6 @@ test('what can’t be done says why', () => {
   circle.self = circle
   for (const [attempt, code] of [
     [() => store.create('tasks', { id: 'one' }), 'RECORD_EXISTS'],
-    [() => store.create('tasks', { id: 'gone' }), 'RECORD_DELETED'],
     [() => store.patch('tasks', 'gone', { a: 1 }), 'RECORD_DELETED'],
     [() => store.patch('tasks', 'none', { a: 1 }), 'RECORD_NOT_FOUND'],
     [() => store.undelete('tasks', 'none'), 'RECORD_NOT_FOUND'],
@@ -70,6 +71,79 @@ test('what can’t be done says why', () => {
     assert.throws(attempt, { name: 'SyncStoreError', code })
   }
   assert.deepEqual(store.list('tasks'), [{ id: 'one' }])
+})
+
+test('what would not do what it looks like says what to write', () => {
+  store.create('tasks', { id: 'one', n: 2 })
+  const query = (value: unknown) => () => store.query('tasks', value as never)
+  for (const [attempt, message] of [
+    [() => store.patch('tasks', 'one', { n: undefined }), /"n" is undefined: write null/],
+    [() => store.patch('tasks', 'one', { tags: new Set(['a']) }), /"tags" holds a Set: write \[\.\.\.set\]/],
+    [() => store.create('tasks', { deep: [{ map: new Map() }] }), /Object\.fromEntries/],
+    [() => store.create('tasks', { photo: Promise.resolve() }), /await it first/],
+    [() => store.create('tasks', { photo: Buffer.from('a') }), /files\.save/],
+    [() => store.create('tasks', { n: Number('x') }), /finite number/],
+    [() => store.create('tasks', [{ n: 1 }]), /plain object/],
+    [() => store.delete('tasks', { id: 'one' } as never), /pass record\.id/],
+    [() => store.list('tasks', { where: { n: 1 } } as never), /write query/],
+    [query({ where: { n: { $gt: 1 } } }), /record\.n > 1/],
+    [query({ where: { n: { gte: 1, lt: 3 } } }), /only finds equal/],
+    [query({ where: { $or: [{ n: 2 }] } }), /only finds equal/],
+    [query({ where: { n: [1, 2] } }), /only finds equal/],
+    [query({ where: async () => false }), /must not be async/],
+    [query({ n: 1 }), /has no "n": write \{ where/],
+    [query({ orderBy: 'n desc' }), /"-due"/],
+  ] as const) {
+    assert.throws(attempt, { name: 'SyncStoreError', message })
+  }
+  assert.deepEqual(store.list('tasks'), [{ id: 'one', n: 2 }])
+})
+
+test('a deleted record is created anew, without its old values', () => {
+  store.create('settings', { id: 'main', theme: 'dark', size: 2 })
+  store.delete('settings', 'main')
+  const settings = store.get('settings', 'main') ?? store.create('settings', { id: 'main', size: 1 })
+  assert.deepEqual(settings, { id: 'main', theme: null, size: 1 })
+})
+
+test('an async transaction saves nothing, neither before nor after its await', async () => {
+  let rest: Promise<unknown> = Promise.resolve()
+  const steps = async () => {
+    store.create('tasks', { id: 'before' })
+    await null
+    store.create('tasks', { id: 'after' })
+  }
+  const returnsPromise = () => {
+    rest = steps()
+    return rest
+  }
+  for (const work of [steps, returnsPromise]) {
+    assert.throws(() => store.transaction(work), { code: 'ASYNC_TRANSACTION' })
+    store.create('notes', {})
+  }
+  await assert.rejects(rest, { code: 'ASYNC_TRANSACTION' })
+  assert.deepEqual([store.list('tasks'), store.list('notes').length], [[], 2])
+})
+
+test('a transaction that throws inside of another is undone, and the other goes on', () => {
+  store.transaction(() => {
+    store.create('tasks', { id: 'first', n: 1 })
+    const inner = () => {
+      store.patch('tasks', 'first', { n: 2 })
+      store.transaction(() => store.create('tasks', { id: 'innermost' }))
+      throw new Error('changed my mind')
+    }
+    assert.throws(() => store.transaction(inner), { message: 'changed my mind' })
+    store.create('tasks', { id: 'last' })
+  })
+  assert.deepEqual(store.list('tasks'), [{ id: 'first', n: 1 }, { id: 'last' }])
+  const operations = insideOf(store)
+    .replica.operationTexts(1)
+    .map((text) => JSON.parse(text))
+  assert.deepEqual(
+    operations.map(({ seq, recordId }) => `${seq} ${recordId}`),
+    ['1 first', '2 last'],
+  )
 })
 
 test('a transaction saves all or nothing, and survives a refusal that its function catches', async () => {
@@ -118,7 +192,7 @@ test('a record may fill the limit to the last byte', () => {
   })
 })
 
-test('queries select, sort and cut', () => {
+test('queries select, sort and cut', (context) => {
   for (const [name, age, home] of [
     ['Émile', 9, { town: 'Lyon' }],
     ['Zoe', 10, null],
@@ -133,6 +207,11 @@ test('queries select, sort and cut', () => {
   assert.deepEqual(names({ where: { home: { town: 'Lyon' } }, limit: 1 }), ['Émile'])
   assert.deepEqual(names({ where: { age: null } }), ['file 10'])
   assert.deepEqual(names({ where: ({ age }) => Number(age) > 5 }), ['Émile', 'Zoe'])
+  const born = new Date('2001-02-03')
+  store.create('people', { name: 'Ada', born, pets: ['cat'] })
+  assert.deepEqual(names({ where: { born, pets: ['cat'] } }), ['Ada'])
+  const parse = context.mock.method(JSON, 'parse')
+  assert.deepEqual([names({ limit: 2 }), parse.mock.callCount()], [['Émile', 'Zoe'], 2])
 })
 
 test('an imported file is kept once, and counted as missing when its bytes are', async () => {
@@ -173,6 +252,47 @@ test('files go a month after their last record, and come back with it before', a
   assert.ok(!store.files.has(photo))
 })
 
+test('a file that a record mentions is kept and listed for other devices, or the write is refused', async () => {
+  const { replica } = insideOf(store)
+  const save = (name: string) => store.files.save(Buffer.from(name), { name })
+  const [spread, nested, linked] = [await save('a.png'), await save('b.png'), await save('c.png')]
+  const record = store.create('photos', { ...spread, caption: 'Cat' })
+  store.create('albums', { photos: [{ ...nested, name: '24/12' }] })
+  assert.equal(await text(store.files.read(record)), 'a.png')
+
+  const body = `![c](/api/quorlin/files/${linked.hash}/c.png?type=image%2Fpng)`
+  const refusal = { code: 'FILE_NOT_KEPT', message: /Store .* reference/ }
+  assert.throws(() => store.create('notes', { body }), refusal)
+  assert.throws(() => store.create('notes', { ...linked, kind: 'cover' }), refusal)
+  store.create('scans', { hash: '0'.repeat(64), mediaType: 'image/png', path: '/grants/not-imported.png' })
+  store.create('notes', { id: 'note', body, files: [linked] })
+  assert.throws(() => store.patch('notes', 'note', { files: [] }), refusal)
+  const listed = () =>
+    store.files
+      .inventory(null)
+      .files.map(({ collection, id, state, ...file }) => validateFileReference(file).hash)
+  const all = [spread, nested, linked].map(({ hash }) => hash).sort()
+  assert.deepEqual(listed(), all)
+
+  // A store from before such references counted.
+  replica.change(() => replica.database.exec('DELETE FROM file_references; PRAGMA user_version = 2'))
+  store.close()
+  store = openSyncStore({ environment: {} })
+  assert.deepEqual(listed(), all)
+
+  // Another device takes the reference away, and this device's text stays.
+  const opened = insideOf(store).replica
+  const removal = writtenAt({ lamport: 99, deviceId: 'other' }, { files: [] }, null)
+  opened.change((memory) => {
+    opened.seeClock(memory, 99)
+    opened.records.merge('notes', 'note', removal, memory.devices)
+  })
+  store.patch('notes', 'note', { title: 'It can still be changed' })
+  for (const day of [0, 40])
+    await removeUnusedFiles(store.files.content, opened, Date.now() + day * 86_400_000)
+  assert.deepEqual((await store.files.content.list()).sort(), all)
+})
+
 test('a script that writes beside the server is heard', async () => {
   const heard = Promise.withResolvers<unknown>()
   store.create('tasks', { id: 'server' })
@@ -181,6 +301,8 @@ test('a script that writes beside the server is heard', async () => {
   const script = openSyncStore({ environment: {} })
   script.create('tasks', { id: 'script' })
   script.close()
+  // Also when a read has noticed the other program first.
+  assert.equal(store.list('tasks').length, 2)
   assert.deepEqual(await heard.promise, [{ collection: 'tasks', id: 'script' }])
   store.create('tasks', { id: 'later' })
   assert.deepEqual(insideOf(store).replica.memory.history.seq, 3)

@@ -4,7 +4,8 @@ import { createHash } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { cp, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { createServer } from 'node:net'
+import { createServer as createHttpServer } from 'node:http'
+import { type AddressInfo, createServer } from 'node:net'
 import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, chromium, type Page } from 'playwright-core'
@@ -40,6 +41,7 @@ async function makeApp(): Promise<void> {
     export const routes = {
       'GET /api/health': () => ({ status: 'ready' }),
       'GET /api/sum': () => syncStore.list('tasks').length,
+      'POST /api/intruders': () => syncStore.create('intruders', {}),
     }`,
   )
   await mkdir(join(folder, 'runtime'))
@@ -196,4 +198,49 @@ test('a file that is still on another device shows by itself when it arrives', a
   await arrive('write', { 'x-quorlin-files-offset': '0' }, picture)
   await arrive('publish', { 'x-quorlin-files-bytes': String(picture.length) })
   await page.getByRole('img', { name: 'far.svg' }).waitFor()
+})
+
+test('what would not do what it looks like fails in the page too, and says what to write', async () => {
+  const page = await openWindow()
+  const outcome = (call: string) =>
+    page.evaluate(
+      `import('/quorlin/sync/client.js').then(({ syncStore }) => syncStore.${call}).catch(String)`,
+    )
+  await outcome(`create('pets', { id: 'momo', age: 2, toy: 'ball' })`)
+  for (const [call, sentence] of [
+    [`patch('pets', 'momo', { age: undefined })`, /write null/],
+    [`patch('pets', 'momo', { tags: new Set(['a']) })`, /a Set: write/],
+    [`create('pets', { toys: [new Map()] })`, /a Map: write/],
+    [`create('pets', { photo: Promise.resolve() })`, /await it first/],
+    [`create('pets', { photo: new File([], 'a.png') })`, /uploadFile/],
+    [`create('pets', { photo: '/api/quorlin/files/${'a'.repeat(64)}/a.png' })`, /Store its reference/],
+    [`delete('pets', { id: 'momo' })`, /pass record\.id/],
+    [`query('pets', { where: { age: { $gt: 1 } } })`, /filter the list/],
+    [`query('pets', { where: (pet) => pet.age > 5 })`, /filter the list/],
+    [`query('pets', { age: 5 })`, /has no "age"/],
+    ['transaction(() => {})', /route in api\.mjs/],
+  ] as const) {
+    assert.match(String(await outcome(call)), sentence, call)
+  }
+  assert.deepEqual(await outcome(`list('pets')`), [{ id: 'momo', age: 2, toy: 'ball' }])
+  await outcome(`delete('pets', 'momo')`)
+  assert.deepEqual(await outcome(`create('pets', { id: 'momo', age: 0 })`), { id: 'momo', age: 0, toy: null })
+})
+
+test('the page of another site changes nothing, under whatever address it finds the app', async () => {
+  const page = await browser.newPage()
+  // To the browser, another port of this machine is another site that may reach local addresses.
+  await using site = createHttpServer((_, response) => response.end('Another site')).listen(0, '127.0.0.1')
+  await once(site, 'listening')
+  await page.goto(`http://localhost:${(site.address() as AddressInfo).port}/`)
+  for (const host of ['127.0.0.1', '0.0.0.0', '[::ffff:127.0.0.1]']) {
+    for (const path of ['api/quorlin/records/intruders', 'api/intruders']) {
+      const url = `http://${host}:${port}/${path}`
+      await page.evaluate(
+        `fetch('${url}', { method: 'POST', mode: 'no-cors', body: '{}' }).then(String, String)`,
+      )
+    }
+  }
+  await page.close()
+  assert.deepEqual(await (await fetch(`http://127.0.0.1:${port}/api/quorlin/records/intruders`)).json(), [])
 })

@@ -38,7 +38,8 @@ before(async () => {
   writeFileSync(join(folder, 'store.mjs'), 'export const openSyncStore = () => ({})')
   writeFileSync(
     join(folder, 'bridge.mjs'),
-    'export const serverOptions = {}\nexport const createSyncBridge = () => (request, response, next) => next()',
+    `export * from ${JSON.stringify(join(import.meta.dirname, '../../../runtime/app-sync/bridge.mts'))}
+    export const createSyncBridge = () => (request, response, next) => next()`,
   )
   const port = await allocateLoopbackPort()
   url = `http://127.0.0.1:${port}`
@@ -100,6 +101,10 @@ test('other sites in the browser can neither read the app nor change it', async 
   assert.equal(await statusOf({ 'sec-fetch-site': 'same-site' }, 'PUT'), 403)
   // A name of theirs that leads to this machine.
   assert.equal(await statusOf({ host: 'other.example' }, 'PUT'), 403)
+  // Addresses of this machine to which a browser doesn't say which site asks.
+  assert.equal(await statusOf({ host: '0.0.0.0:3000' }, 'PUT'), 403)
+  assert.equal(await statusOf({ origin: 'http://other.example' }, 'PUT'), 403)
+  assert.equal(await statusOf({ origin: url }, 'PUT'), 200)
 })
 
 test('live reload uses the port of the app', async () => {

@@ -5,6 +5,7 @@ import { fields, isSafeInteger, matches, type PlainObject, SHA256 } from '../pro
 import { SyncStoreError } from '../store/store-error.mts'
 import { insideOf, type SyncStore } from '../store.mts'
 import { EventStream, readJson, sendJson } from './http.mts'
+import { isOwnAddress } from './own-address.mts'
 
 export const PAGE_PREFIX = '/api/quorlin/'
 
@@ -25,6 +26,7 @@ const ROUTES: Record<string, Route> = {
   'GET records/*': ({ store, response, parameters }, collection) => {
     const limit = parameters.get('limit')
     const query = {
+      ...Object.fromEntries(parameters),
       where: jsonParameter(parameters.get('where')),
       orderBy: parameters.get('orderBy') || undefined,
       limit: limit ? Number(limit) : undefined,
@@ -88,7 +90,8 @@ export async function answerPage(
   if (!found)
     throw new SyncStoreError('UNKNOWN_REQUEST', `The store has no route for ${method} ${pathname}`, 404)
   // Other sites that the person has open reach this port too.
-  if (!['same-origin', 'none', undefined].includes(request.headers['sec-fetch-site'] as string | undefined)) {
+  const site = request.headers['sec-fetch-site'] as string | undefined
+  if (!isOwnAddress(request.headers) || !['same-origin', 'none', undefined].includes(site)) {
     throw new SyncStoreError('FOREIGN_PAGE', 'Only the app’s own page may use its store', 403)
   }
   if (method !== 'GET' && method !== 'HEAD') insideOf(store).replica.assertNotWaiting()
@@ -114,7 +117,7 @@ async function change({ store, request }: Page): Promise<PlainObject> {
 function jsonParameter(text: string | null): PlainObject | undefined {
   if (!text) return undefined
   try {
-    return fields(JSON.parse(text))
+    return JSON.parse(text)
   } catch {
     throw new SyncStoreError('INVALID_QUERY', '"where" must be JSON, like {"done":false}')
   }

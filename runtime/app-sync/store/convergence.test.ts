@@ -11,6 +11,7 @@ import {
   validateSnapshotRecord,
 } from '../snapshot-validator.mts'
 import { SyncStore, SyncStoreError } from '../store.mts'
+import { type Random, randomFrom } from '../testing/random.ts'
 import { StoreDatabase } from './database.mts'
 import { FileStore } from './file-store.mts'
 import type { GivenIdentity } from './identity.mts'
@@ -20,18 +21,6 @@ import { recordTexts } from './snapshot-exports.mts'
 import { RecordMerger } from './snapshot-imports.mts'
 
 const HISTORIES = Number(process.env.HISTORIES ?? 1_500)
-
-type Random = (below: number) => number
-
-function randomFrom(seed: number): Random {
-  let state = seed >>> 0
-  return (below) => {
-    state = (state + 0x6d2b79f5) >>> 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) % below
-  }
-}
 
 function shuffled<Item>(items: readonly Item[], random: Random): Item[] {
   const result = [...items]
@@ -265,7 +254,15 @@ class World {
         for (let count = 0; count < 3; count++) this.#writeOnce(store)
         throw new Error('undone')
       }
-      assert.throws(() => store.transaction(undone), { message: 'undone' })
+      const attempt = () => assert.throws(() => store.transaction(undone), { message: 'undone' })
+      if (this.#random(2) > 0) attempt()
+      else {
+        store.transaction(() => {
+          this.#writeOnce(store)
+          attempt()
+          this.#writeOnce(store)
+        })
+      }
     }
     if (store.isWaiting()) assert.equal(replica.memory.history.seq, before)
     for (const operation of peer.operationsAfter(before)) this.#written.noteOperation(operation)

@@ -158,6 +158,21 @@ export class StoreDatabase {
     }
   }
 
+  /** A part of the running transaction that is undone when it throws. */
+  savepoint<Result>(work: () => Result): Result {
+    if (this.#failure) throw this.#failure
+    this.run('SAVEPOINT part')
+    try {
+      return work()
+    } catch (error) {
+      if (!this.#failure) this.run('ROLLBACK TO part')
+      throw error
+    } finally {
+      // After a failure of the disk the whole transaction ends, and the savepoint may be gone already.
+      if (!this.#failure) this.run('RELEASE part')
+    }
+  }
+
   #begin(): void {
     try {
       this.#writeAhead()

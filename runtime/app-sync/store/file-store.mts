@@ -14,6 +14,7 @@ import {
 } from '../protocol/file-reference.mts'
 import { matches, SHA256 } from '../protocol/values.mts'
 import { ContentFolder } from './content-folder.mts'
+import { referenceIn } from './file-mentions.mts'
 import type { Replica } from './replica.mts'
 import { SyncStoreError } from './store-error.mts'
 
@@ -97,7 +98,7 @@ export class FileStore {
 
   /** The bytes, or those from `start` to `end`, both included. */
   read(reference: FileReference, range: { start?: number; end?: number } = {}): Readable {
-    const { hash, name } = validateFileReference(reference)
+    const { hash, name } = validateFileReference(referenceIn(reference))
     if (!this.content.has(hash)) {
       throw new SyncStoreError('FILE_NOT_HERE', `"${name}" has not arrived on this device yet`, 404)
     }

@@ -1,4 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
+import { isPlainObject, type PlainObject } from '../protocol/values.mts'
+import { lostInJson } from './record-input.mts'
 import { SyncStoreError } from './store-error.mts'
 
 export type SyncRecord<Fields = Record<string, unknown>> = Fields & { id: string }
@@ -27,23 +29,77 @@ function compareValues(left: unknown, right: unknown, direction: 1 | -1): number
   return direction * (Number(left) - Number(right))
 }
 
+const invalid = (message: string) => new SyncStoreError('INVALID_QUERY', message)
+
+const OPTIONS = ['where', 'orderBy', 'limit']
+
+// What other databases take for a comparison.
+const OPERATOR =
+  /^(\$.*|[<>]=?|[!=]=*|[gl]te?|eq|neq?|equals|not|in|nin|notIn|between|i?like|contains|includes|startsWith|endsWith)$/
+
+const ONLY_EQUAL =
+  '"where" only finds equal values, like { done: false }. For any other test, filter the list, or on the server write where: (record) => record.n > 1'
+
+function isComparison(name: string, value: unknown): boolean {
+  if (name.startsWith('$') || name === 'AND' || name === 'OR') return true
+  const names = isPlainObject(value) ? Object.keys(value) : []
+  return names.length > 0 && names.every((member) => OPERATOR.test(member))
+}
+
+/** Refuses what would be ignored, or would find nothing, while it looks like a query. */
+export function checkQuery(query: unknown): void {
+  const example = '{ where: { done: false }, orderBy: "-due", limit: 20 }'
+  if (!isPlainObject(query)) throw invalid(`A query is an object like ${example}`)
+  const unknown = Object.keys(query).find((name) => !OPTIONS.includes(name))
+  if (unknown) throw invalid(`A query has no "${unknown}": write ${example}`)
+  const { where, orderBy, limit } = query
+  if (limit !== undefined && !(Number.isSafeInteger(limit) && Number(limit) >= 0)) {
+    throw invalid('"limit" must be a whole number')
+  }
+  if (orderBy && (typeof orderBy !== 'string' || /,|[ :](asc|desc)$/i.test(orderBy))) {
+    throw invalid('"orderBy" names one field, like "due", or "-due" for the highest first')
+  }
+  if (!where || typeof where === 'function') return
+  if (!isPlainObject(where)) throw invalid(ONLY_EQUAL)
+  for (const [name, value] of Object.entries(where)) {
+    if (isComparison(name, value) || value instanceof RegExp || typeof value === 'function')
+      throw invalid(ONLY_EQUAL)
+    const problem = lostInJson(value)
+    if (problem) throw invalid(`"${name}" of "where" holds ${problem}`)
+  }
+}
+
+function withValues<Fields>(records: SyncRecord<Fields>[], where: object): SyncRecord<Fields>[] {
+  // Through JSON, as the records went: a Date finds its text.
+  const wanted = Object.entries(JSON.parse(JSON.stringify(where)))
+  const fieldOf = (record: unknown, name: string) => (record as PlainObject)[name] ?? null
+  for (const [name, value] of wanted) {
+    if (!Array.isArray(value)) continue
+    // A list for a field that never holds one was meant as "one of these".
+    const held = records.map((record) => fieldOf(record, name)).filter((found) => found !== null)
+    if (held.length > 0 && !held.some(Array.isArray)) throw invalid(ONLY_EQUAL)
+  }
+  return records.filter((record) =>
+    wanted.every(([name, value]) => isDeepStrictEqual(fieldOf(record, name), value)),
+  )
+}
+
+function passing<Item>(records: Item[], test: (record: Item) => unknown): Item[] {
+  return records.filter((record) => {
+    const verdict = test(record)
+    if (verdict instanceof Promise)
+      throw invalid('The test of "where" must not be async: fetch what it needs before')
+    return verdict
+  })
+}
+
 export function selectRecords<Fields>(
   records: SyncRecord<Fields>[],
   { where, orderBy, limit }: RecordQuery<Fields>,
 ): SyncRecord<Fields>[] {
-  if (limit !== undefined && !(Number.isInteger(limit) && limit >= 0)) {
-    throw new SyncStoreError('INVALID_QUERY', '"limit" must be a whole number')
-  }
   let selected = records
-  if (typeof where === 'function') selected = records.filter(where)
-  else if (where) {
-    const wanted = Object.entries(where).filter(([, value]) => value !== undefined)
-    selected = records.filter((record) =>
-      wanted.every(([name, value]) =>
-        isDeepStrictEqual((record as Record<string, unknown>)[name] ?? null, value),
-      ),
-    )
-  }
+  if (typeof where === 'function') selected = passing(records, where)
+  else if (where) selected = withValues(records, where)
   if (orderBy) {
     const direction = orderBy.startsWith('-') ? -1 : 1
     const name = orderBy.replace(/^-/, '')

@@ -1,11 +1,8 @@
 import { stableStringify } from '../protocol/canonical.mts'
-import {
-  collectFileReferences,
-  FILE_REFERENCE_KIND,
-  type FileReference,
-} from '../protocol/file-reference.mts'
+import { FILE_REFERENCE_KIND } from '../protocol/file-reference.mts'
 import type { FieldClock } from '../protocol.mts'
 import type { StoreDatabase } from './database.mts'
+import { referencesIn } from './file-mentions.mts'
 import { EXISTENCE, emptyState, mergeState, type RecordState } from './record-state.mts'
 
 export type RecordRow = {
@@ -96,6 +93,7 @@ function statementsFor(table: TableName) {
   return {
     row: `SELECT present, document, clocks FROM ${table} WHERE collection = ? AND id = ?`,
     list: `SELECT id, document FROM ${table} WHERE collection = ? AND present = 1 ORDER BY id LIMIT ?`,
+    containing: `SELECT collection, id, document FROM ${table} WHERE present = 1 AND instr(document, ?)`,
     collections: `SELECT DISTINCT collection FROM ${table}`,
     insert: `${insert} ON CONFLICT DO NOTHING`,
     save: `${insert} ON CONFLICT DO UPDATE
@@ -124,6 +122,11 @@ export class RecordTable {
   /** The existing records of a collection in the order of their ids; all of them without a limit. */
   list(collection: string, limit = -1): Pick<RecordRow, 'id' | 'document'>[] {
     return this.#database.all(this.#sql.list, collection, limit)
+  }
+
+  /** The existing records in whose JSON text this text stands. */
+  containing(text: string): Pick<RecordRow, 'collection' | 'id' | 'document'>[] {
+    return this.#database.all(this.#sql.containing, text)
   }
 
   collections(): string[] {
@@ -189,10 +192,17 @@ export class RecordTable {
     this.#refer(collection, id, state.present ? document : '', wasPresent ? text : '')
   }
 
+  /** Makes the list of files anew from the records. */
+  listFilesAgain(): void {
+    this.#database.run('DELETE FROM file_references')
+    const rows = this.containing(FILE_REFERENCE_KIND)
+    for (const { collection, id, document } of rows) this.#refer(collection, id, document, '')
+  }
+
   /** Keeps the list of files that existing records refer to. */
   #refer(collection: string, id: string, document: string, before: string): void {
     if (document === before || !this.#isShared) return
-    for (const { hash } of referencesIn(before)) {
+    for (const hash of referencesIn(before).keys()) {
       this.#database.run(
         'DELETE FROM file_references WHERE hash = ? AND collection = ? AND id = ?',
         hash,
@@ -200,7 +210,7 @@ export class RecordTable {
         id,
       )
     }
-    for (const reference of referencesIn(document)) {
+    for (const reference of referencesIn(document).values()) {
       this.#database.run(
         'INSERT INTO file_references (hash, collection, id, reference) VALUES (?, ?, ?, ?)',
         reference.hash,
@@ -210,8 +220,4 @@ export class RecordTable {
       )
     }
   }
-}
-
-function referencesIn(document: string): Iterable<FileReference> {
-  return document.includes(FILE_REFERENCE_KIND) ? collectFileReferences(JSON.parse(document)).values() : []
 }

@@ -91,8 +91,12 @@ export class Replica {
   readonly changes = new RecordChanges()
   /** What the app writes while the store waits. A table of its own keeps it apart from a half-merged snapshot. */
   readonly #provisional: RecordTable
+  /** The sequences that the history moved to after a set-back, and where the pages sent of them ended. */
+  #moved: { origin: string; after: number; to: number; pageEnds: Set<number> } | undefined
   #memory: Memory | undefined
   #foreignVersion = -1
+  /** The last sequence before another program's writes that the listeners have not heard of yet. */
+  #unheardAfter: number | undefined
   #watch: NodeJS.Timeout | undefined
 
   constructor(database: StoreDatabase, given: GivenIdentity) {
@@ -149,6 +153,7 @@ export class Replica {
   get memory(): Memory {
     const version = this.database.foreignVersion()
     if (!this.#memory || version !== this.#foreignVersion) {
+      this.#unheardAfter ??= this.#memory?.history.seq
       this.#memory = this.#recall()
       this.#foreignVersion = version
     }
@@ -157,10 +162,12 @@ export class Replica {
 
   /** A script that writes beside the server tells nobody: its operations do. */
   #lookAround(): void {
-    const known = this.#memory?.history.seq
-    if (known === undefined || this.database.foreignVersion() === this.#foreignVersion) return
+    const { history } = this.memory
+    const known = this.#unheardAfter
+    if (known === undefined) return
+    this.#unheardAfter = undefined
     this.database.noticeLog()
-    for (const { collection, id } of this.memory.history.read(known + 1, MOST_CHANGES_NAMED + 1)) {
+    for (const { collection, id } of history.read(known + 1, MOST_CHANGES_NAMED + 1)) {
       this.changes.note(collection, id)
     }
     this.changes.commit()
@@ -206,6 +213,17 @@ export class Replica {
     }
   }
 
+  /** Like `change`, but inside of another transaction a failure undoes what `work` did, and only that. */
+  changeApart<Result>(work: () => Result): Result {
+    if (!this.database.writing) return this.change(work)
+    try {
+      return this.database.savepoint(work)
+    } catch (error) {
+      this.#memory = this.#recall()
+      throw error
+    }
+  }
+
   /** Keeps what no row of the history or the receipts tells. */
   remember({ author, history, bootstrapped, waiting }: Memory): void {
     this.database.run(
@@ -226,6 +244,7 @@ export class Replica {
   }
 
   subscribe(listener: ChangeListener): () => void {
+    if (!this.#watch) this.#unheardAfter = undefined
     this.#watch ??= setInterval(() => this.#lookAround(), LOOK_AROUND_MS).unref()
     return this.changes.subscribe(listener)
   }
@@ -265,8 +284,17 @@ export class Replica {
     })
   }
 
-  /** Writes fields of a record, its existence or both, over all that this device has seen. */
-  write(collection: string, id: string, patch: PlainObject, present: boolean | null): void {
+  /**
+   * Writes fields of a record, its existence or both, over all that this device has seen. `judge` may refuse
+   * the record's new JSON text.
+   */
+  write(
+    collection: string,
+    id: string,
+    patch: PlainObject,
+    present: boolean | null,
+    judge: (text: string, before: string) => void,
+  ): void {
     this.change((memory) => {
       const { author, history, devices } = memory
       const records = this.visibleRecords(memory)
@@ -284,6 +312,7 @@ export class Replica {
       const text = stableStringify(state.document)
       // Judged before the first row is written: a transaction may go on after the refusal.
       if (Object.keys(patch).length > 0) {
+        judge(text, record.wasPresent ? record.text : '')
         assertWithinLimit(collection, id, state, text, before)
         if (before.bytes > 0) for (const { writes } of steps) assertFieldsFit(writes)
       }
@@ -391,17 +420,18 @@ export class Replica {
     const last = Math.min(to, history.seq, from + MOST_OPERATIONS_AT_ONCE - 1)
     const texts: string[] = []
     let bytes = 0
-    while (from + texts.length <= last) {
+    while (from + texts.length <= last && bytes <= MOST_BYTES_AT_ONCE) {
       const next = from + texts.length
       const rows = history.read(next, Math.min(ROWS_AT_ONCE, last - next + 1))
       if (rows[0]?.seq !== next) throw new Error(`The history has no operation ${next}`)
       for (const row of rows) {
         const text = JSON.stringify(toOperation(row, author))
         bytes += Buffer.byteLength(text) + 1
-        if (bytes > MOST_BYTES_AT_ONCE) return texts
+        if (bytes > MOST_BYTES_AT_ONCE) break
         texts.push(text)
       }
     }
+    if (this.#moved && from <= this.#moved.to) this.#moved.pageEnds.add(from + texts.length - 1)
     return texts
   }
 
@@ -474,19 +504,30 @@ export class Replica {
   }
 
   /**
-   * Another device holds this replica's operations up to `seq`. When that is beyond the counter, the disk was
-   * set back, and the device would take the next writes for repeats: the history moves above the number.
+   * Another device holds this replica's operations up to `seq`. When those can't be the present ones, the disk
+   * was set back, and the device would take new writes for repeats: the history moves above the number.
    */
   seeOwnSequence(seq: number): void {
-    if (seq <= this.memory.history.seq) return
+    if (!this.#isFromLostHistory(seq, this.memory)) return
     assertPlausible(seq)
     this.change((memory) => {
-      const { history, waiting } = memory
-      if (seq <= history.seq) return
+      if (!this.#isFromLostHistory(seq, memory)) return
+      const { author, history, waiting } = memory
       // Writes since the set-back may be among the dropped ones. A gap makes the peers ask for a snapshot.
-      history.continueAfter(history.floor > 0 && !waiting ? seq + NUMBERS_SKIPPED : seq)
+      const gap = history.floor > 0 && !waiting ? NUMBERS_SKIPPED : 0
+      history.continueAfter(Math.max(seq, history.seq) + gap)
       this.remember(memory)
+      const origin = author.replicaIncarnationId
+      this.#moved = { origin, after: history.floor, to: history.seq, pageEnds: new Set() }
     })
+  }
+
+  #isFromLostHistory(seq: number, { author, history }: Memory): boolean {
+    if (seq > history.seq) return true
+    // A second peer got further in the lost history than the first: it stands where no page has ended.
+    const moved = this.#moved
+    if (moved?.origin !== author.replicaIncarnationId) return false
+    return seq > moved.after && seq < moved.to && !moved.pageEnds.has(seq)
   }
 
   /** The highest sequence of this replica's own origin that a snapshot's devices have seen. */

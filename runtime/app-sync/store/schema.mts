@@ -1,4 +1,5 @@
 import type { StoreDatabase } from './database.mts'
+import { RecordTable } from './record-table.mts'
 
 const FIRST_TABLES = `
   CREATE TABLE replica (
@@ -65,4 +66,6 @@ const WAITING = `
 export const MIGRATIONS: readonly ((database: StoreDatabase) => void)[] = [
   (database) => database.exec(FIRST_TABLES),
   (database) => database.exec(WAITING),
+  // References with further members count from here on.
+  (database) => new RecordTable(database, 'records').listFilesAgain(),
 ]

@@ -1,4 +1,5 @@
 import type { ContentFolder } from './content-folder.mts'
+import { addressedIn, FILE_ADDRESS_PREFIX } from './file-mentions.mts'
 import type { Replica } from './replica.mts'
 
 const DAY_MS = 86_400_000
@@ -21,6 +22,12 @@ export async function removeUnusedFiles(
   const hashes = (sql: string, ...values: number[]) =>
     new Set(database.all<{ hash: string }>(sql, ...values).map(({ hash }) => hash))
   const used = hashes('SELECT DISTINCT hash FROM file_references')
+  if (stored.some((hash) => !used.has(hash))) {
+    // A merge may leave one device's text with a file's address, and take the reference as another device did.
+    for (const { document } of replica.records.containing(FILE_ADDRESS_PREFIX)) {
+      for (const hash of addressedIn(document)) used.add(hash)
+    }
+  }
   const known = hashes('SELECT hash FROM unused_files')
   const unused = new Set(stored.filter((hash) => !used.has(hash)))
   const expired = hashes('SELECT hash FROM unused_files WHERE since < ?', now - KEPT_UNUSED_MS).intersection(

@@ -15,7 +15,7 @@ export function uploadFile(
   options?: { onProgress?: (part: number) => void; signal?: AbortSignal },
 ): Promise<FileReference>
 
-/** The address of the bytes, for `src` and `href`. */
+/** The address of the bytes, for `src` and `href`. A record holds it only together with the reference. */
 export function fileUrl(file: FileReference): string
 
 /** Lets the person save a copy outside of the app. */

@@ -49,7 +49,9 @@ export async function uploadFile(file, { onProgress, signal } = {}) {
   })
 }
 
-export function saveCopy(reference) {
+export function saveCopy({ kind, hash, bytes, name, mediaType }) {
+  // Quorlin takes a reference with no other members.
+  const reference = { kind, hash, bytes, name, mediaType }
   if (window.parent !== window) {
     window.parent.postMessage({ __quorlin: 'file:save-copy', reference }, '*')
     return

@@ -6,7 +6,7 @@ export type Fields = Record<string, unknown>
 export type Stored<T> = T & { id: string }
 
 export interface Query<T> {
-  /** Only records whose fields have these values. */
+  /** Only records whose fields equal these values; one that is `undefined` is left out. There are no operators. */
   where?: Partial<Stored<T>>
   /** A field's name; with a minus before it, the highest value comes first. */
   orderBy?: string
@@ -34,8 +34,9 @@ export function useLive<T>(url: string): Live<T | undefined>
 
 /** The store of the server, from the page. A failed call says in its error's message what to do. */
 export const syncStore: {
+  /** With the id of a deleted record, it makes that anew: its other old fields are null. */
   create<T = Fields>(collection: string, fields: T & { id?: string }): Promise<Stored<T>>
-  /** Changes these fields and keeps the others. Shown at once, so it may be called at every key press. */
+  /** Changes these fields and keeps the others; `null` empties one. Shown at once, so it may be called at every key press. */
   patch<T = Fields>(collection: string, id: string, fields: Partial<T>): Promise<Stored<T>>
   /** False when there was no such record. */
   delete(collection: string, id: string): Promise<boolean>

@@ -4,8 +4,9 @@ import type { FileReference } from '../files/client.js'
 import type { Change, Fields, Query, Stored } from './client.js'
 
 export const syncStore: {
+  /** With the id of a deleted record, it makes that anew: its other old fields are null. */
   create<T = Fields>(collection: string, fields: T & { id?: string }): Stored<T>
-  /** Changes these fields and keeps the others. */
+  /** Changes these fields and keeps the others; `null` empties one. */
   patch<T = Fields>(collection: string, id: string, fields: Partial<T>): Stored<T>
   /** False when there was no such record. */
   delete(collection: string, id: string): boolean
@@ -20,6 +21,8 @@ export const syncStore: {
   ): Stored<T>[]
   /** All that `work` changes is saved at once, or nothing when it throws. It can't be async. */
   transaction<T>(work: () => T): T
+  /** True while a shared app's data is still to come from another device. What is written meanwhile is gone then. */
+  isWaiting(): boolean
   /** Calls `listener` after changes of records, here and from other devices. Returns the function that ends it. */
   subscribe(listener: (changes: Change[]) => void): () => void
 }

@@ -8,10 +8,10 @@ if (!existsSync(join(runtime, 'store.mjs'))) {
 }
 const load = (file) => import(pathToFileURL(join(runtime, file)).href)
 const { openSyncStore } = await load('store.mjs')
-const { createSyncBridge, serverOptions } = await load('bridge.mjs')
+const { createSyncBridge, isOwnAddress, serverOptions } = await load('bridge.mjs')
 
 export const syncStore = openSyncStore()
 export const files = syncStore.files
 /** Answers the page's requests for records and files, and Quorlin's own: server.mjs gives it every request first. */
 export const sync = createSyncBridge(syncStore)
-export { serverOptions }
+export { isOwnAddress, serverOptions }
