@@ -28,10 +28,10 @@ async function call(route, url, message) {
   const { method, headers } = message
   if (!route)
     return Response.json({ error: `api.mjs has no route for ${method} ${message.url}` }, { status: 404 })
-  // Other sites open in the person's browser can reach this port too: they may only link to the app.
+  // Other sites open in the person's browser can reach this port too, also as 0.0.0.0 or by a name of theirs.
   const isOtherSite = !['same-origin', 'none', undefined].includes(headers['sec-fetch-site'])
   if (!isOwnAddress(headers) || (isOtherSite && method !== 'GET'))
-    return Response.json({ error: 'Only the app itself may do this' }, { status: 403 })
+    return Response.json({ error: 'Only the app itself may do this, at 127.0.0.1' }, { status: 403 })
   try {
     const body = method === 'GET' || method === 'HEAD' ? undefined : Readable.toWeb(message)
     const request = new Request(url, { method, headers, body, duplex: 'half' })

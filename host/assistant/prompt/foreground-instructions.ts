@@ -64,16 +64,15 @@ const TOPICS = {
     images, PDFs or base64 data. On a device that is still getting a shared app's data, syncStore.isWaiting() is true on
     the server and what it writes is dropped when the data arrives: read records when needed, not once at start.`,
 
-  files: `In the browser, uploadFile(file) of quorlin/files/client.js stores an upload and returns a small reference: save
-    that as a field of a record (one attachment record per file when an item has several); a URL alone keeps no
-    file. Show it with the component QuorlinFile of src/quorlin-file.tsx or with fileUrl(reference), and copy it out for
-    the user with saveCopy(reference).
-    On the server, quorlin/sync/server.mjs exports files: files.importPath(path) imports a file
-    from a granted folder, and files.read(reference) streams a stored one. Values extracted from a file (amounts,
-    dates, text) become ordinary record fields. Quorlin itself copies referenced files to the other members' devices,
-    and a file may show as waiting until a device that has it is online. The built-in PDF viewer is off, so show PDFs
-    with a PDF renderer package installed in the project. File bytes never go into records, the app's source or paths
-    of your own under APP_DATA_DIR.`,
+  files: `In the browser, uploadFile(file) of quorlin/files/client.js stores an upload and returns a small reference:
+    save that as a field of a record (one attachment record per file when an item has several); a URL alone keeps no
+    file. Show it with the component QuorlinFile of src/quorlin-file.tsx or with fileUrl(reference), and copy it out
+    for the user with saveCopy(reference). On the server, quorlin/sync/server.mjs exports files:
+    files.importPath(path) imports a file from a granted folder, and files.read(reference) streams a stored one.
+    Values extracted from a file (amounts, dates, text) become ordinary record fields. Quorlin itself copies
+    referenced files to the other members' devices, and a file may show as waiting until a device that has it is
+    online. The built-in PDF viewer is off, so show PDFs with a PDF renderer package installed in the project. File
+    bytes never go into records, the app's source or paths of your own under APP_DATA_DIR.`,
 
   deletion: `Delete shared records with syncStore.delete, so that the tombstone synchronises; restore a deleted record with
     syncStore.undelete, not with a patch.`,

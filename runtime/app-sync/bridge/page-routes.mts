@@ -92,7 +92,7 @@ export async function answerPage(
   // Other sites that the person has open reach this port too.
   const site = request.headers['sec-fetch-site'] as string | undefined
   if (!isOwnAddress(request.headers) || !['same-origin', 'none', undefined].includes(site)) {
-    throw new SyncStoreError('FOREIGN_PAGE', 'Only the app’s own page may use its store', 403)
+    throw new SyncStoreError('FOREIGN_PAGE', 'Only the app’s own page may use its store, at 127.0.0.1', 403)
   }
   if (method !== 'GET' && method !== 'HEAD') insideOf(store).replica.assertNotWaiting()
   const variable = path.filter((_, index) => found.parts[index] === '*').map(decodePart)
