@@ -16,14 +16,20 @@ export interface SharingStatus {
   state: string
   role: 'owner' | 'publisher' | 'member'
   members: SharingMember[]
-  pending: { key: string; name: string; deviceId: string }[]
-  membershipControl?: unknown
+  pending: { key: string; name: string; deviceId: string; inviteId?: string }[]
+  membershipControl: {
+    keyEpoch: number
+    transitionId: string | null
+    revokedDeviceIds: string[]
+    awaitingAcknowledgements: string[]
+  }
   access: WorkspaceAccessState
   remoteSyncDisabled: boolean
   detached: boolean
   connectUnavailable?: boolean
-  error?: string
-  mailboxDelivery: boolean
+  error?: string | null
+  /** Absent when this device has no access. */
+  mailboxDelivery?: boolean
   repairs?: Record<string, unknown>[]
   sync?: Record<string, unknown> | null
   unpublishedChanges?: boolean

@@ -14,6 +14,7 @@ import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 export type CertificateScope = Parameters<typeof verifyMembershipCertificate>[1]
 
 const REMEMBERED_RECORDS = 4096
+const INVALID_FIELDS = 'Membership certificate fields are invalid'
 
 const certificateFields = z.object({
   version: z.number(),
@@ -40,9 +41,13 @@ function remember<T>(verified: Map<string, T>, key: string, record: T): T {
   return record
 }
 
+export const membershipCertificateSchema = z.custom<MembershipCertificate>(
+  (value) => certificateFields.safeParse(value).success,
+  INVALID_FIELDS,
+)
+
 export function assertMembershipCertificateFields(value: unknown): asserts value is MembershipCertificate {
-  if (!certificateFields.safeParse(value).success)
-    throw new Error('Membership certificate fields are invalid')
+  if (!certificateFields.safeParse(value).success) throw new Error(INVALID_FIELDS)
 }
 
 export function checkedMembershipCertificate(value: unknown): MembershipCertificate {

@@ -33,6 +33,10 @@ export class ConnectHttpError extends CodedError {
   }
 }
 
+export function connectDisposed(): ConnectHttpError {
+  return new ConnectHttpError(503, 'CONNECT_DISPOSED', 'Connect is shutting down')
+}
+
 export function connectErrorCode(error: unknown): string {
   return errorCode(plainObject(error).cause) ?? errorCode(error) ?? ''
 }
@@ -73,7 +77,7 @@ export async function withConnectReachability<T>(task: () => Promise<T>): Promis
   try {
     return await task()
   } catch (error) {
-    if (userMessageOf(error) || !isConnectUnavailable(error)) throw error
+    if (userMessageOf(error) || classifyConnectError(error) !== 'unreachable') throw error
     throw new CodedError('CONNECT_UNREACHABLE', errorMessage(error), {
       cause: error,
       retryable: true,

@@ -1,0 +1,184 @@
+import { z } from 'zod'
+import { SYNC_DEADLINES, SYNC_WIRE_LIMITS, withDeadline } from '../../../runtime/app-sync/protocol/wire.mts'
+import { backOffMs } from '../../core/async/back-off.ts'
+import { CodedError } from '../../core/coded-error.ts'
+import { readBoundedBody } from '../../core/net/bounded-body.ts'
+import { CONNECT_CODE, ConnectHttpError, classifyConnectError, connectDisposed } from './connect-errors.ts'
+
+export const CONNECT_BACKOFF_BASE_MS = 2000
+export const CONNECT_BACKOFF_MAX_MS = 60_000
+const MAX_COUNTED_FAILURES = 32
+
+export interface ConnectHttpOptions {
+  fetchImpl?: typeof fetch
+  now?: () => number
+  random?: () => number
+  requestTimeoutMs?: number
+}
+
+export interface ConnectRequest {
+  method: 'GET' | 'POST'
+  path: string
+  query?: Record<string, string | number | null | undefined>
+  body?: unknown
+  headers?: Record<string, string>
+  /** Names the request when it times out. */
+  label?: string
+}
+
+interface BackOff {
+  operation: string
+  failures: number
+  retryAt: number
+  error: unknown
+}
+
+const errorAnswer = z.object({
+  error: z.object({ code: z.string().regex(CONNECT_CODE), message: z.string(), retryable: z.boolean() }),
+})
+
+export function retryAfterDelayMs(header: string | null | undefined, now: number): number | null {
+  if (!header) return null
+  const delay = /^\d+$/.test(header)
+    ? Number(header) * 1000
+    : /[a-z]/i.test(header)
+      ? Date.parse(header) - now
+      : Number.NaN
+  return Number.isNaN(delay) ? null : Math.min(Math.max(delay, 0), CONNECT_BACKOFF_MAX_MS)
+}
+
+/** Requests to Connect with their deadline and size limits. An unreachable service gets one attempt per back-off period. */
+export class ConnectHttp {
+  readonly #origin: string
+  readonly #options: Required<ConnectHttpOptions>
+  readonly #disposal = new AbortController()
+  #backOff: BackOff | null = null
+  /** `probing`: one request is finding out whether the service is back. `proven`: it has answered since it failed. */
+  #recovery: 'unknown' | 'probing' | 'proven' = 'unknown'
+
+  constructor(origin: string, options: ConnectHttpOptions) {
+    const {
+      fetchImpl = fetch,
+      now = Date.now,
+      random = Math.random,
+      requestTimeoutMs = SYNC_DEADLINES.connectRequestMs,
+    } = options
+    this.#origin = origin
+    this.#options = { fetchImpl, now, random, requestTimeoutMs }
+  }
+
+  async request(request: ConnectRequest): Promise<unknown> {
+    this.#disposal.signal.throwIfAborted()
+    const body = serializeBody(request.body)
+    const operation = `${request.method} ${request.path}`
+    const found = this.#backOff
+    if (found && (this.#options.now() < found.retryAt || this.#recovery === 'probing')) throw found.error
+    const isProbe = found !== null && this.#recovery === 'unknown'
+    if (isProbe) this.#recovery = 'probing'
+
+    let response: Response | undefined
+    let answered = false
+    try {
+      const exchange = async (signal: AbortSignal) => {
+        response = await this.#send(request, body, signal)
+        return readAnswer(response)
+      }
+      const label = request.label ?? `Connect ${operation}`
+      // A signal of its own for each request: many listeners on one signal are reported as a leak.
+      const answer = await withDeadline(
+        exchange,
+        this.#options.requestTimeoutMs,
+        label,
+        AbortSignal.any([this.#disposal.signal]),
+      )
+      answered = this.#backOff === found
+      // Another operation's success keeps the count, so one that alone keeps failing is tried ever less often.
+      if (answered && found?.operation === operation) this.#backOff = null
+      return answer
+    } catch (error) {
+      if (classifyConnectError(error) === 'unreachable') this.#extendBackOff(operation, error, response)
+      else if (this.#backOff === found && response && !response.ok) this.#backOff = null
+      throw error
+    } finally {
+      if (isProbe) this.#recovery = answered ? 'proven' : 'unknown'
+    }
+  }
+
+  /** Ends the requests in flight, so that a silent service can't hold up quitting. */
+  dispose(): void {
+    this.#disposal.abort(connectDisposed())
+  }
+
+  #send(
+    { method, path, query = {}, headers }: ConnectRequest,
+    body: string | undefined,
+    signal: AbortSignal,
+  ) {
+    const url = new URL(path, this.#origin)
+    for (const [name, value] of Object.entries(query)) {
+      if (value !== null && value !== undefined) url.searchParams.set(name, String(value))
+    }
+    return this.#options.fetchImpl(url, {
+      method,
+      headers: {
+        accept: 'application/json',
+        ...(body && { 'content-type': 'application/json' }),
+        ...headers,
+      },
+      body,
+      // Enrolment carries the token in its body, which a redirect would hand to another origin.
+      redirect: 'error',
+      signal,
+    })
+  }
+
+  #extendBackOff(operation: string, error: unknown, response: Response | undefined): void {
+    const now = this.#options.now()
+    const failures = Math.min((this.#backOff?.failures ?? 0) + 1, MAX_COUNTED_FAILURES)
+    const longest = backOffMs(failures - 1, {
+      baseMs: CONNECT_BACKOFF_BASE_MS,
+      maxMs: CONNECT_BACKOFF_MAX_MS,
+    })
+    const delay =
+      retryAfterDelayMs(response?.headers.get('retry-after'), now) ?? this.#options.random() * longest
+    this.#backOff = {
+      operation,
+      failures,
+      error,
+      retryAt: Math.max(this.#backOff?.retryAt ?? 0, now + delay),
+    }
+    if (this.#recovery === 'proven') this.#recovery = 'unknown'
+  }
+}
+
+function serializeBody(value: unknown): string | undefined {
+  if (value === undefined) return undefined
+  const body = JSON.stringify(value)
+  if (Buffer.byteLength(body) > SYNC_WIRE_LIMITS.httpRequestBytes)
+    throw new Error('Connect request is oversized')
+  return body
+}
+
+/** Undefined for text that is not JSON. */
+export function tryParseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+async function readAnswer(response: Response): Promise<unknown> {
+  const oversized = () => new Error('Connect response is oversized')
+  const bytes = await readBoundedBody(response.body, SYNC_WIRE_LIMITS.httpResponseBytes, oversized)
+  const answer = tryParseJson(bytes.toString() || '{}')
+  if (!response.ok) {
+    const { status } = response
+    const refusal = errorAnswer.safeParse(answer).data?.error
+    throw refusal
+      ? new ConnectHttpError(status, refusal.code, refusal.message, refusal.retryable)
+      : new ConnectHttpError(status, 'CONNECT_REQUEST_FAILED', `Connect request failed (${status})`)
+  }
+  if (answer === undefined) throw new CodedError('CONNECT_RESPONSE_INVALID', 'Connect response is malformed')
+  return answer
+}

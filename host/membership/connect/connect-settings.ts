@@ -1,0 +1,58 @@
+import { z } from 'zod'
+import { readJsonFile } from '../../core/files/json-file.ts'
+import { nonEmptyString } from '../../core/loose-values.ts'
+import { parseServiceOrigin } from '../../core/net/service-origin.ts'
+import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
+
+export type ConnectSettings = Readonly<
+  /** With an empty fingerprint the service's key is trusted on first use. */
+  | { enabled: true; baseUrl: string; signingKeyFingerprint: string }
+  | { enabled: false; baseUrl: null; signingKeyFingerprint: '' }
+>
+
+/** The service of the product's own builds. Whoever runs one enters its origin and pins its key here. */
+export const DEFAULT_CONNECT_SETTINGS: ConnectSettings = Object.freeze({
+  enabled: true,
+  baseUrl: 'https://connect.quorlin.example',
+  signingKeyFingerprint: '',
+})
+
+const CONNECT_OFF: ConnectSettings = Object.freeze({
+  enabled: false,
+  baseUrl: null,
+  signingKeyFingerprint: '',
+})
+
+export function parseConnectOrigin(url: string): string {
+  return parseServiceOrigin(url, { loopback: true, label: 'QUORLIN_CONNECT_URL' }).origin
+}
+
+function readSettingsFile(path: string): Record<string, unknown> {
+  try {
+    return readJsonFile(path, z.looseObject({})) ?? {}
+  } catch (cause) {
+    throw new Error('Connect settings file is unreadable', { cause })
+  }
+}
+
+export function resolveConnectSettings({
+  env = process.env,
+  configFile,
+  overrides = false,
+}: {
+  env?: NodeJS.ProcessEnv
+  configFile?: string
+  overrides?: boolean
+} = {}): ConnectSettings {
+  if (!overrides) return DEFAULT_CONNECT_SETTINGS
+  const file = configFile ? readSettingsFile(configFile) : {}
+  const url = (env.QUORLIN_CONNECT_URL || nonEmptyString(file.baseUrl)).trim()
+  if (!url) return CONNECT_OFF
+  const baseUrl = parseConnectOrigin(url)
+  const pinned = env.QUORLIN_CONNECT_SIGNING_KEY_SHA256 || nonEmptyString(file.signingKeyFingerprint)
+  const signingKeyFingerprint = pinned.trim().toLowerCase()
+  if (signingKeyFingerprint && !SHA256_HEX_PATTERN.test(signingKeyFingerprint)) {
+    throw new Error('QUORLIN_CONNECT_SIGNING_KEY_SHA256 must be a SHA-256 hex fingerprint')
+  }
+  return Object.freeze({ enabled: true, baseUrl, signingKeyFingerprint })
+}

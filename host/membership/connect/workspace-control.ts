@@ -1,0 +1,141 @@
+import { existsSync } from 'node:fs'
+import { SerialQueue } from '../../core/async/serial-queue.ts'
+import { userError } from '../../core/coded-error.ts'
+import type { WorkspaceAccessState } from '../../core/records/app-records.ts'
+import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
+import { createOwnerWorkspaceAuthority, loadWorkspaceMeshAuthority } from '../authority/load-authority.ts'
+import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts'
+import type { DeviceIdentity } from '../device-identity.ts'
+import type { ConnectClient } from './connect-client.ts'
+import {
+  classifyConnectError,
+  connectDisposed,
+  isConnectUnavailable,
+  isRefusedForGood,
+} from './connect-errors.ts'
+import type { MembershipControl } from './connect-records.ts'
+import { ControlRefresh, type RefreshContext, type RefreshedControl } from './control-refresh.ts'
+import { ConnectAvailability } from './service-status.ts'
+import {
+  ACCESS_REMOVED,
+  detachedAccessState,
+  detachWorkspace,
+  readDetachedAccess,
+  workspaceAccessState,
+} from './workspace-access.ts'
+
+export interface PreparedAuthority {
+  authority: WorkspaceMeshAuthority
+  /** Null when Connect is offline and the authority is only what this device knows. */
+  control: MembershipControl | null
+}
+
+/** Keeps each workspace's authority in step with Connect, one task at a time for each workspace. */
+export class WorkspaceControl implements RefreshContext {
+  readonly client: ConnectClient
+  readonly identity: DeviceIdentity
+  readonly now: () => number
+  readonly service: ConnectAvailability
+  readonly #chains = new Map<string, SerialQueue>()
+  #disposed = false
+
+  constructor({ client, identity, now }: RefreshContext) {
+    this.client = client
+    this.identity = identity
+    this.now = now
+    this.service = new ConnectAvailability(client)
+  }
+
+  async runWorkspaceControlTask<T>({ workspaceId }: WorkspaceEntry, task: () => Promise<T>): Promise<T> {
+    if (this.#disposed) throw connectDisposed()
+    const chain = this.#chains.get(workspaceId) ?? new SerialQueue()
+    this.#chains.set(workspaceId, chain)
+    try {
+      return await chain.run(task)
+    } finally {
+      if (chain.pending === 0 && this.#chains.get(workspaceId) === chain) this.#chains.delete(workspaceId)
+    }
+  }
+
+  /** Makes this device the owner of a workspace that has no authority yet, unless it joined that workspace. */
+  localAuthority(
+    { workspaceId, joined, paths }: WorkspaceEntry,
+    connectPublicKeyPem?: string | null,
+  ): WorkspaceMeshAuthority {
+    const { identity, now } = this
+    const file = paths.meshAuthorityPath
+    // Without its folder the app has been deleted or moved to the trash since the record was read.
+    if (!joined && !existsSync(file) && existsSync(paths.workspaceRoot)) {
+      createOwnerWorkspaceAuthority({ file, workspaceId, ownerIdentity: identity, now })
+    }
+    return loadWorkspaceMeshAuthority({ file, workspaceId, identity, connectPublicKeyPem, now })
+  }
+
+  prepare(entry: WorkspaceEntry): Promise<PreparedAuthority> {
+    return this.withPrepared(entry, async (prepared) => prepared)
+  }
+
+  /** Prepares the authority and runs `task` with it, both as one task of the workspace's chain. */
+  withPrepared<T>(entry: WorkspaceEntry, task: (prepared: PreparedAuthority) => Promise<T>): Promise<T> {
+    return this.runWorkspaceControlTask(entry, async () => {
+      this.#assertAttached(entry)
+      if (!(await this.service.tryOnline()))
+        return task({ authority: this.localAuthority(entry), control: null })
+      const prepared = await this.#refresh(entry).catch((error) => {
+        if (isConnectUnavailable(error)) this.service.goOffline(error)
+        throw error
+      })
+      return task(prepared)
+    })
+  }
+
+  refreshWorkspaceControl(entry: WorkspaceEntry): Promise<RefreshedControl> {
+    return this.runWorkspaceControlTask(entry, async () => {
+      this.#assertAttached(entry)
+      return this.#refresh(entry)
+    })
+  }
+
+  /** What a failed exchange with Connect means for this device's access. A failure that says nothing about it is rethrown. */
+  accessAfter(entry: WorkspaceEntry, error: unknown): WorkspaceAccessState {
+    const detached = readDetachedAccess(entry, this.identity.deviceId)
+    if (detached) return detachedAccessState(detached)
+    if (isConnectUnavailable(error)) {
+      this.service.goOffline(error)
+      return workspaceAccessState('WORKSPACE_CONTROL_UNAVAILABLE')
+    }
+    if (classifyConnectError(error) !== 'rejected') throw error
+    const { certificate, workspace } = this.localAuthority(entry)
+    if (certificate.role === 'owner') return workspaceAccessState('WORKSPACE_CONTROL_REJECTED')
+    const { deviceId } = this.identity
+    return detachedAccessState(detachWorkspace(entry, { deviceId, epoch: workspace.epoch, now: this.now() }))
+  }
+
+  /** Refuses new tasks at once, and resolves when those that have begun are over. */
+  async dispose(): Promise<void> {
+    this.#disposed = true
+    await Promise.all(this.#chains.values().map((chain) => chain.settled()))
+  }
+
+  #assertAttached(entry: WorkspaceEntry): void {
+    if (readDetachedAccess(entry, this.identity.deviceId))
+      throw userError('WORKSPACE_ACCESS_REMOVED', ACCESS_REMOVED)
+  }
+
+  /** An owner's workspace is registered with Connect when Connect first says that it doesn't know it. */
+  async #refresh(entry: WorkspaceEntry): Promise<RefreshedControl> {
+    const load = () => this.localAuthority(entry, this.service.signingKey)
+    const authority = load()
+    try {
+      return await new ControlRefresh(this, entry, authority).refreshMembershipControl()
+    } catch (error) {
+      // Past its first epoch a workspace has a history, which a new registration would lack.
+      const isNew = authority.certificate.role === 'owner' && authority.workspace.epoch === 1
+      if (!isNew || classifyConnectError(error) !== 'rejected') throw error
+      await this.client.createWorkspace(entry).catch((refusal) => {
+        throw isRefusedForGood(refusal) ? error : refusal
+      })
+      return new ControlRefresh(this, entry, load()).refreshMembershipControl()
+    }
+  }
+}

@@ -1,0 +1,206 @@
+import { existsSync } from 'node:fs'
+import type { DeliveryPolicy } from '../../runtime/app-sync/protocol/delivery-policy.mts'
+import type { WorkspaceAccessState, WorkspaceRecord } from '../core/records/app-records.ts'
+import type { SharingStatus } from '../core/records/sharing-records.ts'
+import { syncCapability } from '../mesh/app-bridge/sync-capability.ts'
+import type { WorkspaceEntry, WorkspaceRegistry } from '../workspaces/registry/workspace-registry.ts'
+import { readDeliveryPolicy } from './authority/authority-file.ts'
+import type { WorkspaceMeshAuthority } from './authority/workspace-authority.ts'
+import type { ConnectClient } from './connect/connect-client.ts'
+import type { ConnectMeshAdapter } from './connect/connect-mesh-adapter.ts'
+import {
+  type InviteResult,
+  type JoinResult,
+  parseInviteResult,
+  parseJoinPackage,
+  parseJoinResult,
+} from './connect/connect-records.ts'
+import { type MeshCallbacks, mountMesh } from './connect/mount-mesh.ts'
+import { RemovalCoordinator, type RemovalPass } from './connect/removal-coordinator.ts'
+import type { ConnectServiceStatus } from './connect/service-status.ts'
+import {
+  type DetachedAccessRecord,
+  readDetachedAccess,
+  storedRestriction,
+  workspaceAccessState,
+} from './connect/workspace-access.ts'
+import { WorkspaceControl } from './connect/workspace-control.ts'
+import type { DeviceIdentity } from './device-identity.ts'
+import {
+  commitJoinApproval,
+  type PreparedJoinApproval,
+  prepareJoinApproval,
+} from './invitations/join-approval.ts'
+import { openJoinPackage } from './invitations/join-package.ts'
+import { setMailboxDelivery } from './invitations/mailbox-delivery.ts'
+import { type RemovalResult, removeMember } from './invitations/member-removal.ts'
+import { asOwner } from './invitations/owner-operation.ts'
+import { readSharingStatus } from './invitations/sharing-status.ts'
+
+export interface DesktopConnectOptions {
+  client: ConnectClient
+  identity: DeviceIdentity
+  registry: Pick<WorkspaceRegistry, 'list' | 'get'>
+  removalIntervalMs?: number
+  now?: () => number
+}
+
+export interface WorkspaceStanding {
+  authority: WorkspaceMeshAuthority
+  access: WorkspaceAccessState
+}
+
+type Workspace = WorkspaceRecord | WorkspaceEntry | null
+
+/** This device's part in every shared workspace: who belongs to it, inviting and removing. One for each process. */
+export class DesktopConnect {
+  readonly client: ConnectClient
+  readonly identity: DeviceIdentity
+  readonly #registry: DesktopConnectOptions['registry']
+  readonly #workspaces: WorkspaceControl
+  readonly #removals: RemovalCoordinator<WorkspaceRecord>
+
+  constructor({ client, identity, registry, removalIntervalMs, now = Date.now }: DesktopConnectOptions) {
+    if (!client || !identity || !registry) throw new Error('Desktop Connect dependencies are incomplete')
+    this.client = client
+    this.identity = identity
+    this.#registry = registry
+    this.#workspaces = new WorkspaceControl({ client, identity, now })
+    this.#removals = new RemovalCoordinator({
+      records: () => registry.list({ includeTrash: true }),
+      processRecord: (record) => this.#refreshIfOwned(this.#resolve(record)),
+      intervalMs: removalIntervalMs,
+    })
+  }
+
+  get serviceStatus(): ConnectServiceStatus {
+    return this.#workspaces.service.status
+  }
+
+  /** Fails only with `CONNECT_IDENTITY_MISMATCH`. Every other method may be called while it still runs. */
+  async initialize(): Promise<this> {
+    const online = await this.#workspaces.service.tryOnline()
+    this.#removals.start()
+    if (online) void this.#removals.run()
+    return this
+  }
+
+  authorityFile(record: Workspace): string {
+    if (!record?.localWorkspaceId) throw new Error('A local workspace is required for sharing authority')
+    return this.#resolve(record).paths.meshAuthorityPath
+  }
+
+  localAuthority(record: Workspace): WorkspaceMeshAuthority {
+    return this.#workspaces.localAuthority(this.#resolve(record))
+  }
+
+  deliveryPolicy(record: Workspace): DeliveryPolicy | null {
+    const { paths, workspaceId } = this.#resolve(record)
+    return readDeliveryPolicy(paths.meshAuthorityPath, workspaceId)
+  }
+
+  workspaceAccess(record: Workspace): DetachedAccessRecord | null {
+    return readDetachedAccess(this.#resolve(record), this.identity.deviceId)
+  }
+
+  /** What this device knows without asking Connect: enough to open an app that is not shared. */
+  localStanding(record: Workspace): WorkspaceStanding {
+    const entry = this.#resolve(record)
+    return {
+      authority: this.#workspaces.localAuthority(entry),
+      access:
+        storedRestriction(entry, this.identity.deviceId) ??
+        workspaceAccessState('WORKSPACE_CONTROL_UNAVAILABLE'),
+    }
+  }
+
+  async prepareWorkspace(record: Workspace): Promise<WorkspaceMeshAuthority> {
+    return (await this.#workspaces.prepare(this.#resolve(record))).authority
+  }
+
+  /** Never fails because Connect is unreachable or refuses: the access state says so instead. */
+  async prepareWorkspaceForSession(record: Workspace): Promise<WorkspaceStanding> {
+    const entry = this.#resolve(record)
+    const local = this.localStanding(entry)
+    if (!local.access.runtimeAllowed) return local
+    try {
+      const { authority, control } = await this.#workspaces.prepare(entry)
+      return { authority, access: control ? workspaceAccessState('WORKSPACE_ACCESS_ACTIVE') : local.access }
+    } catch (error) {
+      const access = this.#workspaces.accessAfter(entry, error)
+      // Loaded again: the refresh may have moved to a later epoch before it failed.
+      return { authority: this.localAuthority(entry), access }
+    }
+  }
+
+  meshAdapter(record: Workspace, callbacks: MeshCallbacks = {}): ConnectMeshAdapter {
+    return mountMesh(this.#workspaces, this.#resolve(record), callbacks)
+  }
+
+  async createInvite(record: Workspace): Promise<InviteResult> {
+    const entry = this.#resolve(record)
+    const refusal = new Error('Only the workspace owner can invite devices')
+    return parseInviteResult(
+      await asOwner(this.#workspaces, entry, refusal, () => this.client.createInvite(entry)),
+    )
+  }
+
+  async redeemCode(code: string): Promise<JoinResult> {
+    return parseJoinResult(
+      await this.client.redeemInvite({ token: code.trim(), capabilities: { sync: syncCapability() } }),
+    )
+  }
+
+  async joinStatus(requestId: string): Promise<JoinResult> {
+    return parseJoinResult(await this.client.joinStatus({ requestId }))
+  }
+
+  async prepareJoinApproval(record: Workspace, requestId: string): Promise<PreparedJoinApproval> {
+    return prepareJoinApproval(this.#workspaces, this.#resolve(record), requestId)
+  }
+
+  async commitJoinApproval(record: Workspace, prepared: PreparedJoinApproval) {
+    return commitJoinApproval(this.#workspaces, this.#resolve(record), prepared)
+  }
+
+  async consumeJoinPackage(requestId: string) {
+    await this.#workspaces.service.ensureOnline()
+    return openJoinPackage(parseJoinPackage(await this.client.fetchJoinPackage({ requestId })), this.identity)
+  }
+
+  async removeMember(record: Workspace, deviceId: string): Promise<RemovalResult> {
+    return removeMember(this.#workspaces, this.#resolve(record), deviceId)
+  }
+
+  async setMailboxDelivery(record: Workspace, enabled: boolean): Promise<{ mailboxDelivery: boolean }> {
+    return setMailboxDelivery(this.#workspaces, this.#resolve(record), enabled)
+  }
+
+  async status(record: Workspace): Promise<SharingStatus> {
+    return readSharingStatus(this.#workspaces, this.#resolve(record))
+  }
+
+  processPendingRemovals(): Promise<RemovalPass> {
+    return this.#removals.run()
+  }
+
+  async dispose(): Promise<void> {
+    const ending = [this.#workspaces.dispose(), this.#removals.dispose()]
+    this.client.dispose()
+    await Promise.all(ending)
+  }
+
+  #resolve(record: Workspace): WorkspaceEntry {
+    if (!record) throw new Error('No workspace is open')
+    return 'paths' in record ? record : this.#registry.get(record.localWorkspaceId)
+  }
+
+  async #refreshIfOwned(entry: WorkspaceEntry): Promise<void> {
+    if (
+      existsSync(entry.paths.meshAuthorityPath) &&
+      this.localAuthority(entry).certificate.role === 'owner'
+    ) {
+      await this.#workspaces.refreshWorkspaceControl(entry)
+    }
+  }
+}

@@ -1,0 +1,112 @@
+import { errorCode, errorMessage, userError } from '../../core/coded-error.ts'
+import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
+import { createMembershipTransition } from '../authority/epoch-transition.ts'
+import {
+  listTransitionJobPaths,
+  readMembershipTransitionJob,
+  transitionJobPath,
+  writeMembershipTransitionJob,
+} from '../authority/transition-jobs.ts'
+import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts'
+import {
+  type ConnectMember,
+  parseConnectMembers,
+  parseMembershipControl,
+  unacknowledged,
+} from '../connect/connect-records.ts'
+import { ControlRefresh, transitionJobsFolder } from '../connect/control-refresh.ts'
+import type { WorkspaceControl } from '../connect/workspace-control.ts'
+import { isOwnKey } from './device-keys.ts'
+import { asOwner } from './owner-operation.ts'
+
+export interface RemovalResult {
+  revoked: true
+  localDataDeleted: false
+  transitionId: string
+  keyEpoch: number
+  pendingAcknowledgements: string[]
+  authority: WorkspaceMeshAuthority
+}
+
+const BEFORE_ACTIVATION = new Set<unknown>(['prepared', 'connect-committed', 'local-activated'])
+
+/** Trying again won't help, so the person is told the reason. */
+function refusedRemoval(error: unknown) {
+  return userError(errorCode(error) ?? 'REMOVAL_REFUSED', errorMessage(error), { cause: error })
+}
+
+/** Moves the workspace to a new key. Once its job file is written, later refreshes finish whatever fails here. */
+export function removeMember(
+  workspaces: WorkspaceControl,
+  entry: WorkspaceEntry,
+  removedDeviceId: string,
+): Promise<RemovalResult> {
+  const { client, now } = workspaces
+  const { workspaceId } = entry
+  const folder = transitionJobsFolder(entry)
+  return asOwner(
+    workspaces,
+    entry,
+    new Error('Only the workspace owner can remove members'),
+    async (prepared) => {
+      if (
+        listTransitionJobPaths(folder).some((path) =>
+          BEFORE_ACTIVATION.has(readMembershipTransitionJob(path)?.state),
+        )
+      ) {
+        throw new Error('Another membership transition has not finished local activation')
+      }
+      const activeDevices = parseConnectMembers(await client.listMembers(entry))
+      const { workspace, transition } = planRemoval(workspaces, prepared, activeDevices, removedDeviceId)
+      const { transitionId } = transition
+      writeMembershipTransitionJob(transitionJobPath(folder, transitionId), {
+        state: 'prepared',
+        workspaceId,
+        removedDeviceId,
+        transition,
+        ownerWorkspaceKey: Buffer.from(workspace.key).toString('base64url'),
+        preparedAt: new Date(now()).toISOString(),
+      })
+      const refresh = new ControlRefresh(workspaces, entry, prepared)
+      const authority = await refresh.driveOwnerTransitionJobs()
+      if (refresh.refusals.has(transitionId)) throw refusedRemoval(refresh.refusals.get(transitionId))
+      const control = parseMembershipControl(await client.membershipControl({ workspaceId }))
+      return {
+        revoked: true,
+        localDataDeleted: false,
+        transitionId,
+        keyEpoch: authority.workspace.epoch,
+        pendingAcknowledgements: unacknowledged(transition.members, control),
+        authority,
+      }
+    },
+  )
+}
+
+function planRemoval(
+  { identity: ownerIdentity, now }: WorkspaceControl,
+  authority: WorkspaceMeshAuthority,
+  activeDevices: ConnectMember[],
+  removedDeviceId: string,
+) {
+  try {
+    // The new key is sealed to these keys: Connect's word alone must not put a device on the list.
+    if (
+      !activeDevices.every((device) => device.deviceId === removedDeviceId || isCertified(authority, device))
+    ) {
+      throw new Error('Connect lists a member that this device has not approved')
+    }
+    return createMembershipTransition({ authority, ownerIdentity, activeDevices, removedDeviceId, now })
+  } catch (error) {
+    throw refusedRemoval(error)
+  }
+}
+
+function isCertified({ members }: WorkspaceMeshAuthority, device: ConnectMember): boolean {
+  const certificate = members.get(device.deviceId)
+  return (
+    certificate?.publicKeyPem === device.publicKeyPem &&
+    certificate.keyAgreementPublicKeyPem === device.keyAgreementPublicKeyPem &&
+    isOwnKey(device.deviceId, device.publicKeyPem)
+  )
+}
