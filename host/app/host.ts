@@ -4,6 +4,7 @@ import type { SendShellEvent } from '../core/ipc/channels.ts'
 import type { ValidatedIpc } from '../core/ipc/validated-ipc.ts'
 import type { HostRecoveryRecord } from '../core/records/app-records.ts'
 import type { DiagnosticRecord } from '../core/records/diagnostic-record.ts'
+import type { DesktopConnect } from '../membership/desktop-connect.ts'
 import type { DeviceIdentity } from '../membership/device-identity.ts'
 import type { WorkspaceRegistry } from '../workspaces/registry/workspace-registry.ts'
 import type { AppLifecycle } from './app-lifecycle.ts'
@@ -67,6 +68,8 @@ export interface Host {
   /** What the watchdog left behind, until the page has asked for it. */
   recovery: HostRecoveryRecord | null
   deviceIdentity: DeviceIdentity | null
+  /** Stays null while Connect is turned off. */
+  connect: DesktopConnect | null
   modelService: ModelService | null
   apps: Apps | null
 }

@@ -30,8 +30,7 @@ interface ConnectAnswer {
 }
 
 interface JoinPackage {
-  status?: string
-  pending?: boolean
+  pending?: false
   workspace: { workspaceId: string; epoch: unknown; key: Uint8Array }
   membershipCertificate?: Record<string, unknown>
   ownerMembershipCertificate?: Record<string, unknown>
@@ -42,8 +41,8 @@ interface JoinPackage {
 export interface JoinService {
   redeemCode(code: string): Promise<ConnectAnswer>
   joinStatus(requestId: string): Promise<ConnectAnswer>
-  consumeJoinPackage(requestId: string): Promise<JoinPackage>
-  workspaceAccess(record: WorkspaceRecord): WorkspaceAccessState | null
+  consumeJoinPackage(requestId: string): Promise<JoinPackage | { pending: true }>
+  workspaceAccess(record: WorkspaceRecord): Pick<WorkspaceAccessState, 'state'> | null
   prepareWorkspace(record: WorkspaceRecord): Promise<unknown>
   dispose(): unknown
 }
@@ -433,7 +432,7 @@ export class AppKernel<S extends Session = Session> {
     if (finished) return this.#resumeJoin(id, finished)
 
     const answer = await connect.consumeJoinPackage(id)
-    if (answer.pending || answer.status === 'pending') return answer
+    if (answer.pending) return answer
     const { workspace, ownerMembershipCertificate, membershipCertificate, ownerPublicKeyPem } = answer
     const existing = active.find((record) => record.workspaceId === workspace.workspaceId)
     if (existing) {

@@ -51,6 +51,7 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
   const appKernel: Kernel = new AppKernel<WorkspaceSession>({
     registry,
     auth: modelService,
+    connect: host.connect,
     emit: sendEvent,
     createSession: ({ record, paths }) =>
       new WorkspaceSession({
@@ -67,6 +68,8 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
           dialogs,
           modelService,
           deviceId: deviceIdentity?.deviceId ?? 'local-device',
+          deviceIdentity,
+          connect: host.connect,
           createOffscreenWindow: (options) => desktop.createOffscreenWindow(options),
           renameApp: (name) => appKernel.renameWorkspace(record.localWorkspaceId, name),
           openRecoveryPrivateCopy: (copy) => appKernel.openRecoveryPrivateCopy(copy),
@@ -107,7 +110,11 @@ export function readRegistry(host: Host): void {
 export function joinApps(host: Host): { openLastApp: () => Promise<void> } {
   const router = new WorkspaceIpcRouter(host.pausableIpc)
   let appKernel: Kernel | null = null
-  registerWorkspaceIpc(host.pausableIpc, () => appKernel)
+  registerWorkspaceIpc(
+    host.pausableIpc,
+    () => appKernel,
+    () => host.connect,
+  )
   // The window takes as long to open as this computer to show that it can run apps.
   void prepareAhead(runtimeLocations(host))
   startSourceWorkerAhead()

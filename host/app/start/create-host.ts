@@ -76,6 +76,7 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions): Host 
     watchdog: null,
     recovery: null,
     deviceIdentity: null,
+    connect: null,
     modelService: null,
     apps: null,
   }

@@ -1,6 +1,7 @@
 import type { Host } from '../host.ts'
 import { quitOnSignals } from '../termination-signals.ts'
 import { joinApps, readRegistry } from './app-steps.ts'
+import { joinConnect } from './connect-steps.ts'
 import type { HostOptions } from './create-host.ts'
 import { joinModels } from './model-steps.ts'
 import { startHost } from './start-host.ts'
@@ -22,6 +23,7 @@ export function start(options: HostOptions): Host {
   return startHost(options, (host) => {
     const { openLastApp } = joinApps(host)
     const { startModelService, recordModelDiagnostics } = joinModels(host)
+    const { startConnect, confirmConnect } = joinConnect(host)
     return [
       reportStrayFailures,
       quitOnSignals,
@@ -34,10 +36,12 @@ export function start(options: HostOptions): Host {
       installSkills,
       startModelService,
       loadDevice,
+      startConnect,
       openLastApp,
       recordModelDiagnostics,
       awaitPageServer,
       loadPage,
+      confirmConnect,
     ]
   })
 }

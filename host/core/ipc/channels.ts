@@ -233,9 +233,9 @@ export interface ChannelResults {
 
   'sharing-status': SharingStatus
   'sharing-join-requests': { requestId: string; createdAt: string }[]
-  'sharing-invite-create': { code: string; expiresAt: string; inviteId: string }
-  'sharing-code-redeem': { requestId: string; status: string }
-  'sharing-join-status': { requestId: string; status: string }
+  'sharing-invite-create': { code?: string; expiresAt?: string; inviteId?: string }
+  'sharing-code-redeem': { requestId?: string; status?: string }
+  'sharing-join-status': { requestId?: string; status?: string }
   'sharing-join-complete':
     | { pending: true }
     | { joined: true; switched: boolean; resumed?: boolean; workspace: WorkspaceRecord }

@@ -1,12 +1,15 @@
 import { CodedError } from '../../core/coded-error.ts'
 import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
+import type { DesktopConnect } from '../../membership/desktop-connect.ts'
 import type { AppKernel } from '../app-kernel.ts'
 import type { WorkspaceSession } from '../workspace-session.ts'
+import { registerSharingChannels } from './sharing-channels.ts'
 
 /** The channels that answer whichever app is open, and while none is. */
 export function registerWorkspaceIpc(
   ipc: ValidatedIpc,
   getKernel: () => AppKernel<WorkspaceSession> | null,
+  getConnect: () => DesktopConnect | null,
 ): void {
   const kernel = () => {
     const current = getKernel()
@@ -36,4 +39,5 @@ export function registerWorkspaceIpc(
   )
   ipc.handle('workspace-access-status', () => activeKernel().collaboration.workspaceAccessStatus())
   ipc.handle('workspace-switch-notice', () => kernel().takeNotice())
+  registerSharingChannels(ipc, { kernel, activeKernel, getConnect })
 }

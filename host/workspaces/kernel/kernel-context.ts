@@ -2,6 +2,8 @@ import type { Desktop } from '../../../platform/desktop/desktop.ts'
 import type { ModelService } from '../../assistant/models/model-service.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
+import type { DesktopConnect } from '../../membership/desktop-connect.ts'
+import type { DeviceIdentity } from '../../membership/device-identity.ts'
 import type { RecoveryPointManifest } from '../../recovery/points/point-manifest.ts'
 import type { WorkspacePaths } from '../paths.ts'
 import type { WorkspaceRegistry } from '../registry/workspace-registry.ts'
@@ -32,6 +34,8 @@ export interface KernelOptions {
   sendEvent: SendShellEvent
   dialogs: WorkspaceDialogs
   deviceId: string
+  deviceIdentity?: DeviceIdentity | null
+  connect?: DesktopConnect | null
   createOffscreenWindow: Desktop['createOffscreenWindow']
   /** Renames the app that is being opened. */
   renameApp?: (name: string) => unknown

@@ -77,7 +77,11 @@ function openHost() {
     onSwitchBegin: () => router.deactivate(),
     onSessionActivated: (session) => router.activate(session.ipcRegistrar),
   })
-  registerWorkspaceIpc(ipc, () => kernel)
+  registerWorkspaceIpc(
+    ipc,
+    () => kernel,
+    () => null,
+  )
   return {
     kernel,
     registry,

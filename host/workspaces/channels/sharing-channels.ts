@@ -1,0 +1,44 @@
+import { CodedError } from '../../core/coded-error.ts'
+import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
+import { unwrapConnectResult, withConnectReachability } from '../../membership/connect/connect-errors.ts'
+import type { DesktopConnect } from '../../membership/desktop-connect.ts'
+import type { AppKernel } from '../app-kernel.ts'
+import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
+import type { WorkspaceSession } from '../workspace-session.ts'
+
+interface SharingServices {
+  kernel: () => AppKernel<WorkspaceSession>
+  activeKernel: () => WorkspaceKernel
+  getConnect: () => DesktopConnect | null
+}
+
+export function registerSharingChannels(
+  ipc: ValidatedIpc,
+  { kernel, activeKernel, getConnect }: SharingServices,
+): void {
+  const connect = () => {
+    const service = getConnect()
+    if (service) return service
+    throw new CodedError('CONNECT_NOT_CONFIGURED', 'no connect service', {
+      userMessage: 'Quorlin Connect isn’t set up on this device.',
+    })
+  }
+  const current = () => kernel().activeSession?.record ?? null
+  const ask = <Answer extends { error?: string }>(call: () => Promise<Answer>) =>
+    withConnectReachability(call).then(unwrapConnectResult)
+
+  ipc.handle('sharing-status', () => {
+    activeKernel()
+    return withConnectReachability(() => connect().status(current()))
+  })
+  ipc.handle('sharing-invite-create', () => ask(() => connect().createInvite(current())))
+  ipc.handle('sharing-mailbox-set', (_event, { enabled }) =>
+    withConnectReachability(() => connect().setMailboxDelivery(current(), enabled)),
+  )
+  ipc.handle('sharing-join-requests', () => kernel().joinRequests())
+  ipc.handle('sharing-code-redeem', (_event, { code }) => ask(() => kernel().requestJoin(code)))
+  ipc.handle('sharing-join-status', (_event, { requestId }) =>
+    ask(() => kernel().joinRequestStatus(requestId)),
+  )
+  ipc.handle('sharing-join-complete', (_event, { requestId }) => kernel().joinWorkspace(requestId))
+}
