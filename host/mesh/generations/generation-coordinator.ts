@@ -1,0 +1,164 @@
+import { randomUUID } from 'node:crypto'
+import type { DatabaseSync } from 'node:sqlite'
+import { isPlainObject, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
+import { canonicalSha256 } from '../../core/canonical-json.ts'
+import { errorMessage } from '../../core/coded-error.ts'
+import { advanceDurableState, type DurableState, isDurableState } from '../../core/durable-state-machines.ts'
+import { meshJson, meshRow } from '../database/mesh-rows.ts'
+
+const PROTECTED_AFTER_COMPLETION_MS = 2_592_000_000
+
+const TABLE = `CREATE TABLE IF NOT EXISTS recovery_generation_jobs (
+  id TEXT PRIMARY KEY,
+  workspace_id TEXT NOT NULL,
+  source_recovery_id TEXT NOT NULL,
+  parent_generation INTEGER NOT NULL,
+  generation INTEGER NOT NULL,
+  state TEXT NOT NULL,
+  request_digest TEXT NOT NULL,
+  detail_json TEXT NOT NULL,
+  last_error TEXT,
+  published_at TEXT,
+  completed_at TEXT,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+)`
+
+const SELECT = `SELECT id, workspace_id AS workspaceId, source_recovery_id AS sourceRecoveryId,
+  parent_generation AS parentGeneration, generation, state, request_digest AS requestDigest,
+  detail_json AS detailJson, last_error AS lastError, published_at AS publishedAt, completed_at AS completedAt,
+  created_at AS createdAt, updated_at AS updatedAt FROM recovery_generation_jobs`
+const IS_INCOMPLETE = `state NOT IN ('complete', 'rolled-back')`
+
+export type GenerationJobState = DurableState<'generationTransition'>
+export type SharedGenerationJob = ReturnType<typeof jobOf>
+
+export interface GenerationRequest {
+  transitionId: string
+  workspaceId: string
+  sourceRecoveryId: string
+  parentGeneration: number
+  generation: number
+}
+
+export function generationRequestDigest(request: GenerationRequest): string {
+  return canonicalSha256(request)
+}
+
+/** This device's durable jobs of moving from one data generation to the next. */
+export class SharedGenerationCoordinator {
+  readonly #db: DatabaseSync
+  readonly #now: () => Date
+
+  constructor({ db, now = () => new Date() }: { db: DatabaseSync; now?: () => Date }) {
+    this.#db = db
+    this.#now = now
+    db.exec(TABLE)
+  }
+
+  /** Preparing a transition again returns its job as it is. */
+  prepare({
+    transitionId = randomUUID(),
+    workspaceId,
+    sourceRecoveryId,
+    parentGeneration,
+    detail = {},
+  }: Omit<GenerationRequest, 'transitionId' | 'generation'> & {
+    transitionId?: string
+    detail?: object
+  }): SharedGenerationJob {
+    if (!workspaceId || !sourceRecoveryId || !isSafeInteger(parentGeneration, 1)) {
+      throw new Error('Shared generation request is invalid')
+    }
+    const generation = parentGeneration + 1
+    const request = { transitionId, workspaceId, sourceRecoveryId, parentGeneration, generation }
+    const digest = generationRequestDigest(request)
+    this.#db
+      .prepare(
+        `INSERT INTO recovery_generation_jobs (id, workspace_id, source_recovery_id, parent_generation, generation,
+           state, request_digest, detail_json, created_at, updated_at)
+         VALUES (:transitionId, :workspaceId, :sourceRecoveryId, :parentGeneration, :generation,
+           'prepared', :digest, :detail, :now, :now)
+         ON CONFLICT (id) DO NOTHING`,
+      )
+      .run({ ...request, digest, detail: JSON.stringify({ ...detail, request }), now: this.#timestamp() })
+    const job = this.require(transitionId)
+    if (job.requestDigest === digest) return job
+    throw new Error('Shared generation transition ID conflicts with another request')
+  }
+
+  get(id: string): SharedGenerationJob | null {
+    const row = this.#db.prepare(`${SELECT} WHERE id = ?`).get(id)
+    return row ? jobOf(row) : null
+  }
+
+  require(id: string): SharedGenerationJob {
+    const job = this.get(id)
+    if (!job) throw new Error('Shared generation job is unavailable')
+    return job
+  }
+
+  incomplete(): SharedGenerationJob[] {
+    return this.#db.prepare(`${SELECT} WHERE ${IS_INCOMPLETE} ORDER BY created_at, id`).all().map(jobOf)
+  }
+
+  /** A phase stores its progress by advancing to the state that the job already has. */
+  advance(id: string, to: GenerationJobState, patch: object = {}): SharedGenerationJob {
+    const job = this.require(id)
+    const state = advanceDurableState('generationTransition', job.state, to)
+    if (state === job.state && Object.keys(patch).length === 0) return job
+    this.#db
+      .prepare(
+        `UPDATE recovery_generation_jobs SET state = :state, detail_json = :detail, last_error = NULL, updated_at = :now,
+           published_at = coalesce(published_at, iif(:state = 'published', :now, NULL)),
+           completed_at = iif(:state = 'complete', :now, completed_at)
+         WHERE id = :id`,
+      )
+      .run({ id, state, detail: JSON.stringify({ ...job.detail, ...patch }), now: this.#timestamp() })
+    return this.require(id)
+  }
+
+  recordError(id: string, error: unknown): void {
+    this.#db
+      .prepare('UPDATE recovery_generation_jobs SET last_error = ?, updated_at = ? WHERE id = ?')
+      .run(errorMessage(error).slice(0, 500), this.#timestamp(), id)
+  }
+
+  /** The points that retention and deletion must keep. */
+  referencedRecoveryPointIds(windowMs = PROTECTED_AFTER_COMPLETION_MS): string[] {
+    const since = new Date(this.#now().getTime() - windowMs).toISOString()
+    const jobs = this.#db
+      .prepare(`${SELECT} WHERE ${IS_INCOMPLETE} OR completed_at >= ?`)
+      .all(since)
+      .map(jobOf)
+    const ids = jobs.flatMap(({ detail }) => [detail.rollbackId, detail.targetRecoveryId])
+    return [...new Set(ids.filter((id): id is string => typeof id === 'string' && id !== ''))]
+  }
+
+  #timestamp(): string {
+    return this.#now().toISOString()
+  }
+}
+
+function jobOf(stored: Record<string, unknown>) {
+  const { state } = stored
+  if (!isDurableState('generationTransition', state))
+    throw new Error('Shared generation job state is invalid')
+  const row = meshRow(stored, {
+    id: 'text',
+    workspaceId: 'text',
+    sourceRecoveryId: 'text',
+    parentGeneration: 'integer',
+    generation: 'integer',
+    requestDigest: 'text',
+    detailJson: 'text',
+    lastError: 'text?',
+    publishedAt: 'text?',
+    completedAt: 'text?',
+    createdAt: 'text',
+    updatedAt: 'text',
+  })
+  const detail = meshJson(row.detailJson)
+  if (!isPlainObject(detail)) throw new Error('Recovery metadata record is invalid')
+  return { ...row, state, detail }
+}
