@@ -39,7 +39,9 @@ for (const provider of PROVIDER_IDS) {
       await chat.done()
 
       model.script({ text: 'A fern.' })
+      await chat.listen()
       await chat.button('Try again').click()
+      assert.deepEqual(await chat.done(), { type: 'done' })
       await chat.log.getByText('A fern.').waitFor()
       const prompts = (await chat.stored()).messages.filter(({ kind }) => kind === 'user')
       assert.deepEqual(
