@@ -14,15 +14,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { writeSandboxPackages } from '../../../platform/sandbox/package.ts'
+import { setWatchdogPauseHook } from '../../core/native-addon.ts'
 import { runProgram } from '../../core/run-program.ts'
 import { resolveMicrosandboxAssets } from './sandbox-assets.ts'
 import { prepareMsbHome, shortSandboxAlias } from './sandbox-home.ts'
-import {
-  configureMicrosandbox,
-  importMicrosandboxSdk,
-  microsandboxProcessEnv,
-  setWatchdogPauseHook,
-} from './sandbox-library.ts'
+import { configureMicrosandbox, importMicrosandboxSdk, microsandboxProcessEnv } from './sandbox-library.ts'
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'sbx-')))
 after(() => rmSync(root, { recursive: true, force: true }))

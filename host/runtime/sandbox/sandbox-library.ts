@@ -1,9 +1,8 @@
 import { realpathSync } from 'node:fs'
-import { createRequire } from 'node:module'
 import { join, resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
-import { runProgram } from '../../core/run-program.ts'
+import { loadNativeAddon } from '../../core/native-addon.ts'
 import { type SandboxAssets, sandboxAssetError } from './sandbox-assets.ts'
 import { prepareMsbHome, shortSandboxAlias } from './sandbox-home.ts'
 
@@ -92,36 +91,6 @@ export function microsandboxProcessEnv({
   }
 }
 
-const preflights = new Map<string, Promise<void>>()
-
-/** Loads a binding in a process of its own first: what the system does at a first load is done by then. */
-export function preflightNativeAddon(path: string, { timeoutMs = 60_000 } = {}): Promise<void> {
-  const known = preflights.get(path)
-  if (known) return known
-  const { NODE_OPTIONS, NODE_PATH, ...env } = process.env
-  const program = 'for (const file of process.argv.slice(1)) try { require(file) } catch {} process.exit(0)'
-  // The result doesn't matter: the real load follows and reports its own failure.
-  const preflight = runProgram(process.execPath, ['-e', program, path], {
-    env,
-    timeoutMs,
-    killAfterMs: 0,
-  }).then(() => {})
-  preflights.set(path, preflight)
-  return preflight
-}
-
-type Pause = <T>(step: () => T) => T
-let watchdogPause: Pause = (step) => step()
-
-export function setWatchdogPauseHook(pause: Pause): void {
-  watchdogPause = pause
-}
-
-/** A slow first load must not look like a main process that hangs. */
-export function whileWatchdogPaused<T>(step: () => T): T {
-  return watchdogPause(step)
-}
-
 export async function importMicrosandboxSdk(): Promise<SandboxLibrary> {
   if (library) return library
   if (!microsandboxConfiguration) {
@@ -131,8 +100,7 @@ export async function importMicrosandboxSdk(): Promise<SandboxLibrary> {
     )
   }
   const { assets } = microsandboxConfiguration
-  await preflightNativeAddon(assets.addonPath)
-  whileWatchdogPaused(() => createRequire(import.meta.url)(assets.addonPath))
+  await loadNativeAddon(assets.addonPath)
   const loaded: Partial<SandboxLibrary> = await import(pathToFileURL(join(assets.sdkRoot, 'index.js')).href)
   if (!LIBRARY_EXPORTS.every((name) => loaded[name])) {
     throw sandboxAssetError(

@@ -4,6 +4,7 @@ import { basename, join } from 'node:path'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { CodedError, errorCode, errorMessage } from '../../core/coded-error.ts'
 import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
+import { preflightNativeAddon } from '../../core/native-addon.ts'
 import type {
   RuntimeDoctorReport,
   RuntimeRemediation,
@@ -12,11 +13,7 @@ import type {
 import { type ProgramRun, type RunProgram, runProgram, runReport } from '../../core/run-program.ts'
 import { EXAMINATIONS, probeByTrialGuest, rememberExaminations } from '../sandbox/helper-examination.ts'
 import { resolveMicrosandboxAssets, type SandboxAssets } from '../sandbox/sandbox-assets.ts'
-import {
-  configureMicrosandbox,
-  microsandboxProcessEnv,
-  preflightNativeAddon,
-} from '../sandbox/sandbox-library.ts'
+import { configureMicrosandbox, microsandboxProcessEnv } from '../sandbox/sandbox-library.ts'
 import { cacheDevelopmentImage } from './development-image.ts'
 import { type RuntimeDoctorOptions, runRuntimeDoctor } from './runtime-doctor.ts'
 import { archiveMatchesRelease, type RuntimeReleaseRecord, verifyRuntimeRelease } from './runtime-release.ts'
