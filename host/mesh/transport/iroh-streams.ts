@@ -1,0 +1,42 @@
+import type { Connection, RecvStream, SendStream } from '@number0/iroh'
+
+/** Bytes cross into the binding as arrays of numbers, converted on the main loop: larger pieces would block it. */
+const CROSSING_BYTES = 64 * 1024
+
+export const textBytes = (text: string): number[] => [...Buffer.from(text)]
+
+export function closeConnection(connection: Connection): void {
+  connection.close(0n, [])
+}
+
+export async function writeBytes(stream: SendStream, bytes: Uint8Array): Promise<void> {
+  for (let start = 0; start < bytes.length; start += CROSSING_BYTES) {
+    await stream.writeAll(Array.from(bytes.subarray(start, start + CROSSING_BYTES)))
+  }
+}
+
+export async function readExactly(stream: RecvStream, length: number): Promise<Buffer> {
+  const bytes = Buffer.alloc(length)
+  for (let start = 0; start < length; start += CROSSING_BYTES) {
+    bytes.set(await stream.readExact(Math.min(CROSSING_BYTES, length - start)), start)
+  }
+  return bytes
+}
+
+/** A stream's bytes up to its end. Leaving early stops the stream, so that its sender doesn't wait for ever. */
+export async function* streamPieces(stream: RecvStream): AsyncGenerator<Uint8Array> {
+  try {
+    for (;;) {
+      const piece = await stream.read(CROSSING_BYTES)
+      if (piece.length === 0) return
+      yield Uint8Array.from(piece)
+    }
+  } finally {
+    await stopReading(stream)
+  }
+}
+
+export async function stopReading(stream: RecvStream): Promise<void> {
+  // It fails for a stream that has ended already.
+  await stream.stop(0n).catch(() => {})
+}
