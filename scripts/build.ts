@@ -4,6 +4,7 @@ import { copyFile, cp, mkdir, readdir, readFile, rename, rm, stat, writeFile } f
 import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { build as bundle } from 'rolldown'
+import { IROH_LIBRARY_NAME, installedIrohLibrary } from '../host/mesh/transport/iroh-binding.ts'
 import { placeGuestImage } from '../platform/guest-image/build.ts'
 import { writeSandboxPackages } from '../platform/sandbox/package.ts'
 
@@ -125,6 +126,7 @@ const parts: Part[] = [
         cp(join(root, 'node_modules', IMAGE_LIBRARY), join(target, 'node_modules', IMAGE_LIBRARY), {
           recursive: true,
         }),
+        ...installedIrohLibrary().map((path) => copyFile(path, join(target, IROH_LIBRARY_NAME))),
         ...SCRIPT_TEXTS.map((path) => copyFile(join(root, 'host', path), join(target, basename(path)))),
         bundleHost('assistant/engines/claude-sdk-entry.ts', 'claude-sdk'),
       ])
