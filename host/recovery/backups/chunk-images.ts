@@ -104,7 +104,6 @@ export async function rebuildImage(
     await hashZerosUpTo(extent.offset)
     digest.update(block.subarray(0, extent.length))
     position += extent.length
-    await nextTurn()
   })
   for (const extent of manifest.extents) {
     stopIfCanceled()
@@ -112,6 +111,8 @@ export async function rebuildImage(
       await chunkWork.run('restoreChunk', layout, extent, block, image?.fd ?? null)
       return extent
     })
+    // Each round may start a thread or hash a block, and neither waits for anything.
+    await nextTurn()
   }
   await window.finish()
   await Promise.all([image?.sync(), hashZerosUpTo(manifest.logicalBytes)])
