@@ -85,18 +85,22 @@ for (const kind of ['a joining device', 'a member in a new generation']) {
     )
     assert.equal((await page('GET')).status, 200)
 
-    const heard = new Set<string>()
     const { id: snapshotId } = await sendSnapshot(owner, app)
-    const finalized = importStep(app, 'finalize', { snapshotId })
+    const heard = new Set<string>()
+    app.store.subscribe((changes) => {
+      if (!app.store.isWaiting()) for (const { collection } of changes) heard.add(collection)
+    })
+    let answered = false
+    const finalized = importStep(app, 'finalize', { snapshotId }).finally(() => {
+      answered = true
+    })
     // Also between the steps of the import, when a part of the snapshot is in.
-    for (let count = 0; app.store.isWaiting(); await nextTurn()) {
+    for (let count = 0; app.store.isWaiting() && !answered; await nextTurn()) {
       assert.deepEqual(app.store.list('tasks'), [])
       app.store.patch('settings', 'main', { currency: `${count++}` })
-      app.store.subscribe((changes) => {
-        if (!app.store.isWaiting()) for (const { collection } of changes) heard.add(collection)
-      })
     }
     assert.deepEqual((await finalized).body.frontier, { [app.device]: 0, [owner.device]: 3_001 })
+    await nextTurn()
     assert.deepEqual(heard, new Set(['settings', 'tasks']))
     // The host may not have noted yet that the snapshot is in.
     app = await restart(app, JOINING)
