@@ -1,0 +1,63 @@
+import assert from 'node:assert/strict'
+import { randomUUID } from 'node:crypto'
+import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { after, test } from 'node:test'
+import { meshTransaction, openMeshDatabase } from './mesh-database.ts'
+import { checkMeshRow, meshRow } from './mesh-rows.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'mesh-database-'))
+after(() => rmSync(folder, { recursive: true }))
+
+function databaseAfter(sql: string): string {
+  const path = join(folder, `${randomUUID()}.sqlite`)
+  using db = openMeshDatabase(path)
+  db.exec(sql)
+  return path
+}
+
+test('a new database is private and starts in generation 1; opening it again changes nothing', () => {
+  const path = databaseAfter(
+    'UPDATE mesh_generation SET generation = generation + 1; CREATE TABLE other (id)',
+  )
+  assert.equal(statSync(path).mode & 0o777, 0o600)
+  using db = openMeshDatabase(path)
+  assert.equal(
+    meshRow(db.prepare('SELECT * FROM mesh_generation').get(), { generation: 'integer' }).generation,
+    2,
+  )
+})
+
+test('a database of another schema is refused and left as it is', () => {
+  for (const change of ['PRAGMA user_version=9', 'PRAGMA user_version=0', 'DROP TABLE mesh_repairs']) {
+    const path = databaseAfter(`${change}; PRAGMA journal_mode=DELETE`)
+    const before = readFileSync(path)
+    assert.throws(() => openMeshDatabase(path), { code: 'MESH_SCHEMA_UNSUPPORTED' })
+    assert(readFileSync(path).equals(before), change)
+  }
+})
+
+test('a transaction holds the write lock from its start, and a failed one leaves nothing', () => {
+  const path = databaseAfter('')
+  using db = openMeshDatabase(path)
+  using other = openMeshDatabase(path)
+  const change = () => {
+    assert.throws(() => other.exec('DELETE FROM mesh_generation'), /locked/)
+    db.exec("INSERT INTO mesh_meta VALUES ('key', 'value')")
+    throw new Error('half done')
+  }
+  assert.throws(() => meshTransaction(db, change), /half done/)
+  assert.equal(checkMeshRow(db.prepare('SELECT * FROM mesh_meta').get(), { key: 'text' }), undefined)
+})
+
+test('a row is read only when its columns have their declared types', () => {
+  assert.deepEqual(meshRow({ due: null }, { due: 'integer?' }), { due: null })
+  for (const due of [1.5, '1', undefined]) {
+    assert.throws(() => meshRow({ due }, { due: 'integer?' }), {
+      message: 'Mesh query column due is not integer?',
+    })
+  }
+  assert.throws(() => meshRow({ id: null }, { id: 'text' }), /column id is not text/)
+  assert.throws(() => meshRow(undefined, {}), /row is missing/)
+})
