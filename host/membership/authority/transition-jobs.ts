@@ -62,6 +62,19 @@ export function readMembershipTransitionJob(path: string): MembershipTransitionJ
   return parseMembershipTransitionJob(value)
 }
 
+/** Ended jobs are kept for ever and each holds a whole roster: they are read once, not at every control check. */
+const endedJobs = new Set<string>()
+
+export function* unfinishedTransitionJobs(
+  folder: string,
+): Generator<{ path: string; job: MembershipTransitionJob }> {
+  for (const path of listTransitionJobPaths(folder)) {
+    const job = endedJobs.has(path) ? null : readMembershipTransitionJob(path)
+    if (job?.state === 'completed' || job?.state === 'abandoned') endedJobs.add(path)
+    else if (job) yield { path, job }
+  }
+}
+
 export function advanceMembershipTransitionJob(
   path: string,
   job: MembershipTransitionJob,

@@ -8,6 +8,7 @@ import {
   listTransitionJobPaths,
   type MembershipTransitionJob,
   readMembershipTransitionJob,
+  unfinishedTransitionJobs,
 } from '../authority/transition-jobs.ts'
 import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts'
 import type { DeviceIdentity } from '../device-identity.ts'
@@ -77,10 +78,7 @@ export class ControlRefresh {
   }
 
   async driveOwnerTransitionJobs(): Promise<WorkspaceMeshAuthority> {
-    for (const path of listTransitionJobPaths(this.#jobsFolder)) {
-      const job = readMembershipTransitionJob(path)
-      if (job) await this.#drive(path, job)
-    }
+    for (const { path, job } of unfinishedTransitionJobs(this.#jobsFolder)) await this.#drive(path, job)
     return this.#authority
   }
 

@@ -2,9 +2,8 @@ import { errorCode, errorMessage, userError } from '../../core/coded-error.ts'
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
 import { createMembershipTransition } from '../authority/epoch-transition.ts'
 import {
-  listTransitionJobPaths,
-  readMembershipTransitionJob,
   transitionJobPath,
+  unfinishedTransitionJobs,
   writeMembershipTransitionJob,
 } from '../authority/transition-jobs.ts'
 import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts'
@@ -28,8 +27,6 @@ export interface RemovalResult {
   authority: WorkspaceMeshAuthority
 }
 
-const BEFORE_ACTIVATION = new Set<unknown>(['prepared', 'connect-committed', 'local-activated'])
-
 /** Trying again won't help, so the person is told the reason. */
 function refusedRemoval(error: unknown) {
   return userError(errorCode(error) ?? 'REMOVAL_REFUSED', errorMessage(error), { cause: error })
@@ -49,11 +46,7 @@ export function removeMember(
     entry,
     new Error('Only the workspace owner can remove members'),
     async (prepared) => {
-      if (
-        listTransitionJobPaths(folder).some((path) =>
-          BEFORE_ACTIVATION.has(readMembershipTransitionJob(path)?.state),
-        )
-      ) {
+      if (unfinishedTransitionJobs(folder).some(({ job }) => job.state !== 'awaiting-acks')) {
         throw new Error('Another membership transition has not finished local activation')
       }
       const activeDevices = parseConnectMembers(await client.listMembers(entry))
