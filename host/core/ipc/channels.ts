@@ -31,7 +31,12 @@ import type {
   FolderGrantAnswer,
   FolderGrantView,
 } from '../records/source-records.ts'
-import type { BugReportDraft, BugReportState, UpdateStatus } from '../records/support-records.ts'
+import type {
+  BugReportPreview,
+  BugReportState,
+  BugReportSubmitResult,
+  UpdateStatus,
+} from '../records/support-records.ts'
 import type { IpcResult } from './ipc-result.ts'
 
 export const THINKING_LEVELS = [
@@ -199,7 +204,6 @@ export type Channel = keyof typeof ipcArgumentSchemas
 export type ChannelArgument<C extends Channel> = z.output<(typeof ipcArgumentSchemas)[C]>
 
 type Cancelled = { cancelled: true }
-type SubmittedReport = { received?: boolean; reference?: string; pending?: boolean; message?: string }
 
 /** What each channel answers when it succeeds. */
 export interface ChannelResults {
@@ -213,9 +217,9 @@ export interface ChannelResults {
 
   'bug-report-prepare': BugReportState
   'bug-report-save': { storageWarning: string }
-  'bug-report-review': { report: BugReportDraft & { details: string; supportFile: string } }
-  'bug-report-submit': SubmittedReport & { storageWarning: string }
-  'bug-report-clear': BugReportState
+  'bug-report-review': { report: BugReportPreview }
+  'bug-report-submit': BugReportSubmitResult
+  'bug-report-clear': undefined
   'bug-report-export-support': { exported: true } | Cancelled
   'bug-report-copy': undefined
 
