@@ -1,0 +1,81 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { sanitizeSupportFile } from './support-file.ts'
+
+const RAW = '[omitted: raw application content]'
+const CRASHED = 'Generated app process crashed'
+const sanitize = (metadata: object, events: object[] = []) =>
+  sanitizeSupportFile({ format: 'quorlin-diagnostics', version: 1, metadata, events })
+
+test('events lose what an app printed and what tells who the person is', async () => {
+  const cases: [before: object, after: object][] = [
+    [
+      { detail: { StdOut: 'hunter2', list: [{ body: { a: 1 } }], exitCode: 1 } },
+      { detail: { StdOut: RAW, list: [{ body: RAW }], exitCode: 1 } },
+    ],
+    [{ 'ada@mail.example': 'To Bob@Mail.example' }, { '[redacted-email]': 'To [redacted-email]' }],
+    [
+      { message: 'Bearer abcdef123456 in /home/ada/x' },
+      { message: 'Bearer [redacted] in [redacted-host-path]' },
+    ],
+    [
+      { message: 'Opened “Ann (2)”, not JoAnn (2)' },
+      { message: 'Opened “[omitted: app name]”, not JoAnn (2)' },
+    ],
+    [{ stack: 'Error: my diary' }, { stack: '[omitted: no stack locations]' }],
+    [
+      {
+        stack:
+          'Error: my diary\n    at save (http://127.0.0.1/a.js?entry=diary:3:14)\nrun@http://127.0.0.1/b.js#diary:1:2',
+      },
+      { stack: '    at save (http://127.0.0.1/a.js:3:14)\nrun@http://127.0.0.1/b.js:1:2' },
+    ],
+    [
+      {
+        subsystem: 'runtime',
+        operation: 'diagnostic',
+        message: 'my diary',
+        detail: { message: 'my diary', source: '/a.js?entry=diary', line: 3 },
+      },
+      {
+        subsystem: 'runtime',
+        operation: 'diagnostic',
+        message: 'Generated app reported an error or warning',
+        detail: { source: '/a.js', line: 3 },
+      },
+    ],
+    [
+      {
+        subsystem: 'app-runtime',
+        operation: 'process-crash',
+        message: 'my diary',
+        detail: { status: { error: 'my diary' }, outputTail: 'my diary' },
+      },
+      {
+        subsystem: 'app-runtime',
+        operation: 'process-crash',
+        message: CRASHED,
+        detail: { status: { error: CRASHED }, outputTail: RAW },
+      },
+    ],
+  ]
+  const { events } = await sanitize(
+    { workspace: { name: 'Ann (2)' } },
+    cases.map(([before]) => before),
+  )
+  assert.deepEqual(
+    events,
+    cases.map(([, after]) => after),
+  )
+})
+
+test('the metadata keeps neither the app’s name nor the words of its crash', async () => {
+  const { metadata } = await sanitize({
+    workspace: { name: 'Diary' },
+    runtime: { status: { state: 'crashed', error: 'Dear diary' } },
+  })
+  assert.deepEqual(metadata, {
+    workspace: { name: '[omitted: app name]' },
+    runtime: { status: { state: 'crashed', error: CRASHED } },
+  })
+})
