@@ -1,0 +1,9 @@
+import type { UpdateCandidate } from '../feed/download-store.ts'
+
+/** How one platform puts a verified download in the running application's place. */
+export interface Installer {
+  /** Fails, while everything still works, when an installation could not succeed. */
+  preflight?(): unknown
+  /** Called once all work has stopped. When it resolves, the application is about to end. */
+  install(candidate: UpdateCandidate): Promise<void>
+}
