@@ -87,6 +87,7 @@ const parts: Part[] = [
     build: async () => {
       await mkdir(dist, { recursive: true })
       await writeFile(join(dist, 'quorlin-identity.json'), '{ "appId": "tech.vesk.quorlin.source" }\n')
+      await writeFile(join(dist, 'quorlin-update.json'), '{ "schema": 1, "enabled": false }\n')
     },
   },
   {

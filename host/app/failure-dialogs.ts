@@ -2,6 +2,7 @@ import { inspect } from 'node:util'
 import type { Desktop } from '../../platform/desktop/desktop.ts'
 import { errorMessage, hasErrorCode, userMessageOf } from '../core/coded-error.ts'
 import { redactText } from '../core/redaction.ts'
+import type { UpdateService } from '../updates/update-service.ts'
 
 /** For the console, where whoever started the application reads it. */
 export function describeFailure(error: unknown): string {
@@ -16,16 +17,41 @@ function startFailureReason(error: unknown): string | null {
   return userMessageOf(error)
 }
 
-export async function showStartFailure({ dialogs }: Pick<Desktop, 'dialogs'>, error: unknown): Promise<void> {
+type Updates = Pick<UpdateService, 'status' | 'check' | 'download' | 'restart'>
+
+/** A release that can't start must not keep the person from the next one. */
+async function updateWithoutWindow(dialogs: Desktop['dialogs'], updates: Updates): Promise<void> {
+  let status = await updates.check()
+  if (status.state === 'available' || status.state === 'downloading') status = await updates.download()
+  if (status.state === 'ready') {
+    const buttons = ['Restart to update', 'Quit']
+    if ((await dialogs.messageBox({ type: 'question', message: 'An update is ready', buttons })) !== 0) return
+    status = await updates.restart()
+    if (status.state === 'installing') return
+  }
+  await dialogs.messageBox({
+    type: 'info',
+    message: status.message ?? 'No update is available.',
+    buttons: ['Quit'],
+  })
+}
+
+export async function showStartFailure(
+  { dialogs }: Pick<Desktop, 'dialogs'>,
+  error: unknown,
+  updates: Updates,
+): Promise<void> {
+  const canUpdate = updates.status().state !== 'disabled'
   const advice = 'Quit and open Quorlin again. If this keeps happening, check for an update.'
   const reason = startFailureReason(error)
-  await dialogs.messageBox({
+  const chosen = await dialogs.messageBox({
     type: 'error',
     title: 'Quorlin could not start',
     message: 'Quorlin couldn’t start.',
     detail: reason ? `${advice}\n\n${redactText(reason)}` : advice,
-    buttons: ['Quit'],
+    buttons: canUpdate ? ['Check for an update', 'Quit'] : ['Quit'],
   })
+  if (canUpdate && chosen === 0) await updateWithoutWindow(dialogs, updates)
 }
 
 export interface FailedCleanupActions {

@@ -4,14 +4,15 @@ import type { SendShellEvent } from '../core/ipc/channels.ts'
 import type { ValidatedIpc } from '../core/ipc/validated-ipc.ts'
 import type { HostRecoveryRecord } from '../core/records/app-records.ts'
 import type { DiagnosticRecord } from '../core/records/diagnostic-record.ts'
+import type { DiagnosticsExport } from '../core/records/support-records.ts'
 import type { DesktopConnect } from '../membership/desktop-connect.ts'
 import type { DeviceIdentity } from '../membership/device-identity.ts'
+import type { UpdateService } from '../updates/update-service.ts'
 import type { WorkspaceRegistry } from '../workspaces/registry/workspace-registry.ts'
 import type { AppLifecycle } from './app-lifecycle.ts'
 import type { NativeDialogs } from './native-dialogs.ts'
 import type { OsKeyring } from './os-keyring.ts'
 import type { Locations } from './start/locations.ts'
-import type { UpdateService } from './update-service.ts'
 import type { MainWatchdog } from './watchdog/start-main-watchdog.ts'
 import type { ShellDevServer } from './window/shell-dev-server.ts'
 import type { ShellWindow } from './window/shell-window.ts'
@@ -26,11 +27,13 @@ export interface Observation {
 
 /** The open app, as far as window, menu and quitting must know it. */
 export interface OpenApp {
+  readonly id: string
   readonly name: string
   /** Where its preview answers; empty while it doesn't run. */
   readonly url: string
   /** The newest warnings and errors, oldest first. */
   recentDiagnostics(count: number): DiagnosticRecord[]
+  exportDiagnostics(): DiagnosticsExport
   record(observation: Observation): void
   toggleZen(): void
 }

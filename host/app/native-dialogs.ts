@@ -49,6 +49,13 @@ export function createNativeDialogs({ dialogs, application }: Pick<Desktop, 'dia
         filters: JSON_FILES,
       }),
 
+    chooseSupportFile: (): Promise<string | null> =>
+      dialogs.saveDialog({
+        title: 'Save support file',
+        defaultPath: 'quorlin-support.json',
+        filters: JSON_FILES,
+      }),
+
     async confirmRecoveryRestore({ shared }: { shared: boolean }): Promise<boolean> {
       const chosen = await dialogs.messageBox({
         type: 'warning',

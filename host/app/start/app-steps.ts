@@ -11,6 +11,7 @@ import { SourceWork, startSourceWorkerAhead } from '../../runtime/source/source-
 import { AppKernel } from '../../workspaces/app-kernel.ts'
 import { registerWorkspaceIpc } from '../../workspaces/channels/app-channels.ts'
 import { WorkspaceIpcRouter } from '../../workspaces/channels/ipc-router.ts'
+import { diagnosticMetadata } from '../../workspaces/kernel/diagnostic-metadata.ts'
 import { globalPaths } from '../../workspaces/paths.ts'
 import { WorkspaceRegistry } from '../../workspaces/registry/workspace-registry.ts'
 import { WorkspaceSession } from '../../workspaces/workspace-session.ts'
@@ -21,9 +22,11 @@ type Kernel = AppKernel<WorkspaceSession>
 /** The open app as window, menu and quitting see it. */
 function openApp({ kernel, record }: WorkspaceSession): OpenApp {
   return {
+    id: record.localWorkspaceId,
     name: record.name,
     url: kernel.app.url(),
     recentDiagnostics: (count) => kernel.diagnostics.recent(count) as DiagnosticRecord[],
+    exportDiagnostics: () => kernel.journal.exportData(diagnosticMetadata(kernel)),
     record: (observation) => void kernel.diagnostics.record(observation),
     toggleZen() {
       try {

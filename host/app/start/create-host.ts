@@ -1,12 +1,15 @@
 import type { Desktop } from '../../../platform/desktop/desktop.ts'
+import { errorMessage } from '../../core/coded-error.ts'
 import { createValidatedIpc, type IpcFailureRecord } from '../../core/ipc/validated-ipc.ts'
+import { redactText } from '../../core/redaction.ts'
+import { createDesktopUpdater } from '../../updates/desktop-updater.ts'
+import { relaunchAppImage, runningAppImage } from '../../updates/installers/app-image-updater.ts'
 import { AppLifecycle } from '../app-lifecycle.ts'
 import { createExternalOpener } from '../external-url.ts'
 import { askAfterFailedCleanup, describeFailure } from '../failure-dialogs.ts'
 import type { Host } from '../host.ts'
 import { createNativeDialogs } from '../native-dialogs.ts'
 import { OsKeyring } from '../os-keyring.ts'
-import { createDisabledUpdates } from '../update-service.ts'
 import { createShellAddress } from '../window/shell-address.ts'
 import { createShellIpc } from '../window/shell-ipc.ts'
 import { ShellWindow } from '../window/shell-window.ts'
@@ -24,6 +27,7 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions): Host 
   const getServerUrl = () => host.pageServer?.url ?? null
   const address = createShellAddress(locations.pageFolder, getServerUrl)
   const openExternalUrl = createExternalOpener(desktop)
+  const appImage = runningAppImage(application.platform, process.env)
   const disarm = () => host.watchdog?.disarm()
 
   const lifecycle = new AppLifecycle({
@@ -32,7 +36,7 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions): Host 
     cleanup: async () => (await host.apps?.shutdown()) ?? { errors: [] },
     disarm,
     onFailure: (error) => reportFailedCleanup(host, error),
-    relaunch: () => application.relaunch(),
+    relaunch: () => (appImage ? relaunchAppImage(appImage, application) : application.relaunch()),
     quit: () => application.quit(),
     exit: (status) => application.exit(status),
   })
@@ -69,7 +73,15 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions): Host 
     appIpc: createValidatedIpc(shellIpc, { record }),
     pausableIpc: createValidatedIpc(shellIpc, { record, blocked: () => lifecycle.blocked }),
     dialogs: createNativeDialogs(desktop),
-    updates: createDisabledUpdates(application.version),
+    updates: createDesktopUpdater({
+      application,
+      dataRoot,
+      lifecycle,
+      environment: process.env,
+      emit: (status) => window.sendShellEvent('app-update-status', status),
+      diagnose: (error) =>
+        console.warn(`[desktop-update] ${redactText(errorMessage(error), { maxLength: 1000 })}`),
+    }),
     sendEvent: window.sendShellEvent,
     pageServer: null,
     registry: null,

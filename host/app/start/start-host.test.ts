@@ -50,9 +50,11 @@ function scriptedApps(errors: { stage: string; error: unknown }[] = []) {
   const log: string[] = []
   const apps: Apps = {
     open: {
+      id: 'notes',
       name: 'Notes',
       url: 'http://127.0.0.1:4000/',
       recentDiagnostics: (count) => [{ id: count } as DiagnosticRecord],
+      exportDiagnostics: () => assert.fail('Nothing here reports a bug'),
       record: (observation) => records.push(observation),
       toggleZen: () => log.push('zen'),
     },

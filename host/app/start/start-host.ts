@@ -1,8 +1,8 @@
 import type { DesktopApplication } from '../../../platform/desktop/desktop.ts'
+import { registerUpdateIpc } from '../../updates/update-channels.ts'
 import { describeFailure, showStartFailure } from '../failure-dialogs.ts'
 import type { Host, ReadyStep } from '../host.ts'
 import { registerHostRecoveryIpc } from '../host-recovery.ts'
-import { registerUpdateIpc } from '../update-service.ts'
 import { readShellDevPort } from '../window/shell-dev-server.ts'
 import { createHost, type HostOptions } from './create-host.ts'
 
@@ -25,6 +25,7 @@ function followApplication(host: Host): void {
     host.window.bringToFront().catch((error) => console.error(describeFailure(error)))
   })
   application.onBeforeQuit((event) => host.lifecycle.beforeQuit(event))
+  application.onWillQuit(() => host.updates.stop())
   application.onWillQuit(() => host.pageServer?.close())
 }
 
@@ -42,8 +43,11 @@ async function failStart(host: Host, error: unknown): Promise<void> {
   console.error(describeFailure(error))
   // The person must learn of the failure whatever else goes wrong now.
   await Promise.allSettled([host.window.dismiss(), host.pageServer?.close()])
-  await showStartFailure(host.desktop, error).catch((failure) => console.error(describeFailure(failure)))
-  host.desktop.application.exit(1)
+  await showStartFailure(host.desktop, error, host.updates).catch((failure) =>
+    console.error(describeFailure(failure)),
+  )
+  // An installer that has taken over ends the process itself.
+  if (host.updates.status().state !== 'installing') host.desktop.application.exit(1)
 }
 
 /**

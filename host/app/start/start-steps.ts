@@ -2,16 +2,20 @@ import { join } from 'node:path'
 import { agentPaths } from '../../assistant/models/agent-paths.ts'
 import { installBuiltinSkills } from '../../assistant/prompt/builtin-skills.ts'
 import { loadDeviceIdentity } from '../../membership/device-identity.ts'
+import { runningAppImage } from '../../updates/installers/app-image-updater.ts'
 import { globalPaths } from '../../workspaces/paths.ts'
-import { describeFailure } from '../failure-dialogs.ts'
 import type { Host } from '../host.ts'
-import { showUpdateStatus } from '../update-service.ts'
 import { consumeMainRecoveryMarker } from '../watchdog/recovery-marker.ts'
 import { startMainWatchdog } from '../watchdog/start-main-watchdog.ts'
 import { applicationMenu } from '../window/application-menu.ts'
 import { readShellDevPort, startShellDevServer } from '../window/shell-dev-server.ts'
 
+export function scheduleUpdates({ updates }: Host): void {
+  updates.start()
+}
+
 export function followPower(host: Host): void {
+  host.desktop.power.onResume(() => void host.updates.resume())
   host.desktop.power.onShutdown(() => host.watchdog?.disarm())
 }
 
@@ -28,21 +32,23 @@ export function allowAssistiveTechnology({ desktop }: Host): void {
 export async function openWindow({ desktop, window, updates, sendEvent }: Host): Promise<void> {
   function checkForUpdates(): void {
     sendEvent('app-update-requested', undefined)
-    showUpdateStatus(desktop, updates).catch((error) => console.error(describeFailure(error)))
+    void updates.check()
   }
-  desktop.menu.set(applicationMenu(desktop.application.platform, { checkForUpdates }))
+  const reportBug = () => sendEvent('bug-report-requested', undefined)
+  desktop.menu.set(applicationMenu(desktop.application.platform, { checkForUpdates, reportBug }))
   await window.open()
 }
 
 export function startWatchdog(host: Host): void {
-  const { executable, launchArguments } = host.desktop.application
+  const { executable, launchArguments, platform } = host.desktop.application
+  const appImage = runningAppImage(platform, process.env)
   const markerPath = join(host.dataRoot, 'main-watchdog-recovery.json')
   host.recovery = consumeMainRecoveryMarker(markerPath)
   host.watchdog = startMainWatchdog({
     module: host.locations.watchdogModule,
     markerPath,
-    executable,
-    argv: [...launchArguments],
+    executable: appImage ?? executable,
+    argv: appImage ? [] : [...launchArguments],
   })
 }
 

@@ -13,10 +13,12 @@ import {
   loadDevice,
   loadPage,
   openWindow,
+  scheduleUpdates,
   startPageServer,
   startWatchdog,
 } from './start-steps.ts'
 import { reportStrayFailures } from './stray-failures.ts'
+import { joinBugReports } from './support-steps.ts'
 
 /** Starts the application with all its services. Each joins here, with its own place in the order. */
 export function start(options: HostOptions): Host {
@@ -24,9 +26,11 @@ export function start(options: HostOptions): Host {
     const { openLastApp } = joinApps(host)
     const { startModelService, recordModelDiagnostics } = joinModels(host)
     const { startConnect, confirmConnect } = joinConnect(host)
+    joinBugReports(host)
     return [
       reportStrayFailures,
       quitOnSignals,
+      scheduleUpdates,
       followPower,
       startPageServer,
       allowAssistiveTechnology,

@@ -117,7 +117,12 @@ export class ScriptedDesktop {
       platform: 'linux',
       executable: process.execPath,
       launchArguments: ['--eval', ''],
-      paths: { applicationData: '/data', downloads: '/home/bob/Downloads', resources: '/app', data: '' },
+      paths: {
+        applicationData: '/data',
+        downloads: '/home/bob/Downloads',
+        resources: import.meta.dirname,
+        data: '',
+      },
       appendSwitch: (name: string, value = '') => this.switches.set(name, value),
       switchValue: (name: string) => this.switches.get(name),
       whenReady: async () => {},

@@ -2,11 +2,12 @@ import type { DesktopApplication, MenuTemplate } from '../../../platform/desktop
 
 export interface HelpActions {
   checkForUpdates(): void
+  reportBug(): void
 }
 
 export function applicationMenu(
   platform: DesktopApplication['platform'],
-  { checkForUpdates }: HelpActions,
+  { checkForUpdates, reportBug }: HelpActions,
 ): MenuTemplate[] {
   return [
     ...(platform === 'darwin' ? [{ role: 'appMenu' } as const] : []),
@@ -17,7 +18,10 @@ export function applicationMenu(
     {
       id: 'help',
       label: 'Help',
-      items: [{ id: 'check-for-updates', label: 'Check for updates…', run: checkForUpdates }],
+      items: [
+        { id: 'check-for-updates', label: 'Check for updates…', run: checkForUpdates },
+        { id: 'report-a-bug', label: 'Report a bug…', run: reportBug },
+      ],
     },
   ]
 }

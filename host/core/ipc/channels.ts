@@ -61,7 +61,7 @@ export const ipcArgumentSchemas = {
   'app-update-check': none,
   'app-update-download': none,
   'app-update-cancel': none,
-  'app-update-preferences': z.object({ automaticDownload: z.boolean() }),
+  'app-update-preferences': z.strictObject({ automaticDownload: z.boolean() }, 'Invalid update preference'),
   'app-update-restart': none,
   'app-update-restart-normally': none,
 
