@@ -1,12 +1,13 @@
 import { Bug } from 'lucide-react'
-import { Button } from '../controls/button.tsx'
+import { Button, type ButtonLook } from '../controls/button.tsx'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { reportTexts } from './texts.ts'
 
-export function ReportIssueButton({ issue }: { issue: string }) {
+export function ReportIssueButton({ issue, size = 'sm' }: { issue: string; size?: ButtonLook['size'] }) {
   return (
-    <Button variant="outline" size="sm" onClick={() => useShellUiStore.getState().openBugReport(issue)}>
+    <Button variant="outline" size={size} onClick={() => useShellUiStore.getState().openBugReport(issue)}>
       <Bug size={14} aria-hidden className="@max-xs:hidden" />
-      Report this issue
+      {reportTexts.reportIssue}
     </Button>
   )
 }

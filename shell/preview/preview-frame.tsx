@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
+import { ReportIssueButton } from '../bug-report/report-issue-button.tsx'
 import { Button } from '../controls/button.tsx'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { type FrameTarget, superviseFrame } from './frame-load.ts'
@@ -46,6 +47,7 @@ export function PreviewFrame({ frame, timeoutMs, ...target }: PreviewFrameProps)
       {phase === 'failed' && (
         <PreviewCard alert {...previewTexts.unopened}>
           <Button onClick={supervisor.retry}>{previewTexts.retry}</Button>
+          <ReportIssueButton size="default" issue={previewTexts.unopened.title} />
         </PreviewCard>
       )}
     </>

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { createAsyncAction } from '../bridge/async-action.ts'
+import { ReportIssueButton } from '../bug-report/report-issue-button.tsx'
 import { useChatStore } from '../chat/chat-store.ts'
 import { Button } from '../controls/button.tsx'
 import { classes } from '../controls/classes.ts'
@@ -74,6 +75,10 @@ export function PreviewPane({ framed, initialLoadTimeoutMs = 30_000 }: PreviewPa
       {cover.kind === 'crashed' && (
         <PreviewCard alert {...previewTexts.crashed}>
           <Button onClick={bringUp}>{previewTexts.retry}</Button>
+          <ReportIssueButton
+            size="default"
+            issue={[previewTexts.crashed.title, runtimeStatus.error].filter(Boolean).join(': ')}
+          />
         </PreviewCard>
       )}
       {cover.kind === 'paused' && (

@@ -1,4 +1,5 @@
 import { CircleCheck, Play, RotateCw, TriangleAlert } from 'lucide-react'
+import { ReportIssueButton } from '../bug-report/report-issue-button.tsx'
 import { Button } from '../controls/button.tsx'
 import { classes } from '../controls/classes.ts'
 import { Spinner } from '../controls/spinner.tsx'
@@ -39,6 +40,7 @@ export function RuntimeSetupBanner() {
           {action === 'setup' ? setupTexts.setUp : setupTexts.retry}
         </Button>
       )}
+      {degraded && <ReportIssueButton issue={`${title}. ${detail}`} />}
     </section>
   )
 }

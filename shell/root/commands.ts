@@ -1,5 +1,6 @@
 import { shellApi } from '../bridge/bridge.ts'
 import { runInBackground } from '../bridge/call-results.ts'
+import { reportTexts } from '../bug-report/texts.ts'
 import { useConversationListStore } from '../chat/conversations/conversation-store.ts'
 import { useModelStore } from '../models/model-store.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
@@ -17,6 +18,7 @@ const ui = useShellUiStore.getState
 const { groups, themes } = paletteTexts
 
 const fixedCommands: Command[] = [
+  { group: groups.help, label: reportTexts.title, run: () => ui().openBugReport() },
   {
     group: groups.action,
     label: paletteTexts.newChat,

@@ -28,6 +28,7 @@ const reactions: Partial<Subscriptions> = {
   onCheckpointsChanged: () => void useSettingsStore.getState().loadCheckpoints(),
   onWorkspacesChanged: () => void useWorkspaceStore.getState().load(),
   onDesignPacksChanged: () => void useDesignPackStore.getState().load(),
+  onBugReportRequested: () => useShellUiStore.getState().openBugReport(),
   onWorkspaceTransition: () => useWorkspaceStore.getState().transition(),
   onConnectionActivationRequired: showConnectionActivationToast,
 }

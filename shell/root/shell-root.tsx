@@ -6,6 +6,7 @@ import { OnboardingDialog } from '../apps/app-form-dialogs.tsx'
 import { accessTexts } from '../apps/texts.ts'
 import { followWorkspaceAccess, isRestricted, useWorkspaceAccess } from '../apps/workspace-access.ts'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
+import { BugReportDialog } from '../bug-report/bug-report-dialog.tsx'
 import { ChatPane } from '../chat/chat-pane.tsx'
 import { ConversationSidebar } from '../chat/conversations/sidebar.tsx'
 import { TooltipProvider } from '../controls/tooltip.tsx'
@@ -16,6 +17,8 @@ import { SettingsDialog } from '../settings/settings-dialog.tsx'
 import { followTheme } from '../ui-state/follow-theme.ts'
 import { storedPaneLayout, storePaneLayout } from '../ui-state/pane-layout.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { UpdateRestartDialog } from '../updates/update-restart-dialog.tsx'
+import { subscribeUpdateEvents } from '../updates/update-store.ts'
 import { CommandPalette } from './command-palette.tsx'
 import { followHostEvents } from './host-events.ts'
 import { followShortcuts } from './shortcuts.ts'
@@ -25,7 +28,13 @@ import { TitleBar } from './title-bar.tsx'
 
 function usePageLife() {
   useEffect(() => {
-    const stops = [followTheme(), followShortcuts(), followHostEvents(), followWorkspaceAccess()]
+    const stops = [
+      followTheme(),
+      followShortcuts(),
+      subscribeUpdateEvents(),
+      followHostEvents(),
+      followWorkspaceAccess(),
+    ]
     void startPage()
     return () => {
       for (const stop of stops) stop()
@@ -68,7 +77,7 @@ function ZenHint() {
   ) : null
 }
 
-export function ShellRoot() {
+function AppRoot() {
   usePageLife()
   const theme = useShellUiStore((ui) => ui.theme)
   const zen = useShellUiStore((ui) => ui.zen)
@@ -108,7 +117,17 @@ export function ShellRoot() {
           <OnboardingDialog />
         </>
       )}
+      <BugReportDialog />
       <Toaster position="bottom-right" theme={theme} className="toaster" />
     </TooltipProvider>
+  )
+}
+
+export function ShellRoot() {
+  return (
+    <>
+      <AppRoot />
+      <UpdateRestartDialog />
+    </>
   )
 }

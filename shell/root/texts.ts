@@ -20,7 +20,7 @@ export const recoveredTexts = {
 export const paletteTexts = {
   placeholder: 'Type a command…',
   none: 'No matching commands',
-  groups: { action: 'Action', settings: 'Settings', theme: 'Theme' },
+  groups: { help: 'Help', action: 'Action', settings: 'Settings', theme: 'Theme' },
   newChat: 'New chat',
   point: 'Point at app element',
   conversations: 'Toggle conversations',

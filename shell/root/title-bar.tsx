@@ -1,5 +1,6 @@
-import { Command, Settings } from 'lucide-react'
+import { Bug, Command, Settings } from 'lucide-react'
 import { AppSwitcherMenu } from '../apps/app-switcher.tsx'
+import { reportTexts } from '../bug-report/texts.ts'
 import { Button } from '../controls/button.tsx'
 import { Tooltip } from '../controls/tooltip.tsx'
 import { BrandMark } from '../morph/morph-loader.tsx'
@@ -8,7 +9,7 @@ import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { frameTexts } from './texts.ts'
 
 export function TitleBar({ restricted = false }: { restricted?: boolean }) {
-  const { toggleCommand, openSettings } = useShellUiStore.getState()
+  const { toggleCommand, openSettings, openBugReport } = useShellUiStore.getState()
   return (
     <header className="grid h-11 shrink-0 grid-cols-[minmax(0,1fr)_auto] items-center gap-4 px-2 md:grid-cols-[minmax(0,1fr)_auto_minmax(0,1fr)]">
       <div className="flex min-w-0 items-center gap-1">
@@ -19,6 +20,10 @@ export function TitleBar({ restricted = false }: { restricted?: boolean }) {
         {frameTexts.product}
       </span>
       <div className="flex items-center justify-end gap-1">
+        <Button variant="ghost" size="sm" className="px-2 text-soft" onClick={() => openBugReport()}>
+          <Bug size={16} aria-hidden />
+          <span className="text-xs">{reportTexts.title}</span>
+        </Button>
         {!restricted && (
           <>
             <Tooltip text={frameTexts.palette}>

@@ -1,4 +1,4 @@
-import { Bot, History, Palette, SlidersHorizontal, Trash2 } from 'lucide-react'
+import { Bot, History, Palette, RefreshCw, SlidersHorizontal, Trash2 } from 'lucide-react'
 import { Tabs } from 'radix-ui'
 import type { ComponentType } from 'react'
 import { AppControlsSection } from '../app-controls/app-controls-section.tsx'
@@ -8,6 +8,7 @@ import { Dialog, DialogTitle } from '../controls/dialog.tsx'
 import { ModelProvidersSection } from '../models/model-providers-section.tsx'
 import { RecoverySection } from '../recovery/recovery-section.tsx'
 import { type SettingsTab, useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { UpdatesSection } from '../updates/updates-section.tsx'
 import { AppearanceSection } from './appearance-section.tsx'
 import { settingsTexts } from './texts.ts'
 
@@ -25,6 +26,7 @@ const SETTINGS_TABS: Tab[] = [
   { value: 'appearance', ...settingsTexts.appearance, Icon: Palette, Section: AppearanceSection },
   { value: 'runtime', ...settingsTexts.runtime, Icon: SlidersHorizontal, Section: AppControlsSection },
   { value: 'shapes', ...settingsTexts.recovery, Icon: History, Section: RecoverySection },
+  { value: 'updates', ...settingsTexts.updates, Icon: RefreshCw, Section: UpdatesSection },
   { value: 'danger', ...settingsTexts.danger, Icon: Trash2, Section: DeleteAppSection, danger: true },
 ]
 

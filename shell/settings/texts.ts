@@ -13,6 +13,7 @@ export const settingsTexts = {
     label: 'Recovery & checkpoints',
     description: 'Keep immutable source versions and complete local recovery points.',
   },
+  updates: { label: 'Updates', description: 'Keep Quorlin up to date on this device.' },
   danger: { label: 'Delete', description: 'Remove this app from this device.' },
 }
 

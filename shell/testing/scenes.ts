@@ -5,6 +5,7 @@ import type { PageScript } from './in-page.ts'
 import { modelScenes } from './model-scenes.ts'
 import { recoveryScenes } from './recovery-scenes.ts'
 import { activeAccess, appRecord, folderGrant, hostState, runtimeStatus } from './small-host.ts'
+import { supportScenes } from './support-scenes.ts'
 
 /** One thing that a person can see: how the host answers, and what they did to get there. */
 export interface Scene extends Omit<PageScript, 'appUrl'> {
@@ -181,6 +182,7 @@ export const scenes: Record<string, Scene> = {
   },
   ...modelScenes,
   ...recoveryScenes,
+  ...supportScenes,
   'settings appearance': { app: '/', steps: openSettings('Appearance') },
   'settings app controls': { app: '/', steps: openSettings('App controls') },
   'settings app controls with a refused folder': {

@@ -10,6 +10,7 @@ import { useDesignPackStore } from '../designs/design-pack-store.ts'
 import { useModelStore } from '../models/model-store.ts'
 import { useSettingsStore } from '../settings/settings-store.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { useUpdateStore } from '../updates/update-store.ts'
 import { createSmallHost, type HostOptions } from './small-host.ts'
 
 const stores = [
@@ -20,6 +21,7 @@ const stores = [
   useDraftStore,
   useDesignPackStore,
   useShellUiStore,
+  useUpdateStore,
   useWorkspaceAccess,
   useWorkspaceStore,
 ]
