@@ -1,0 +1,145 @@
+import { hasErrorCode } from '../../core/coded-error.ts'
+import type { OperationPage } from '../app-bridge/sync-bridge-protocol.ts'
+import { outboxHolds, queueUsage } from '../database/queue-indexes.ts'
+import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import { validateOperationBatch } from '../outbox/operation-batch.ts'
+import type { MeshPeers } from '../peers/mesh-peers.ts'
+import type { SnapshotOffers } from '../repair/snapshot-offers.ts'
+import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
+import type { PeerFrontiers } from './peer-frontiers.ts'
+import type { RefusedPages } from './refused-pages.ts'
+import type { ReplayCoordinator } from './replay-coordinator.ts'
+
+export type CatchUpResult =
+  | { skipped: true; reason?: string }
+  | { operations: number; from: number; to: number; hasMore: boolean }
+  | { operations: 0; complete: true }
+  | { outcome: 'reset-required'; retainedFloor: number; snapshotId: string | null }
+  | { error: unknown }
+
+type Dependencies = MeshContext & {
+  peers: MeshPeers
+  shapes: ShapeActivationStore
+  incarnations: ReplicaIncarnationStore
+  frontiers: PeerFrontiers
+  replay: ReplayCoordinator
+  refusedPages: RefusedPages
+  outbox: MeshOutbox
+  offers: SnapshotOffers
+}
+
+const skipped = (reason?: string): CatchUpResult => ({ skipped: true, ...(reason && { reason }) })
+
+/** Sends a peer this device's operations that it has not confirmed, from the app's history. */
+export class CatchUp {
+  readonly #deps: Dependencies
+  /** The peers with a catch-up in flight, and whether another was asked for meanwhile. */
+  readonly #running = new Map<string, boolean>()
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  async catchUpPeer(peerId: string): Promise<CatchUpResult> {
+    const { life, peers, shapes, replay, report, appReady, defer } = this.#deps
+    if (!life.started || life.quiesced || !peers.protocolCurrent(peerId) || !appReady()) return skipped()
+    if (this.#running.has(peerId)) {
+      this.#running.set(peerId, true)
+      return skipped()
+    }
+    this.#running.set(peerId, false)
+    try {
+      if (!shapes.activeForPeer(peerId)) return skipped('awaiting-shape')
+      const result = await (peers.repairRequired(peerId) ? this.#probe(peerId) : this.#nextPage(peerId))
+      if (this.#running.get(peerId)) defer(() => this.catchUpPeer(peerId))
+      return result
+    } catch (error) {
+      if (hasErrorCode(error, 'SYNC_CURSOR_INVALID')) replay.clear(peerId)
+      report.noteError(error)
+      return { error }
+    } finally {
+      this.#running.delete(peerId)
+    }
+  }
+
+  /** A peer that was away for a month needs a snapshot only if the history after its frontier is really gone. */
+  async #probe(peerId: string): Promise<CatchUpResult> {
+    const page = await this.#readPage(peerId, null)
+    if (!page) return skipped()
+    if (page.outcome === 'reset-required') return this.#offerCompactedReset(peerId, page)
+    this.#deps.peers.clearRepairRequired(peerId)
+    return this.#nextPage(peerId)
+  }
+
+  async #nextPage(peerId: string): Promise<CatchUpResult> {
+    const { db, frontiers, replay, refusedPages } = this.#deps
+    if (refusedPages.backedOff(peerId)) return skipped('refused-page')
+    const authenticatedSeq = frontiers.confirmed(peerId)
+    const preparation = replay.prepare(peerId, authenticatedSeq)
+    if (!preparation.ready) return skipped(preparation.reason)
+    if (
+      !replay.get(peerId) &&
+      (queueUsage(db, 'pending', peerId).rows > 0 || outboxHolds(db, peerId, 'operations'))
+    ) {
+      return skipped('existing-operation-delivery')
+    }
+    const page = await this.#readPage(peerId, preparation.cursor)
+    if (!page) return skipped()
+    if (page.outcome === 'reset-required') return this.#offerCompactedReset(peerId, page)
+    if (page.operations.length > 0) return this.#queuePage(peerId, authenticatedSeq, page)
+    if (page.hasMore) throw new Error('Empty replay page cannot advertise more operations')
+    replay.clear(peerId)
+    return { operations: 0, complete: true }
+  }
+
+  /** Null when a change of generation has begun meanwhile. */
+  async #readPage(peerId: string, cursor: string | null): Promise<OperationPage | null> {
+    const { appBridge, frontiers, incarnations, life, currentGeneration } = this.#deps
+    const asked = frontiers.confirmed(peerId)
+    const page = await appBridge.operations(frontiers.stored(peerId), { cursor })
+    if (life.quiesced) return null
+    if (page.dataGeneration !== currentGeneration() || page.origin !== incarnations.localOrigin()) {
+      throw new Error('App bridge returned an invalid replay page')
+    }
+    // The history may be gone because the peer has just confirmed it.
+    const overtaken = page.outcome === 'reset-required' && frontiers.confirmed(peerId) > asked
+    return overtaken ? this.#readPage(peerId, null) : page
+  }
+
+  async #queuePage(peerId: string, authenticatedSeq: number, page: OperationPage): Promise<CatchUpResult> {
+    const { appBridge, identity, workspaceId, life, peers, shapes, replay, outbox, currentGeneration } =
+      this.#deps
+    const { dataGeneration, origin: expectedReplicaIncarnation } = page
+    const authenticatedOrigin = identity.deviceId
+    validateOperationBatch(page.operations, {
+      authenticatedOrigin,
+      expectedReplicaIncarnation,
+      workspaceId,
+      dataGeneration,
+    })
+    const frontier = await appBridge.frontier()
+    if (life.quiesced || dataGeneration !== currentGeneration() || !peers.members.has(peerId))
+      return skipped()
+    const shapeScope = shapes.currentScope()
+    if (shapes.localUnverified(shapeScope)) return skipped('awaiting-shape')
+    const { pageId: _, ...queued } = replay.beginPage({
+      peerId,
+      authenticatedSeq,
+      page,
+      frontier,
+      shapeScope,
+    })
+    await outbox.flush()
+    return queued
+  }
+
+  async #offerCompactedReset(peerId: string, { retainedFloor }: OperationPage): Promise<CatchUpResult> {
+    const { identity, offers, replay, currentGeneration } = this.#deps
+    const requestId = `${currentGeneration()}:${identity.deviceId}:${peerId}:floor-${retainedFloor}`
+    const snapshotId = await offers.offer(peerId, { requestId, retainedFloor })
+    replay.clear(peerId)
+    return { outcome: 'reset-required', retainedFloor, snapshotId }
+  }
+}

@@ -1,0 +1,131 @@
+import { isSafeInteger, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
+import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
+import { CoalescedRun } from '../../core/async/coalesced-run.ts'
+import { type CompactionResult, parseSyncFrontier } from '../app-bridge/sync-bridge-protocol.ts'
+import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import type { MeshPeers } from '../peers/mesh-peers.ts'
+
+type Dependencies = MeshContext & { peers: MeshPeers; incarnations: ReplicaIncarnationStore }
+
+function checkedFrontier(value: unknown): Frontier {
+  let frontier: Frontier
+  try {
+    frontier = parseSyncFrontier(value)
+  } catch (cause) {
+    throw new Error('Authenticated sync checkpoint is invalid', { cause })
+  }
+  if (!Object.entries(frontier).every(([origin, seq]) => SHA256.test(origin) && isSafeInteger(seq, 0))) {
+    throw new Error('Authenticated sync checkpoint entry is invalid')
+  }
+  return frontier
+}
+
+/** How far each peer has said that it is, and so how much of this device's history the app may forget. */
+export class PeerFrontiers {
+  readonly #deps: Dependencies
+  readonly #compactions = new CoalescedRun(() => this.#compact())
+  #localFrontierMark: { origin: string; seq: number } | null = null
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  stored(peerId: string): Frontier {
+    const row = this.#deps.db.get(
+      'SELECT frontier_json FROM mesh_frontiers WHERE device_id = ?',
+      { frontier_json: 'text' },
+      peerId,
+    )
+    try {
+      return parseSyncFrontier(JSON.parse(row?.frontier_json ?? '{}'))
+    } catch {
+      // Knowing nothing of a peer costs a catch-up from the start, and its next message mends the row.
+      return {}
+    }
+  }
+
+  /** How many of this device's operations the peer has confirmed. */
+  confirmed(peerId: string): number {
+    return this.stored(peerId)[this.#deps.incarnations.localOrigin()] ?? 0
+  }
+
+  /** Messages overtake each other, so a frontier only ever rises. Returns all that is known of the peer. */
+  saveFrontier(peerId: string, value: unknown): Frontier {
+    const { db, currentGeneration, timestamp } = this.#deps
+    const reported = checkedFrontier(value)
+    const merged = this.stored(peerId)
+    const [generation, now] = [currentGeneration(), timestamp()]
+    db.unsynced(() => {
+      for (const [origin, seq] of Object.entries(reported)) {
+        merged[origin] = Math.max(merged[origin] ?? 0, seq)
+        db.run(
+          `INSERT INTO mesh_checkpoints (member_id, origin_device_id, generation, contiguous_seq, authenticated_at)
+            VALUES (?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET
+            contiguous_seq = max(contiguous_seq, excluded.contiguous_seq), authenticated_at = excluded.authenticated_at`,
+          peerId,
+          origin,
+          generation,
+          seq,
+          now,
+        )
+      }
+      const sql =
+        'INSERT OR REPLACE INTO mesh_frontiers (device_id, frontier_json, updated_at) VALUES (?, ?, ?)'
+      db.run(sql, peerId, JSON.stringify(merged), now)
+    })
+    return merged
+  }
+
+  peerCheckpoint(memberId: string, origin: string): number {
+    const { db, currentGeneration } = this.#deps
+    const sql =
+      'SELECT contiguous_seq FROM mesh_checkpoints WHERE member_id = ? AND origin_device_id = ? AND generation = ?'
+    return (
+      db.get(sql, { contiguous_seq: 'integer' }, memberId, origin, currentGeneration())?.contiguous_seq ?? 0
+    )
+  }
+
+  checkpointStates() {
+    return this.#deps.db.all(
+      `SELECT member_id AS memberId, origin_device_id AS originDeviceId, generation, contiguous_seq AS contiguousSeq,
+        authenticated_at AS authenticatedAt FROM mesh_checkpoints WHERE generation = ? ORDER BY member_id, origin_device_id`,
+      {
+        memberId: 'text',
+        originDeviceId: 'text',
+        generation: 'integer',
+        contiguousSeq: 'integer',
+        authenticatedAt: 'text',
+      },
+      this.#deps.currentGeneration(),
+    )
+  }
+
+  async recordLocalFrontier(): Promise<{ origin: string; seq: number }> {
+    const frontier = await this.#deps.appBridge.frontier()
+    const origin = this.#deps.incarnations.localOrigin()
+    this.#localFrontierMark = { origin, seq: frontier[origin] ?? 0 }
+    return this.#localFrontierMark
+  }
+
+  compactOutbound(): Promise<CompactionResult | { skipped: true }> {
+    return this.#compactions.run()
+  }
+
+  unacknowledgedLocalEdits(): boolean {
+    const mark = this.#localFrontierMark
+    return mark?.origin === this.#deps.incarnations.localOrigin() && this.#confirmedByAll(mark) < mark.seq
+  }
+
+  async #compact(): Promise<CompactionResult | { skipped: true }> {
+    const { appBridge, appReady, life } = this.#deps
+    if (!appReady() || life.stopping) return { skipped: true }
+    const mark = await this.recordLocalFrontier()
+    return appBridge.compact({ [mark.origin]: this.#confirmedByAll(mark) })
+  }
+
+  #confirmedByAll({ origin, seq }: { origin: string; seq: number }): number {
+    const active = this.#deps.peers.activeForCompaction()
+    return Math.min(seq, ...active.map(({ deviceId }) => this.peerCheckpoint(deviceId, origin)))
+  }
+}

@@ -1,0 +1,76 @@
+import { isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
+import {
+  type MissingRange,
+  type ReceiptState,
+  SYNC_BATCH_MAX_OPERATIONS,
+} from '../app-bridge/sync-bridge-protocol.ts'
+import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import { meshRejected } from '../mesh-error.ts'
+import { answered, type Payload } from '../mesh-options.ts'
+import type { Broadcast } from '../outbox/broadcast.ts'
+import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import type { MeshPeers } from '../peers/mesh-peers.ts'
+import type { SnapshotOffers } from '../repair/snapshot-offers.ts'
+
+const RANGES_AT_ONCE = 8
+const ASK_AGAIN_MS = 10_000
+
+type Dependencies = MeshContext & {
+  peers: MeshPeers
+  incarnations: ReplicaIncarnationStore
+  outbox: MeshOutbox
+  broadcast: Broadcast
+  offers: SnapshotOffers
+}
+
+function isAskable(range: { from?: unknown; to?: unknown }): range is MissingRange {
+  const { from, to } = range
+  return isSafeInteger(from, 1) && isSafeInteger(to, from) && to - from < SYNC_BATCH_MAX_OPERATIONS
+}
+
+/** Fills holes in the history of one origin. Only the origin's own device has the operations. */
+export class RangeRequests {
+  readonly #deps: Dependencies
+  /** Every batch behind a hole reports it again. Request id to the time of asking, oldest first. */
+  readonly #asked = new Map<string, number>()
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  requestMissingRanges(peerId: string, { missingRanges }: ReceiptState): void {
+    const { identity, peers, incarnations, outbox, currentGeneration, now, defer } = this.#deps
+    const origin = incarnations.peerOrigin(peerId)
+    if (!origin || !peers.compatible(peerId)) return
+    for (const [requestId, askedAt] of this.#asked) {
+      if (Math.abs(now() - askedAt) >= ASK_AGAIN_MS) this.#asked.delete(requestId)
+    }
+    for (const { from, to } of (missingRanges[origin] ?? []).slice(0, RANGES_AT_ONCE).filter(isAskable)) {
+      const requestId = `${currentGeneration()}:${identity.deviceId}:${origin}:${from}-${to}`
+      if (this.#asked.has(requestId)) continue
+      this.#asked.set(requestId, now())
+      const request = { requestId, originDeviceId: peerId, originReplicaIncarnationId: origin, from, to }
+      defer(() => outbox.sendDurable('sync-control', outbox.control('range-request', request), peerId))
+    }
+  }
+
+  async answer(peerId: string, request: Payload): Promise<void> {
+    const { appBridge, incarnations, broadcast, offers } = this.#deps
+    const origin = incarnations.localOrigin()
+    const { requestId, originReplicaIncarnationId, originDeviceId } = request
+    if ((originReplicaIncarnationId ?? originDeviceId) !== origin || !isAskable(request)) {
+      throw meshRejected('INVALID_SYNC_CONTROL', 'Sync range request is invalid')
+    }
+    const range = answered(
+      await appBridge.range(origin, request.from, request.to),
+      'Sync range response is unavailable',
+    )
+    if (range.outcome === 'reset-required') {
+      await offers.offer(peerId, { requestId, retainedFloor: range.retainedFloor })
+    } else {
+      const frontier = await appBridge.frontier()
+      await broadcast.broadcastOperations({ operations: range.operations, frontier, recipients: [peerId] })
+    }
+  }
+}

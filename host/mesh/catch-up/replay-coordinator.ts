@@ -1,0 +1,166 @@
+import { hash } from 'node:crypto'
+import { isSafeInteger, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
+import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
+import { type OperationPage, SYNC_BATCH_MAX_OPERATIONS } from '../app-bridge/sync-bridge-protocol.ts'
+import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import { MeshError } from '../mesh-error.ts'
+import type { PendingOperations } from '../outbox/pending-operations.ts'
+import type { ShapeVersion } from '../shapes/shape-scope.ts'
+
+export type ReplayPreparation =
+  | { ready: true; cursor: string | null; expired?: true }
+  | { ready: false; reason: 'complete' | 'durable-in-flight' | 'mailbox-in-flight' }
+
+export interface ReplayPage {
+  peerId: string
+  authenticatedSeq: number
+  page: OperationPage
+  frontier: Frontier
+  shapeScope: ShapeVersion | null
+}
+
+type Dependencies = MeshContext & { pending: PendingOperations; incarnations: ReplicaIncarnationStore }
+
+/** Keeps one catch-up page in flight for each peer: the next begins when the peer has confirmed the last. */
+export class ReplayCoordinator {
+  readonly #deps: Dependencies
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  get(peerId: string) {
+    return this.#deps.db.get(
+      `SELECT generation, cursor, cursor_after AS cursorAfter, page_id AS pageId, page_to AS pageTo, has_more AS hasMore,
+        state, mailbox_expires_at AS mailboxExpiresAt FROM mesh_replay_progress WHERE peer_id = ?`,
+      {
+        generation: 'integer',
+        cursor: 'text?',
+        cursorAfter: 'integer?',
+        pageId: 'text?',
+        pageTo: 'integer?',
+        hasMore: 'integer',
+        state: 'text',
+        mailboxExpiresAt: 'text?',
+      },
+      peerId,
+    )
+  }
+
+  /** `confirmed` is the sequence of this device's origin that the peer has acknowledged. */
+  prepare(peerId: string, confirmed: number): ReplayPreparation {
+    const { db, currentGeneration, timestamp } = this.#deps
+    const window = this.get(peerId)
+    if (!window) return { ready: true, cursor: null }
+    if (window.generation !== currentGeneration()) return this.#startOver(peerId)
+    if (window.pageId !== null && confirmed < (window.pageTo ?? 0)) return this.#awaitPage(peerId, window)
+    if (!window.hasMore) {
+      this.clear(peerId)
+      return { ready: false, reason: 'complete' }
+    }
+    if (confirmed !== window.cursorAfter) return this.#startOver(peerId)
+    db.run(
+      `UPDATE mesh_replay_progress SET authenticated_seq = ?, page_id = NULL, page_from = NULL, page_to = NULL,
+        mailbox_expires_at = NULL, state = 'ready', updated_at = ? WHERE peer_id = ? AND state <> 'ready'`,
+      confirmed,
+      timestamp(),
+      peerId,
+    )
+    return { ready: true, cursor: window.cursor }
+  }
+
+  beginPage({ peerId, authenticatedSeq, page, frontier, shapeScope }: ReplayPage) {
+    const { db, identity, workspaceId, pending, currentGeneration, timestamp } = this.#deps
+    const { operations, from, to, nextCursor, hasMore } = page
+    const whole = isSafeInteger(from, 1) && isSafeInteger(to, from) && to - from + 1 === operations.length
+    if (
+      !whole ||
+      page.outcome !== 'committed' ||
+      operations.length > SYNC_BATCH_MAX_OPERATIONS ||
+      nextCursor === null
+    ) {
+      throw new Error('Replay page is invalid')
+    }
+    if (!pending.hasRoom(operations.length)) {
+      throw new MeshError('SYNC_BACKPRESSURE', 'Sync replay queue is full; applying backpressure')
+    }
+    const generation = currentGeneration()
+    const operationIds = operations.map(({ id }) => id)
+    const named = {
+      workspaceId,
+      senderDeviceId: identity.deviceId,
+      peerId,
+      generation,
+      from,
+      to,
+      operationIds,
+    }
+    const pageId = `replay-${hash('sha256', JSON.stringify(named))}`
+    db.transaction(() => {
+      db.run(
+        `INSERT OR REPLACE INTO mesh_replay_progress (peer_id, generation, authenticated_seq, cursor, cursor_after, page_id,
+          page_from, page_to, has_more, state, updated_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 'durable', ?)`,
+        ...[
+          peerId,
+          generation,
+          authenticatedSeq,
+          nextCursor,
+          to,
+          pageId,
+          from,
+          to,
+          Number(hasMore),
+          timestamp(),
+        ],
+      )
+      pending.add([peerId], { operations, frontier, shapeScope, replayPageId: pageId })
+      if (pending.countOfPage(peerId, pageId) !== operations.length) {
+        throw new Error('Replay page collided with existing queued operations')
+      }
+    })
+    return { pageId, operations: operations.length, from, to, hasMore }
+  }
+
+  markMailbox(pageId: string | null, expiresAt: string): boolean {
+    if (pageId === null) return false
+    const sql = `UPDATE mesh_replay_progress SET state = 'mailbox-staged', updated_at = ?,
+      mailbox_expires_at = max(COALESCE(mailbox_expires_at, ''), ?) WHERE page_id = ?`
+    return this.#deps.db.run(sql, this.#deps.timestamp(), expiresAt, pageId) > 0
+  }
+
+  /** Whether the peer's frontier makes another page due. */
+  acknowledge(peerId: string, frontier: Frontier): { schedule: boolean } {
+    const window = this.get(peerId)
+    if (!window) return { schedule: false }
+    const preparation = this.prepare(peerId, frontier[this.#deps.incarnations.localOrigin()] ?? 0)
+    // A page that was acknowledged without moving the frontier would be sent in a tight loop. The next pass repeats it.
+    return { schedule: preparation.ready && !preparation.expired }
+  }
+
+  clear(peerId: string): void {
+    this.#deps.db.run('DELETE FROM mesh_replay_progress WHERE peer_id = ?', peerId)
+  }
+
+  count(): number {
+    return this.#deps.db.count('mesh_replay_progress')
+  }
+
+  #awaitPage(
+    peerId: string,
+    { pageId, mailboxExpiresAt }: { pageId: string | null; mailboxExpiresAt: string | null },
+  ): ReplayPreparation {
+    const { db, now } = this.#deps
+    const queued = (index: string) =>
+      db.has(`${index} WHERE peer_id = ? AND replay_page_id = ?`, peerId, pageId)
+    if (queued('pending_index') || queued('outbox_index'))
+      return { ready: false, reason: 'durable-in-flight' }
+    if (timestampMs(mailboxExpiresAt) > now()) return { ready: false, reason: 'mailbox-in-flight' }
+    return { ...this.#startOver(peerId), expired: true }
+  }
+
+  #startOver(peerId: string): { ready: true; cursor: null } {
+    this.clear(peerId)
+    return { ready: true, cursor: null }
+  }
+}

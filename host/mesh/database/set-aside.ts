@@ -1,0 +1,111 @@
+import type { MeshContext } from '../mesh-context.ts'
+import { clearShapeDeliveries } from '../shapes/shape-deliveries.ts'
+import { lastErrorText } from './mesh-store.ts'
+
+export interface QuarantineEntry {
+  generation?: unknown
+  senderId?: string | null
+  envelope: unknown
+  reason: string
+}
+
+type Dependencies = Pick<MeshContext, 'db' | 'identity' | 'crypto' | 'timestamp' | 'emit'>
+
+const INTO_QUARANTINE =
+  'INSERT INTO mesh_quarantine (generation, sender_id, envelope_json, reason, quarantined_at)'
+
+export function recordQuarantine({ db, timestamp, emit }: Dependencies, entry: QuarantineEntry): void {
+  const generation = Number.isSafeInteger(entry.generation) ? (entry.generation as number) : null
+  const { senderId = null, envelope = null, reason } = entry
+  db.run(
+    `${INTO_QUARANTINE} VALUES (?, ?, ?, ?, ?)`,
+    generation,
+    senderId,
+    JSON.stringify(envelope),
+    reason,
+    timestamp(),
+  )
+  emit('quarantine', { generation, senderId, reason })
+}
+
+/** What was sealed with an earlier workspace key can't be opened any more. Catch-up brings its operations again. */
+export function setAsideObsoleteEpoch({ db, identity, crypto, timestamp }: Dependencies): void {
+  const { epoch } = crypto.workspace
+  db.transaction(() => {
+    if (Number(db.meta('membership_key_epoch') ?? 1) !== epoch) {
+      const copy = (columns: string, table: string, reason: string) =>
+        db.run(
+          `${INTO_QUARANTINE} SELECT NULL, ${columns}, ?2, ?3 FROM ${table}`,
+          identity.deviceId,
+          `obsolete-membership-epoch-${reason}`,
+          timestamp(),
+        )
+      copy('?1, envelope_json', 'mesh_outbox', 'outbound')
+      copy('sender_id, envelope_json', 'mesh_inbound', 'inbound')
+      copy('?1, operation_json', 'mesh_pending_operations', 'pending')
+      for (const table of ['pending_operations', 'outbox', 'inbound', 'repairs', 'replay_progress']) {
+        db.run(`DELETE FROM mesh_${table}`)
+      }
+      clearShapeDeliveries(db)
+    }
+    db.setMeta('membership_key_epoch', String(epoch))
+  })
+}
+
+/** Ends all traffic with a removed device. What the app has committed from it stays. */
+export function setAsidePeer(
+  { db, identity, timestamp }: Dependencies,
+  peerId: string,
+  reason: string,
+): void {
+  const now = timestamp()
+  const unapplied = "sender_id = ?1 AND state IN ('received','applying')"
+  const copy = (generation: string, body: string, from: string, senderId: string, queue: string) =>
+    db.run(
+      `${INTO_QUARANTINE} SELECT ${generation}, ?2, ${body}, ?3, ?4 FROM ${from}`,
+      peerId,
+      senderId,
+      `blocked-peer-${queue}:${reason}`,
+      now,
+    )
+  db.transaction(() => {
+    copy(
+      'generation',
+      'operation_json',
+      'mesh_pending_operations WHERE peer_id = ?1',
+      identity.deviceId,
+      'pending',
+    )
+    copy('NULL', 'envelope_json', 'mesh_outbox WHERE peer_id = ?1', identity.deviceId, 'outbox')
+    copy('NULL', 'envelope_json', `mesh_inbound WHERE ${unapplied}`, peerId, 'inbound')
+    db.run(
+      `UPDATE mesh_inbound SET state = 'rejected', applied = 0, last_error = ?2, committed_at = ?3 WHERE ${unapplied}`,
+      peerId,
+      lastErrorText(`blocked-peer:${reason}`),
+      now,
+    )
+    db.run(
+      `UPDATE mesh_inbound SET state = 'acked', last_error = ?2, acked_at = ?3
+        WHERE sender_id = ?1 AND state IN ('app-committed','ack-pending')`,
+      peerId,
+      lastErrorText(`peer-blocked-after-commit:${reason}`),
+      now,
+    )
+    for (const table of ['pending_operations', 'outbox', 'repairs', 'replay_progress']) {
+      db.run(`DELETE FROM mesh_${table} WHERE peer_id = ?`, peerId)
+    }
+    clearShapeDeliveries(db, peerId)
+  })
+}
+
+export function setAsideOldGeneration(
+  { db, identity, timestamp, emit }: Dependencies,
+  generation: number,
+): void {
+  const entry = { generation, senderId: identity.deviceId, reason: 'old-generation-outbound' }
+  const count = db.run(
+    `${INTO_QUARANTINE} SELECT ?, ?, envelope_json, ?, ? FROM mesh_outbox WHERE type <> 'membership'`,
+    ...[generation, entry.senderId, entry.reason, timestamp()],
+  )
+  for (let announced = 0; announced < count; announced++) emit('quarantine', entry)
+}

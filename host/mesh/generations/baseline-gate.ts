@@ -1,0 +1,62 @@
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { canonicalSha256 } from '../../core/canonical-json.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import { MeshError, meshRejected } from '../mesh-error.ts'
+import type { Payload } from '../mesh-options.ts'
+import type { RepairRows } from '../repair/repair-rows.ts'
+import type { SharedGenerationCoordinator } from './generation-coordinator.ts'
+
+type Dependencies = MeshContext & { generationJobs: SharedGenerationCoordinator; repairs: RepairRows }
+
+const waitFor = (transition: string) =>
+  new MeshError(
+    'GENERATION_TRANSITION_ACTIVE',
+    `Snapshot admission waits for the ${transition} generation transition`,
+  )
+
+/** While a change of generation is open, the only snapshot that may come in is the baseline that the owner signed. */
+export class BaselineGate {
+  readonly #deps: Dependencies
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  assertSnapshot(senderId: string, payload: Payload): void {
+    const { generationJobs, repairs, crypto, currentGeneration } = this.#deps
+    const [job, ...others] = generationJobs.incomplete()
+    if (!job) return
+    const { role, ownerDeviceId, certificate } = fields(job.detail)
+    if (role === 'owner' && others.length === 0) throw waitFor('active owner')
+    const { membershipKeyEpoch, baselineId, baselineDigest } = fields(certificate)
+    const isChunk = payload.kind === 'snapshot-chunk'
+    const isBaseline = isChunk
+      ? payload.snapshotId === baselineId && fields(payload.chunk).snapshotId === baselineId
+      : payload.mode === 'initial' &&
+        fields(payload.manifest).id === baselineId &&
+        canonicalSha256(payload.manifest) === baselineDigest
+    const awaited =
+      others.length === 0 &&
+      role === 'recipient' &&
+      job.generation === currentGeneration() &&
+      membershipKeyEpoch === crypto.workspace.epoch &&
+      senderId === ownerDeviceId
+    if (!awaited || !isBaseline) {
+      throw meshRejected(
+        'INVALID_GENERATION_SNAPSHOT',
+        'Snapshot does not match the pending signed owner generation baseline',
+      )
+    }
+    if (job.state !== 'waiting-for-peers') throw waitFor('recipient')
+    if (!isChunk) return
+    const staged = repairs.of(senderId, baselineId)
+    if (!staged)
+      throw new MeshError('AWAITING_GENERATION_SNAPSHOT', 'Awaiting the signed generation snapshot manifest')
+    if (canonicalSha256(staged.manifest) !== baselineDigest) {
+      throw meshRejected(
+        'INVALID_GENERATION_SNAPSHOT',
+        'Staged snapshot conflicts with the signed generation baseline',
+      )
+    }
+  }
+}

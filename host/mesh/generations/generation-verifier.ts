@@ -1,0 +1,193 @@
+import {
+  type DataGenerationCertificate,
+  verifyDataGeneration,
+} from '../../../runtime/app-sync/protocol/data-generation.mts'
+import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
+import { canonicalSha256 } from '../../core/canonical-json.ts'
+import { meshList, normalizeGenerationCertificate } from '../database/mesh-fields.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import { meshRejected, withMeshError } from '../mesh-error.ts'
+import {
+  GENERATION_ADMISSION_MAX_TRANSITIONS,
+  type GenerationAdmission,
+  generationTransitionDigest,
+  signGenerationAdmission,
+  verifyGenerationAdmission,
+} from './generation-admission.ts'
+import type { SharedGenerationCoordinator } from './generation-coordinator.ts'
+import { currentBaseline, publishedCertificate } from './generation-rows.ts'
+
+export type GenerationTransition = { certificate?: unknown; baseline?: unknown }
+
+export type TransitionOptions = { allowCurrent?: boolean; initialEnrollment?: boolean }
+
+type Dependencies = MeshContext & { generationJobs: SharedGenerationCoordinator }
+
+/** Judges the owner's generation certificates, and the admissions that vouch for those of earlier key epochs. */
+export class GenerationVerifier {
+  readonly #deps: Dependencies
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  verifyTransition(
+    transition: GenerationTransition,
+    options: TransitionOptions = {},
+  ): DataGenerationCertificate {
+    const { crypto, currentGeneration } = this.#deps
+    const { generation, membershipKeyEpoch } = fields(transition.certificate)
+    const current = currentGeneration()
+    const repeated = options.allowCurrent === true && current > 1 && generation === current
+    const historical = options.initialEnrollment === true && membershipKeyEpoch !== crypto.workspace.epoch
+    const epoch = historical ? this.#admittedEpoch(transition) : crypto.workspace.epoch
+    const certificate = withMeshError('INVALID_DATA_GENERATION', () =>
+      this.#verify(transition, repeated ? current - 1 : current, epoch),
+    )
+    if (repeated && generationTransitionDigest({ ...transition, certificate }) !== this.#headDigest()) {
+      throw meshRejected(
+        'INVALID_DATA_GENERATION',
+        'Generation replay conflicts with current published owner intent',
+      )
+    }
+    return certificate
+  }
+
+  acceptAdmission(value: unknown): GenerationAdmission {
+    const { db, handlers, currentGeneration } = this.#deps
+    if (!handlers.initialEnrollmentPending?.())
+      throw new Error('Generation admission requires blank initial enrollment')
+    if (this.#role() !== 'member') throw new Error('Generation admission requires an active recipient member')
+    const admission = this.#verifyAdmission(value)
+    if (admission.generation < currentGeneration()) throw new Error('Generation admission head is stale')
+    db.setMeta('generation_admission', JSON.stringify(admission))
+    return admission
+  }
+
+  /** Null in generation 1, where there is nothing to vouch for. */
+  async prepareAdmission(recipientDeviceId: string): Promise<GenerationAdmission | null> {
+    const { connect, crypto, identity, workspaceId, generationJobs, currentGeneration } = this.#deps
+    if (this.#role() !== 'owner' || this.#role(recipientDeviceId) !== 'member') {
+      throw new Error('Generation admission requires the current owner and an active recipient')
+    }
+    const generation = currentGeneration()
+    if (generation === 1) return null
+    if (!connect || generationJobs.incomplete().length > 0) {
+      throw new Error('Finish shared Recovery before issuing generation admission')
+    }
+    if (generation - 1 > GENERATION_ADMISSION_MAX_TRANSITIONS) {
+      throw new Error('Generation admission retained history exceeds the limit')
+    }
+    const digests: string[] = []
+    while (digests.length < generation - 1) {
+      const entries = meshList(await connect.pendingDataGenerations(digests.length + 1))
+      if (entries.length === 0) throw new Error('Generation admission retained history is incomplete')
+      for (const entry of entries.slice(0, generation - 1 - digests.length)) {
+        digests.push(this.#historicalDigest(fields(entry), digests.length + 1))
+      }
+    }
+    if (currentGeneration() !== generation || digests.at(-1) !== this.#headDigest()) {
+      throw new Error('Generation admission history conflicts with the published head')
+    }
+    const transitions = digests.map((digest, index) => ({ generation: index + 2, digest }))
+    const membershipKeyEpoch = crypto.workspace.epoch
+    return signGenerationAdmission(identity, {
+      workspaceId,
+      recipientDeviceId,
+      membershipKeyEpoch,
+      generation,
+      transitions,
+    })
+  }
+
+  #historicalDigest(transition: GenerationTransition, parent: number): string {
+    const epoch = fields(transition.certificate).membershipKeyEpoch
+    if (!this.#isPastEpoch(epoch)) throw new Error('Generation admission history epoch is invalid')
+    return generationTransitionDigest({ ...transition, certificate: this.#verify(transition, parent, epoch) })
+  }
+
+  /** The certificate's own epoch, when the stored admission vouches for exactly this transition. */
+  #admittedEpoch(transition: GenerationTransition): number {
+    const { db, handlers } = this.#deps
+    if (!handlers.initialEnrollmentPending?.())
+      throw new Error('Historical generation requires blank initial enrollment')
+    if (this.#role() !== 'member')
+      throw new Error('Historical generation admission requires an active recipient member')
+    const { transitions } = this.#verifyAdmission(JSON.parse(db.meta('generation_admission') ?? 'null'))
+    const { generation, membershipKeyEpoch } = fields(transition.certificate)
+    const vouched = transitions.find((entry) => entry.generation === generation)
+    if (
+      !this.#isPastEpoch(membershipKeyEpoch) ||
+      vouched?.digest !== generationTransitionDigest(transition)
+    ) {
+      throw meshRejected(
+        'INVALID_GENERATION_ADMISSION',
+        'Historical generation admission digest or scope is invalid',
+      )
+    }
+    return membershipKeyEpoch
+  }
+
+  #verify(
+    transition: GenerationTransition,
+    currentGeneration: number,
+    membershipKeyEpoch: number,
+  ): DataGenerationCertificate {
+    const { crypto, workspaceId } = this.#deps
+    const expected = {
+      ownerPublicKeyPem: crypto.ownerPublicKeyPem,
+      workspaceId,
+      currentGeneration,
+      membershipKeyEpoch,
+    }
+    const certificate = normalizeGenerationCertificate(verifyDataGeneration(transition.certificate, expected))
+    if (!baselineMatches(transition.baseline, certificate)) {
+      throw meshRejected(
+        'INVALID_DATA_GENERATION',
+        'Shared Recovery baseline is missing, stale, or has the wrong digest',
+      )
+    }
+    return certificate
+  }
+
+  #verifyAdmission(value: unknown): GenerationAdmission {
+    const { crypto, identity, workspaceId } = this.#deps
+    const scope = {
+      workspaceId,
+      recipientDeviceId: identity.deviceId,
+      membershipKeyEpoch: crypto.workspace.epoch,
+    }
+    return withMeshError('INVALID_GENERATION_ADMISSION', () =>
+      verifyGenerationAdmission(value, { ...scope, ownerPublicKeyPem: crypto.ownerPublicKeyPem }),
+    )
+  }
+
+  #headDigest(): string {
+    const { db } = this.#deps
+    return generationTransitionDigest({
+      certificate: publishedCertificate(db),
+      baseline: currentBaseline(db),
+    })
+  }
+
+  #isPastEpoch(epoch: unknown): epoch is number {
+    return isSafeInteger(epoch, 1) && epoch <= this.#deps.crypto.workspace.epoch
+  }
+
+  #role(deviceId = this.#deps.identity.deviceId): string {
+    return this.#deps.crypto.assertMemberActive(deviceId).role
+  }
+}
+
+function baselineMatches(value: unknown, certificate: DataGenerationCertificate): boolean {
+  const baseline = fields(value)
+  const manifest = fields(baseline.manifest)
+  return (
+    (baseline.id ?? manifest.id) === certificate.baselineId &&
+    (baseline.digest ?? baseline.manifestDigest) === certificate.baselineDigest &&
+    manifest.workspaceId === certificate.workspaceId &&
+    manifest.dataGeneration === certificate.generation &&
+    manifest.replicaIncarnationId === certificate.ownerReplicaIncarnationId &&
+    canonicalSha256(manifest) === certificate.baselineDigest
+  )
+}

@@ -1,0 +1,212 @@
+import { randomBytes } from 'node:crypto'
+import type { ReplicaActivation } from '../../../runtime/app-sync/protocol/data-generation.mts'
+import type { GenerationBaseline } from '../../../runtime/app-sync/protocol/generation-baseline.mts'
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
+import { stableStringify } from '../../core/canonical-json.ts'
+import { normalizeGenerationCertificate } from '../database/mesh-fields.ts'
+import { setAsideOldGeneration } from '../database/set-aside.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import type { MeshPeers } from '../peers/mesh-peers.ts'
+import { OPEN_REPAIR_SQL } from '../repair/repair-rows.ts'
+import type { SnapshotPins } from '../repair/snapshot-pins.ts'
+import type { SnapshotTransfers } from '../repair/snapshot-transfers.ts'
+import { clearShapeDeliveries } from '../shapes/shape-deliveries.ts'
+import { currentBaseline, publishedCertificate, setGeneration } from './generation-rows.ts'
+import type { GenerationTransition, GenerationVerifier } from './generation-verifier.ts'
+import type { ReplicaIncarnationStore } from './replica-incarnations.ts'
+
+export type GenerationActivation = GenerationTransition & {
+  replicaIncarnationId?: string
+  initialEnrollment?: boolean
+}
+
+/** A `replicaActivation` of null sends none; left out, it is the committed one. */
+export type ActivatedNotice = GenerationTransition & {
+  replicaIncarnationId?: string
+  replicaActivation?: ReplicaActivation | null
+}
+
+type Dependencies = MeshContext & {
+  peers: MeshPeers
+  outbox: MeshOutbox
+  verifier: GenerationVerifier
+  incarnations: ReplicaIncarnationStore
+  snapshotTransfers: SnapshotTransfers
+  pins: SnapshotPins
+}
+
+/** Keeps the certificate of the generation before the current one, for a roll-back. */
+const PARENT_KEY = 'parent_generation_certificate'
+
+/** Moves the Mesh from one data generation to the next, and follows who else has arrived there. */
+export class MeshGenerations {
+  readonly #deps: Dependencies
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  activate(activation: GenerationActivation): { generation: number; replicaIncarnationId: string } {
+    const { db, identity, verifier, incarnations, snapshotTransfers, timestamp } = this.#deps
+    const certificate = verifier.verifyTransition(activation, {
+      initialEnrollment: activation.initialEnrollment,
+    })
+    const { generation, issuerDeviceId, ownerReplicaIncarnationId } = certificate
+    const replicaIncarnationId =
+      activation.replicaIncarnationId ??
+      (issuerDeviceId === identity.deviceId ? ownerReplicaIncarnationId : randomBytes(32).toString('hex'))
+    db.transaction(() => {
+      setAsideOldGeneration(this.#deps, certificate.parentGeneration)
+      this.#emptyQueues()
+      db.setMeta(PARENT_KEY, JSON.stringify(publishedCertificate(db)))
+      setGeneration(db, generation, certificate, timestamp())
+      snapshotTransfers.retireObsolete()
+      db.run(
+        'INSERT OR REPLACE INTO mesh_generation_baselines (generation, baseline_json, created_at) VALUES (?, ?, ?)',
+        ...[generation, JSON.stringify(activation.baseline), timestamp()],
+      )
+      this.#storeAcknowledgement(generation, identity.deviceId)
+      incarnations.register({ generation, deviceId: identity.deviceId, incarnationId: replicaIncarnationId })
+    })
+    return { generation, replicaIncarnationId }
+  }
+
+  rollbackUnpublished({ parentGeneration, generation }: { parentGeneration: number; generation: number }) {
+    const { db, snapshotTransfers, currentGeneration, timestamp } = this.#deps
+    if (generation !== currentGeneration() || parentGeneration !== generation - 1 || parentGeneration < 1) {
+      throw new Error('Unpublished generation rollback scope is invalid')
+    }
+    db.transaction(() => {
+      this.#emptyQueues()
+      db.run('DELETE FROM mesh_checkpoints')
+      for (const table of ['generation_acks', 'generation_baselines', 'replica_incarnations']) {
+        db.run(`DELETE FROM mesh_${table} WHERE generation = ?`, generation)
+      }
+      const parent = JSON.parse(db.meta(PARENT_KEY) ?? 'null')
+      setGeneration(
+        db,
+        parentGeneration,
+        parent?.generation === parentGeneration ? parent : null,
+        timestamp(),
+      )
+      snapshotTransfers.retireObsolete()
+    })
+    return { generation: parentGeneration, rolledBack: true } as const
+  }
+
+  async distribute({ certificate, baseline, digest }: GenerationTransition & { digest?: string }) {
+    const generation = this.#deps.currentGeneration()
+    if (fields(certificate).generation !== generation)
+      throw new Error('Cannot distribute an inactive data generation')
+    const recipients = this.#unacknowledged()
+    await this.#deps.outbox.sendToAll('data-generation', { certificate, baseline, digest }, recipients)
+    return { generation, recipients }
+  }
+
+  async sendActivated(ownerDeviceId: string, notice: ActivatedNotice) {
+    const { identity, incarnations, outbox, currentGeneration } = this.#deps
+    const { generation, transitionId, shapeId, syncSchemaVersion, baselineId, baselineDigest } =
+      normalizeGenerationCertificate(notice.certificate)
+    if (generation !== currentGeneration() || fields(notice.baseline).digest !== baselineDigest) {
+      throw new Error('Generation activation acknowledgement input is invalid')
+    }
+    const {
+      replicaIncarnationId = incarnations.localOrigin(),
+      replicaActivation = incarnations.activation(identity.deviceId),
+    } = notice
+    const payload = outbox.control('generation-activated', {
+      ...{
+        generation,
+        transitionId,
+        shapeId,
+        syncSchemaVersion,
+        baselineId,
+        baselineDigest,
+        replicaIncarnationId,
+      },
+      ...(replicaActivation && { replicaActivation }),
+    })
+    await outbox.sendDurable('sync-control', payload, ownerDeviceId)
+    return { generation, replicaIncarnationId }
+  }
+
+  acknowledge(generation: number, deviceId: string): void {
+    const { db, identity, peers, currentGeneration } = this.#deps
+    if (
+      generation !== currentGeneration() ||
+      (deviceId !== identity.deviceId && !peers.members.has(deviceId))
+    ) {
+      throw new Error('Cannot acknowledge a stale data generation')
+    }
+    db.transaction(() => {
+      this.#storeAcknowledgement(generation, deviceId)
+      if (this.#unacknowledged().length > 0) return
+      db.run('UPDATE mesh_generation_baselines SET retained = 0 WHERE generation = ?', generation)
+    })
+  }
+
+  /** Pins the owner's baseline in the app again. */
+  async retainBaseline(transition: GenerationTransition): Promise<SnapshotManifest> {
+    const { db, appBridge, identity, verifier, incarnations } = this.#deps
+    const certificate = verifier.verifyTransition(transition, { allowCurrent: true })
+    const stored = currentBaseline(db)
+    if (
+      certificate.issuerDeviceId !== identity.deviceId ||
+      stored?.manifest.replicaIncarnationId !== incarnations.localOrigin() ||
+      stableStringify(stored) !== stableStringify(transition.baseline)
+    ) {
+      throw new Error('Retained Recovery baseline does not match current signed authority')
+    }
+    if (!appBridge.ensureSnapshotExport) throw new Error('Snapshot export is unavailable')
+    return appBridge.ensureSnapshotExport(stored.manifest)
+  }
+
+  async releaseBaseline(snapshotId: string): Promise<void> {
+    if (this.#unacknowledged().length > 0)
+      throw new Error('Recovery baseline still has unacknowledged recipients')
+    if (currentBaseline(this.#deps.db)?.manifest.id !== snapshotId) {
+      throw new Error('Recovery baseline release does not match current generation')
+    }
+    await this.#deps.pins.releaseUnretainedSnapshot(snapshotId)
+  }
+
+  retainedBaselines(): { generation: number; baseline: GenerationBaseline }[] {
+    const sql =
+      'SELECT generation, baseline_json FROM mesh_generation_baselines WHERE retained = 1 ORDER BY generation'
+    const rows = this.#deps.db.all(sql, { generation: 'integer', baseline_json: 'text' })
+    return rows.map(({ generation, baseline_json }) => ({ generation, baseline: JSON.parse(baseline_json) }))
+  }
+
+  acknowledgements() {
+    return this.#deps.db.all(
+      `SELECT generation, device_id AS deviceId, acknowledged_at AS acknowledgedAt FROM mesh_generation_acks
+        WHERE generation = ? ORDER BY device_id`,
+      { generation: 'integer', deviceId: 'text', acknowledgedAt: 'text' },
+      this.#deps.currentGeneration(),
+    )
+  }
+
+  #unacknowledged(): string[] {
+    const arrived = new Set(this.acknowledgements().map(({ deviceId }) => deviceId))
+    return this.#deps.peers.ids().filter((deviceId) => !arrived.has(deviceId))
+  }
+
+  #storeAcknowledgement(generation: number, deviceId: string): void {
+    const sql =
+      'INSERT OR REPLACE INTO mesh_generation_acks (generation, device_id, acknowledged_at) VALUES (?, ?, ?)'
+    this.#deps.db.run(sql, generation, deviceId, this.#deps.timestamp())
+  }
+
+  /** Only membership outlives a generation. Inbound messages that still wait may be for the new one. */
+  #emptyQueues(): void {
+    const { db } = this.#deps
+    db.run("DELETE FROM mesh_outbox WHERE type <> 'membership'")
+    db.run("DELETE FROM mesh_inbound WHERE admitted_at NOT NULL AND state NOT IN ('received','applying')")
+    db.run(`DELETE FROM mesh_repairs WHERE ${OPEN_REPAIR_SQL}`)
+    for (const table of ['pending_operations', 'frontiers', 'replay_progress'])
+      db.run(`DELETE FROM mesh_${table}`)
+    clearShapeDeliveries(db)
+  }
+}

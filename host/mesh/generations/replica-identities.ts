@@ -1,0 +1,154 @@
+import { validateReplicaActivation } from '../../../runtime/app-sync/protocol/data-generation.mts'
+import { matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
+import type { MeshContext } from '../mesh-context.ts'
+import { meshRejected, withMeshError } from '../mesh-error.ts'
+import type { Payload } from '../mesh-options.ts'
+import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import type { MeshPeers } from '../peers/mesh-peers.ts'
+import type { SharedGenerationCoordinator } from './generation-coordinator.ts'
+import { publishedCertificate } from './generation-rows.ts'
+import type { MeshGenerations } from './mesh-generations.ts'
+import {
+  invalidIncarnation,
+  type ReplicaIncarnation,
+  type ReplicaIncarnationStore,
+} from './replica-incarnations.ts'
+
+type Dependencies = MeshContext & {
+  peers: MeshPeers
+  outbox: MeshOutbox
+  incarnations: ReplicaIncarnationStore
+  generations: MeshGenerations
+  generationJobs: SharedGenerationCoordinator
+  /** Operations may be waiting for their origin to become known. */
+  replayInboundSoon(): void
+}
+
+const CERTIFIED = [
+  'generation',
+  'transitionId',
+  'baselineId',
+  'baselineDigest',
+  'shapeId',
+  'syncSchemaVersion',
+] as const
+
+/** Tells the peers under which incarnation this device writes, and checks theirs against the owner's certificate. */
+export class ReplicaIdentities {
+  readonly #deps: Dependencies
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  /** False in the middle of a change of generation, when the incarnation may still be replaced. */
+  settled(): boolean {
+    return !this.#deps.life.quiesced || this.#deps.generationJobs.incomplete().length === 0
+  }
+
+  /** To one member, or to all. */
+  async announceReplicaIncarnation(peerId?: string | null): Promise<void> {
+    const { peers, outbox, incarnations } = this.#deps
+    const { generation, deviceId, incarnationId } = incarnations.local() ?? incarnations.mintLocal()
+    if (generation === 1 && incarnationId === deviceId) return
+    const replicaActivation = incarnations.activation(deviceId) ?? undefined
+    const payload = outbox.control('replica-incarnation', {
+      deviceId,
+      replicaIncarnationId: incarnationId,
+      replicaActivation,
+    })
+    await outbox.sendToAll(
+      'sync-control',
+      payload,
+      peers.ids().filter((id) => !peerId || id === peerId),
+    )
+  }
+
+  registerReplicaIncarnation(
+    deviceId: string,
+    incarnationId: string,
+    generation = this.#deps.currentGeneration(),
+  ) {
+    if (!this.#isMember(deviceId)) throw new Error('Replica incarnation sender is not an active member')
+    const certificate = publishedCertificate(this.#deps.db)
+    if (
+      certificate?.generation === generation &&
+      certificate.issuerDeviceId !== deviceId &&
+      certificate.ownerReplicaIncarnationId === incarnationId
+    ) {
+      throw invalidIncarnation('Replica incarnation is reserved by the signed owner certificate')
+    }
+    return this.#changed(this.#deps.incarnations.register({ generation, deviceId, incarnationId }))
+  }
+
+  commitReplicaActivation(value: unknown): ReplicaIncarnation {
+    const { db, workspaceId, incarnations } = this.#deps
+    const activation = withMeshError('INVALID_REPLICA_ACTIVATION', () =>
+      validateReplicaActivation(value, { workspaceId }),
+    )
+    const certificate = publishedCertificate(db)
+    if (
+      certificate?.generation !== activation.dataGeneration ||
+      !this.#isMember(activation.deviceId) ||
+      activation.deviceId === certificate.issuerDeviceId ||
+      [activation.previousReplicaIncarnationId, activation.replicaIncarnationId].includes(
+        certificate.ownerReplicaIncarnationId,
+      ) ||
+      activation.membershipKeyEpoch !== certificate.membershipKeyEpoch ||
+      activation.transitionId !== certificate.transitionId ||
+      activation.snapshotId !== certificate.baselineId ||
+      activation.manifestDigest !== certificate.baselineDigest
+    ) {
+      throw meshRejected(
+        'INVALID_REPLICA_ACTIVATION',
+        'Replica activation does not match the current signed generation baseline',
+      )
+    }
+    return this.#changed(incarnations.commitActivation(activation))
+  }
+
+  onAnnouncement(senderId: string, payload: Payload): void {
+    if (payload.deviceId !== senderId)
+      throw meshRejected('INVALID_SYNC_CONTROL', 'Replica incarnation announcement is spoofed')
+    this.#bind(senderId, payload, 'Replica announcement binding is invalid')
+  }
+
+  onGenerationActivated(senderDeviceId: string, payload: Payload): void {
+    const { db, generations, handlers, defer } = this.#deps
+    const certificate = publishedCertificate(db)
+    if (
+      !certificate ||
+      !matches(payload.replicaIncarnationId, SHA256) ||
+      CERTIFIED.some((name) => payload[name] !== certificate[name])
+    ) {
+      throw meshRejected('INVALID_SYNC_CONTROL', 'Generation activation acknowledgement is invalid')
+    }
+    this.#bind(senderDeviceId, payload, 'Generation acknowledgement replica binding is invalid')
+    generations.acknowledge(certificate.generation, senderDeviceId)
+    // Not awaited: the owner's job may itself be waiting for messages that stand behind this one.
+    defer(() => handlers.generationAcknowledged?.({ ...payload, senderDeviceId }))
+  }
+
+  #bind(deviceId: string, { replicaIncarnationId, replicaActivation }: Payload, failure: string): void {
+    if (!replicaActivation) {
+      this.registerReplicaIncarnation(deviceId, String(replicaIncarnationId))
+      return
+    }
+    const activation = withMeshError('INVALID_REPLICA_ACTIVATION', () =>
+      validateReplicaActivation(replicaActivation, { deviceId }),
+    )
+    if (activation.replicaIncarnationId !== replicaIncarnationId)
+      throw meshRejected('INVALID_REPLICA_ACTIVATION', failure)
+    this.commitReplicaActivation(activation)
+  }
+
+  #isMember(deviceId: string): boolean {
+    return deviceId === this.#deps.identity.deviceId || this.#deps.peers.members.has(deviceId)
+  }
+
+  #changed(incarnation: ReplicaIncarnation): ReplicaIncarnation {
+    this.#deps.replayInboundSoon()
+    this.#deps.emit('replica-incarnation', incarnation)
+    return incarnation
+  }
+}

@@ -1,0 +1,209 @@
+import { randomBytes } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import { dirname } from 'node:path'
+import {
+  type ReplicaActivation,
+  validateReplicaActivation,
+} from '../../../runtime/app-sync/protocol/data-generation.mts'
+import { isSafeInteger, matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
+import { stableStringify } from '../../core/canonical-json.ts'
+import { openMeshDatabase } from '../database/mesh-database.ts'
+import { MeshStore } from '../database/mesh-store.ts'
+import { meshRejected, withMeshError } from '../mesh-error.ts'
+import { currentGeneration } from './generation-rows.ts'
+
+/** One lifetime of one device's copy of the data. Its id is the origin of the operations written in it. */
+export type ReplicaIncarnation = IncarnationKey & {
+  state: 'active' | 'retired'
+  announcedAt: string
+  retiredAt: string | null
+}
+
+type IncarnationKey = { generation: number; deviceId: string; incarnationId: string }
+
+type Dependencies = { db: MeshStore; localDeviceId: string; timestamp(): string }
+
+export const invalidIncarnation = (message: string) => meshRejected('INVALID_REPLICA_INCARNATION', message)
+
+/** Gives the app its origin before any Mesh runs. */
+export function ensureLocalReplicaIncarnation(input: { dbPath: string; deviceId: string; now?: () => Date }) {
+  const { dbPath, deviceId, now = () => new Date() } = input
+  if (!dbPath || !deviceId) throw new Error('Local replica incarnation input is incomplete')
+  mkdirSync(dirname(dbPath), { recursive: true, mode: 0o700 })
+  using connection = openMeshDatabase(dbPath)
+  const db = new MeshStore(connection)
+  const store = new ReplicaIncarnationStore({
+    db,
+    localDeviceId: deviceId,
+    timestamp: () => now().toISOString(),
+  })
+  const { generation, incarnationId } = store.local() ?? store.mintLocal()
+  return { generation, replicaIncarnationId: incarnationId }
+}
+
+/** A device has one active incarnation in each generation, and one that was retired never comes back. */
+export class ReplicaIncarnationStore {
+  readonly #deps: Dependencies
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+    deps.db.run(`CREATE TABLE IF NOT EXISTS mesh_replica_incarnations (
+      generation INTEGER NOT NULL,
+      device_id TEXT NOT NULL,
+      incarnation_id TEXT NOT NULL,
+      state TEXT NOT NULL,
+      announced_at TEXT NOT NULL,
+      retired_at TEXT,
+      PRIMARY KEY (generation, device_id, incarnation_id)
+    )`)
+  }
+
+  active(deviceId: string, generation = this.#generation()): ReplicaIncarnation | null {
+    return this.#select(generation, "device_id = ? AND state = 'active'", deviceId)[0] ?? null
+  }
+
+  local(): ReplicaIncarnation | null {
+    return this.active(this.#deps.localDeviceId)
+  }
+
+  localOrigin(): string {
+    const local = this.local() ?? (this.#generation() === 1 ? this.mintLocal() : null)
+    return local?.incarnationId ?? this.#deps.localDeviceId
+  }
+
+  peerOrigin(deviceId: string, generation = this.#generation()): string | null {
+    return (
+      (generation === 1 ? this.ensureBootstrap(deviceId) : this.active(deviceId, generation))
+        ?.incarnationId ?? null
+    )
+  }
+
+  mintLocal(generation = this.#generation()): ReplicaIncarnation {
+    const deviceId = this.#deps.localDeviceId
+    if (!isSafeInteger(generation, 1)) throw new Error('Replica incarnation generation is invalid')
+    const incarnationId =
+      generation === 1 && this.#mayUseOwnId(deviceId) ? deviceId : randomBytes(32).toString('hex')
+    return this.register({ generation, deviceId, incarnationId })
+  }
+
+  /** In generation 1 a device starts under its own id, which it need not announce. */
+  ensureBootstrap(deviceId: string): ReplicaIncarnation | null {
+    const active = this.active(deviceId, 1)
+    return active || !this.#mayUseOwnId(deviceId)
+      ? active
+      : this.register({ generation: 1, deviceId, incarnationId: deviceId })
+  }
+
+  register(key: IncarnationKey): ReplicaIncarnation {
+    const { generation, deviceId, incarnationId } = key
+    if (!isSafeInteger(generation, 1) || !deviceId || !matches(incarnationId, SHA256)) {
+      throw invalidIncarnation('Replica incarnation announcement is invalid')
+    }
+    this.#assertUnclaimed(key)
+    if (this.#isRetired(key)) throw invalidIncarnation('Replica incarnation was permanently retired')
+    if ((this.activation(deviceId, generation)?.replicaIncarnationId ?? incarnationId) !== incarnationId) {
+      throw invalidIncarnation('Replica incarnation conflicts with its committed baseline activation')
+    }
+    const active = this.active(deviceId, generation)
+    if (active?.incarnationId === incarnationId) return active
+    this.#deps.db.transaction(() => {
+      if (active) this.#store(active, 'retired')
+      this.#store(key, 'active')
+    })
+    return this.active(deviceId, generation)!
+  }
+
+  activation(deviceId: string, generation = this.#generation()): ReplicaActivation | null {
+    const text = this.#deps.db.meta(`replica-activation:${generation}:${deviceId}`)
+    if (text === null) return null
+    const activation = validateReplicaActivation(JSON.parse(text), { deviceId })
+    if (activation.dataGeneration !== generation)
+      throw new Error('Stored replica activation generation is invalid')
+    return activation
+  }
+
+  commitActivation(value: unknown): ReplicaIncarnation {
+    const { db } = this.#deps
+    const activation = withMeshError('INVALID_REPLICA_ACTIVATION', () => validateReplicaActivation(value))
+    const { dataGeneration: generation, deviceId } = activation
+    const next = { generation, deviceId, incarnationId: activation.replicaIncarnationId }
+    const previous = { generation, deviceId, incarnationId: activation.previousReplicaIncarnationId }
+    this.#assertUnclaimed(next)
+    this.#assertUnclaimed(previous)
+    if (
+      stableStringify(this.activation(deviceId, generation) ?? activation) !== stableStringify(activation)
+    ) {
+      throw invalidIncarnation('Replica activation conflicts with its durable commit')
+    }
+    if (this.#isRetired(next)) throw invalidIncarnation('Replica activation cannot revive a retired identity')
+    const active = this.active(deviceId, generation)?.incarnationId
+    if (active && active !== previous.incarnationId && active !== next.incarnationId) {
+      throw invalidIncarnation('Replica activation conflicts with the current identity')
+    }
+    db.transaction(() => {
+      this.#store(previous, 'retired')
+      this.#store(next, 'active')
+      db.setMeta(`replica-activation:${generation}:${deviceId}`, JSON.stringify(activation))
+    })
+    return this.active(deviceId, generation)!
+  }
+
+  #generation(): number {
+    return currentGeneration(this.#deps.db)
+  }
+
+  #mayUseOwnId(deviceId: string): boolean {
+    return SHA256.test(deviceId) && !this.#isRetired({ generation: 1, deviceId, incarnationId: deviceId })
+  }
+
+  #isRetired({ generation, deviceId, incarnationId }: IncarnationKey): boolean {
+    return (
+      this.#select(
+        generation,
+        "device_id = ? AND incarnation_id = ? AND state = 'retired'",
+        deviceId,
+        incarnationId,
+      ).length > 0
+    )
+  }
+
+  #assertUnclaimed({ generation, deviceId, incarnationId }: IncarnationKey): void {
+    if (
+      this.#select(generation, 'device_id <> ? AND incarnation_id = ?', deviceId, incarnationId).length > 0
+    ) {
+      throw invalidIncarnation('Replica incarnation is already claimed by another device')
+    }
+  }
+
+  #store({ generation, deviceId, incarnationId }: IncarnationKey, state: ReplicaIncarnation['state']): void {
+    const now = this.#deps.timestamp()
+    this.#deps.db.run(
+      `INSERT INTO mesh_replica_incarnations (generation, device_id, incarnation_id, state, announced_at, retired_at)
+        VALUES (?, ?, ?, ?, ?, ?)
+        ON CONFLICT DO UPDATE SET state = excluded.state, retired_at = excluded.retired_at WHERE state <> excluded.state`,
+      ...[generation, deviceId, incarnationId, state, now, state === 'retired' ? now : null],
+    )
+  }
+
+  #select(generation: number, condition: string, ...values: string[]): ReplicaIncarnation[] {
+    const rows = this.#deps.db.all(
+      `SELECT generation, device_id AS deviceId, incarnation_id AS incarnationId, state, announced_at AS announcedAt,
+        retired_at AS retiredAt FROM mesh_replica_incarnations WHERE generation = ? AND ${condition}`,
+      {
+        generation: 'integer',
+        deviceId: 'text',
+        incarnationId: 'text',
+        state: 'text',
+        announcedAt: 'text',
+        retiredAt: 'text?',
+      },
+      generation,
+      ...values,
+    )
+    return rows.map(({ state, ...row }) => {
+      if (state !== 'active' && state !== 'retired')
+        throw new Error('Stored replica incarnation state is invalid')
+      return { ...row, state }
+    })
+  }
+}

@@ -1,0 +1,137 @@
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import type { MailboxEntry } from '../../membership/connect/connect-mesh-adapter.ts'
+import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
+import { queueUsage } from '../database/queue-indexes.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import { errorCodeOf, isMeshRejected, meshRejected } from '../mesh-error.ts'
+import type { InboundRow, InboundRows } from './inbound-rows.ts'
+import type { InboundOutcome } from './verdicts.ts'
+
+const INBOUND_CONTROL_EXTRA_ROWS = 1_000
+const INBOUND_CONTROL_BYTES_SHARE = 0.25
+const INBOUND_SENDER_SHARE = 0.5
+
+const PRIORITIES = new Map([
+  ['membership', 0],
+  ['data-generation', 0],
+  ['shape', 1],
+  ['sync-control', 2],
+])
+const ORDINARY = 3
+
+/** Lower goes first. All but the last class are control messages, which others may be waiting for. */
+export const inboundPriority = (type: unknown) => PRIORITIES.get(String(type)) ?? ORDINARY
+
+export const isControlType = (type: string) => inboundPriority(type) < ORDINARY
+
+export type IntakeResult = { acknowledged: string[]; deferred: boolean; applied: number; rejected: number }
+
+type Dependencies = MeshContext & {
+  rows: InboundRows
+  maxPendingInboundRows: number
+  maxPendingInboundBytes: number
+  receiveRepeat(envelope: MeshEnvelope): Promise<InboundOutcome | undefined>
+}
+
+type EntryFate = 'stored' | 'deferred' | 'rejected' | 'repeat'
+
+/** Bounds the inbound work that waits in the database, and stores the pages of the Connect mailbox within that. */
+export class InboundIntake {
+  readonly #deps: Dependencies
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  /** Whether a delivery fits; one that replaces an unsettled row costs only the difference. */
+  room(envelope: MeshEnvelope, text: string, stored?: InboundRow): boolean {
+    const { db, maxPendingInboundRows, maxPendingInboundBytes } = this.#deps
+    const replaced = stored && stored.state !== 'acked' && stored.state !== 'rejected' ? stored : null
+    const cost = {
+      rows: replaced ? 0 : 1,
+      bytes: Buffer.byteLength(text) - Buffer.byteLength(replaced?.envelopeJson ?? ''),
+    }
+    const ordinary = { rows: maxPendingInboundRows, bytes: maxPendingInboundBytes }
+    const reserve = {
+      rows: INBOUND_CONTROL_EXTRA_ROWS,
+      bytes: maxPendingInboundBytes * INBOUND_CONTROL_BYTES_SHARE,
+    }
+    const control = isControlType(envelope.type)
+    const used = [queueUsage(db, 'inbound-control'), queueUsage(db, 'inbound-ordinary')] as const
+    const own = queueUsage(db, control ? 'inbound-control' : 'inbound-ordinary', envelope.senderDeviceId)
+    return (['rows', 'bytes'] as const).every(
+      (unit) =>
+        used[0][unit] + used[1][unit] + cost[unit] <= ordinary[unit] + (control ? reserve[unit] : 0) &&
+        own[unit] + cost[unit] <= INBOUND_SENDER_SHARE * (control ? reserve : ordinary)[unit],
+    )
+  }
+
+  /** Stores a page unopened. What it returns as acknowledged is on the disk, so Connect may forget it. */
+  async admitPage(entries: readonly MailboxEntry[], { settleRepeats = true } = {}): Promise<IntakeResult> {
+    const priority = ({ envelope }: MailboxEntry) => inboundPriority(fields(envelope).type)
+    const ordered = entries.toSorted((left, right) => priority(left) - priority(right))
+    const fates = this.#deps.db.transaction(() =>
+      ordered.map((entry) => ({ entry, fate: this.#store(entry) })),
+    )
+    const result: IntakeResult = { acknowledged: [], deferred: false, applied: 0, rejected: 0 }
+    for (const { entry, fate } of fates) {
+      const settled = fate !== 'repeat' ? fate : settleRepeats ? await this.#settleRepeat(entry) : 'deferred'
+      if (settled === 'deferred') result.deferred = true
+      else result.acknowledged.push(entry.id)
+      if (settled === 'applied' || settled === 'rejected') result[settled] += 1
+    }
+    return result
+  }
+
+  #store(entry: MailboxEntry): EntryFate {
+    const { rows, workspaceId } = this.#deps
+    if (
+      !entry.id ||
+      !entry.senderDeviceId ||
+      entry.envelope === undefined ||
+      entry.workspaceId !== workspaceId
+    ) {
+      throw new Error('Mailbox entry is invalid')
+    }
+    let envelope: MeshEnvelope
+    try {
+      envelope = attributedEnvelope(entry)
+    } catch (error) {
+      return this.#refuse(entry, errorCodeOf(error) || 'INVALID_ENVELOPE')
+    }
+    const stored = rows.get(envelope)
+    if (stored?.admittedAt)
+      return stored.state === 'received' || stored.state === 'applying' ? 'stored' : 'repeat'
+    if (stored && stored.type !== envelope.type) return this.#refuse(entry, 'MESH_DELIVERY_CONFLICT')
+    const text = JSON.stringify(envelope)
+    if (stored?.envelopeJson === text && stored.state !== 'rejected') return 'stored'
+    if (!this.room(envelope, text, stored)) return 'deferred'
+    if (stored) rows.replaceUnadmitted(envelope, text)
+    else rows.insert(envelope, text, false)
+    return 'stored'
+  }
+
+  /** The sender hasn't seen the answer to a delivery that is settled here. */
+  async #settleRepeat(entry: MailboxEntry): Promise<'applied' | 'rejected' | 'deferred'> {
+    try {
+      const answer = await this.#deps.receiveRepeat(checkedEnvelope(entry.envelope))
+      return answer?.outcome === 'rejected' ? 'rejected' : 'applied'
+    } catch (error) {
+      this.#deps.report.noteError(error)
+      return isMeshRejected(error) ? this.#refuse(entry, error.code) : 'deferred'
+    }
+  }
+
+  #refuse({ senderDeviceId, envelope }: MailboxEntry, code: string): 'rejected' {
+    this.#deps.quarantine({ senderId: senderDeviceId, envelope, reason: `mailbox-copy-rejected:${code}` })
+    return 'rejected'
+  }
+}
+
+function attributedEnvelope(entry: MailboxEntry): MeshEnvelope {
+  const envelope = checkedEnvelope(entry.envelope)
+  if (envelope.senderDeviceId !== entry.senderDeviceId) {
+    throw meshRejected('MESH_SENDER_MISMATCH', 'Mailbox sender does not match its signed envelope')
+  }
+  return envelope
+}

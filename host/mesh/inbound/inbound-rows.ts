@@ -1,0 +1,154 @@
+import type { SQLInputValue } from 'node:sqlite'
+import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
+import { lastErrorText } from '../database/mesh-store.ts'
+import type { MeshContext } from '../mesh-context.ts'
+
+export type InboundState = 'received' | 'applying' | 'app-committed' | 'ack-pending' | 'acked' | 'rejected'
+
+export type InboundKey = Pick<MeshEnvelope, 'senderDeviceId' | 'id'>
+
+export type InboundRow = {
+  type: string
+  envelopeJson: string
+  admittedAt: string | null
+  state: InboundState
+  lastError: string | null
+}
+
+export const DURABLE_INBOUND_TYPES: ReadonlySet<string> = new Set([
+  'shape',
+  'membership',
+  'data-generation',
+  'operations',
+  'sync-control',
+])
+
+export const REPLAYABLE_INBOUND_STATES: InboundState[] = ['received', 'app-committed', 'ack-pending']
+export const COMMITTED_INBOUND_STATES: InboundState[] = ['app-committed', 'ack-pending', 'acked']
+const ANY_STATE: InboundState[] = ['received', 'applying', ...COMMITTED_INBOUND_STATES, 'rejected']
+
+const SETTLED_INBOUND_MAX_AGE_MS = 30 * 86_400_000
+const SETTLED_INBOUND_KEEP = 10_000
+
+/**
+ * Every change of a stored delivery. Each names the states that it applies to, so that two receives of one message
+ * can't undo each other. Only the commit waits for the disk: until then the sender keeps the message.
+ */
+export class InboundRows {
+  readonly #deps: Pick<MeshContext, 'db' | 'now' | 'timestamp'>
+
+  constructor(deps: Pick<MeshContext, 'db' | 'now' | 'timestamp'>) {
+    this.#deps = deps
+  }
+
+  get({ senderDeviceId, id }: InboundKey): InboundRow | undefined {
+    return this.#deps.db.get(
+      `SELECT type, envelope_json AS envelopeJson, admitted_at AS admittedAt, state, last_error AS lastError
+        FROM mesh_inbound WHERE sender_id = ? AND id = ?`,
+      { type: 'text', envelopeJson: 'text', admittedAt: 'text?', state: 'text', lastError: 'text?' },
+      senderDeviceId,
+      id,
+    ) as InboundRow | undefined
+  }
+
+  /** A mailbox copy is stored unopened, and so not admitted. */
+  insert(envelope: MeshEnvelope, text: string, admitted: boolean): void {
+    const { db, timestamp } = this.#deps
+    const now = timestamp()
+    db.unsynced(() =>
+      db.run(
+        `INSERT OR IGNORE INTO mesh_inbound (id, sender_id, type, envelope_json, persisted_at, admitted_at)
+          VALUES (?, ?, ?, ?, ?, ?)`,
+        envelope.id,
+        envelope.senderDeviceId,
+        envelope.type,
+        text,
+        now,
+        admitted ? now : null,
+      ),
+    )
+  }
+
+  replaceUnadmitted(key: InboundKey, text: string): void {
+    const reset = "state = 'received', last_error = NULL, next_attempt_at = 0, retries = 0"
+    this.#note(key, ANY_STATE, `envelope_json = ?, ${reset}`, text)
+  }
+
+  admit(key: InboundKey): void {
+    this.#note(key, ANY_STATE, 'admitted_at = COALESCE(admitted_at, ?)', this.#deps.timestamp())
+  }
+
+  /** True for exactly one of the receives that want to apply a message. */
+  claim(key: InboundKey): boolean {
+    return this.#note(key, ['received'], "state = 'applying', attempts = attempts + 1, last_error = NULL")
+  }
+
+  /** `claimed`: the caller holds the claim, and gives it up. */
+  keepWaiting(key: InboundKey, note: string, claimed: boolean): void {
+    const state = claimed ? 'applying' : 'received'
+    this.#note(key, [state], "state = 'received', applied = 0, last_error = ?", lastErrorText(note))
+  }
+
+  commit(key: InboundKey): void {
+    const assignments = "state = 'app-committed', applied = 1, last_error = NULL, committed_at = ?"
+    this.#change(key, ['applying'], assignments, this.#deps.timestamp())
+  }
+
+  reject(key: InboundKey, code: string, from = ANY_STATE): boolean {
+    const assignments = "state = 'rejected', applied = 0, last_error = ?, committed_at = ?"
+    return this.#change(key, from, assignments, lastErrorText(code), this.#deps.timestamp())
+  }
+
+  beginAck(key: InboundKey): void {
+    this.#note(key, ['app-committed'], "state = 'ack-pending'")
+  }
+
+  acked(key: InboundKey): void {
+    this.#note(key, ['app-committed', 'ack-pending'], "state = 'acked', acked_at = ?", this.#deps.timestamp())
+  }
+
+  rejectionAcked(key: InboundKey): void {
+    this.#note(key, ['rejected'], 'acked_at = ?', this.#deps.timestamp())
+  }
+
+  makeDue(key: InboundKey): void {
+    this.#note(key, REPLAYABLE_INBOUND_STATES, 'next_attempt_at = 0')
+  }
+
+  deleteReceived({ senderDeviceId, id }: InboundKey): void {
+    const { db } = this.#deps
+    const sql = "DELETE FROM mesh_inbound WHERE sender_id = ? AND id = ? AND state = 'received'"
+    db.unsynced(() => db.run(sql, senderDeviceId, id))
+  }
+
+  /** The claims of a process that is gone. */
+  releaseClaims(): void {
+    this.#deps.db.run("UPDATE mesh_inbound SET state = 'received' WHERE state = 'applying'")
+  }
+
+  pruneSettledInbound(): void {
+    const { db, now } = this.#deps
+    const settledAt = 'COALESCE(acked_at,committed_at,persisted_at)'
+    const settled = "mesh_inbound INDEXED BY mesh_inbound_settled WHERE state IN ('acked','rejected')"
+    db.unsynced(() => {
+      db.run(
+        `DELETE FROM ${settled} AND ${settledAt} < ?`,
+        new Date(now() - SETTLED_INBOUND_MAX_AGE_MS).toISOString(),
+      )
+      db.run(
+        `DELETE FROM mesh_inbound WHERE rowid IN
+          (SELECT rowid FROM ${settled} ORDER BY ${settledAt} DESC, id DESC LIMIT -1 OFFSET ${SETTLED_INBOUND_KEEP})`,
+      )
+    })
+  }
+
+  #note(key: InboundKey, from: InboundState[], assignments: string, ...values: SQLInputValue[]): boolean {
+    return this.#deps.db.unsynced(() => this.#change(key, from, assignments, ...values))
+  }
+
+  #change(key: InboundKey, from: InboundState[], assignments: string, ...values: SQLInputValue[]): boolean {
+    const states = from.map((state) => `'${state}'`).join()
+    const sql = `UPDATE mesh_inbound SET ${assignments} WHERE sender_id = ? AND id = ? AND state IN (${states})`
+    return this.#deps.db.run(sql, ...values, key.senderDeviceId, key.id) === 1
+  }
+}

@@ -1,0 +1,179 @@
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
+import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
+import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
+import { isMeshRejected, meshRejected } from '../mesh-error.ts'
+import type { Payload } from '../mesh-options.ts'
+import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import type { Presence } from '../peers/presence.ts'
+import type { SyncControl } from '../repair/sync-control.ts'
+import type { AckHandler } from './ack-handler.ts'
+import { Admission, type AdmissionDependencies, type Route } from './admission.ts'
+import { InboundReplay, type ReplayCounts } from './inbound-replay.ts'
+import { DURABLE_INBOUND_TYPES, type InboundRow } from './inbound-rows.ts'
+import type { OperationsHandler } from './operations-handler.ts'
+import { type HandlerVerdict, INBOUND_BUSY, type InboundOutcome } from './verdicts.ts'
+
+export type Delivery = { peerId: string; message: unknown; route?: Route }
+
+type Dependencies = AdmissionDependencies & {
+  outbox: MeshOutbox
+  presence: Presence
+  acks: AckHandler
+  operations: OperationsHandler
+  syncControl: SyncControl
+}
+
+/** The receiving half. A durable message is stored, applied at most once, and answered until the answer arrives. */
+export class MeshInbound {
+  readonly #deps: Dependencies
+  readonly #admission: Admission
+  readonly #replay: InboundReplay
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+    this.#admission = new Admission(deps)
+    this.#replay = new InboundReplay({ ...deps, receive: (delivery) => this.receive(delivery) })
+  }
+
+  /** Says that something has changed for which messages may be waiting. */
+  wake(): void {
+    this.#replay.wakes += 1
+  }
+
+  replayInbound(): Promise<ReplayCounts> {
+    return this.#replay.run()
+  }
+
+  async receive({ peerId, message, route = 'direct' }: Delivery): Promise<InboundOutcome | undefined> {
+    const { life, rows, report } = this.#deps
+    if (fields(message).kind !== 'mesh-envelope') return
+    const envelope = checkedEnvelope(fields(message).envelope)
+    const wakes = this.#replay.wakes
+    try {
+      return await this.#dispatch(envelope, peerId, route)
+    } finally {
+      if (!life.stopping) {
+        if (this.#replay.wakes !== wakes) rows.makeDue(envelope)
+        if (route === 'direct' && DURABLE_INBOUND_TYPES.has(envelope.type)) report.settle(report.lastError)
+      }
+    }
+  }
+
+  async #dispatch(envelope: MeshEnvelope, peerId: string, route: Route): Promise<InboundOutcome | undefined> {
+    const { presence, acks } = this.#deps
+    const admitted = await this.#admission.admit(envelope, route).catch(async (error) => {
+      // Only a member's signed message gets this far, and unanswered it would be sent for ever.
+      if (hasErrorCode(error, 'MESH_DELIVERY_CONFLICT') && DURABLE_INBOUND_TYPES.has(envelope.type)) {
+        await this.#deps.outbox.sendAck(envelope, { outcome: 'rejected', code: 'MESH_DELIVERY_CONFLICT' })
+      }
+      throw error
+    })
+    if ('outcome' in admitted) return admitted
+    const { payload, prior } = admitted
+    if (envelope.type === 'mailbox') return
+    if (envelope.type === 'presence' || envelope.type === 'ack') {
+      await (envelope.type === 'ack'
+        ? acks.receive(envelope, payload)
+        : presence.receive(envelope.senderDeviceId, payload))
+      return { outcome: 'committed' }
+    }
+    if (prior && prior.state !== 'received') return this.#answerAgain(envelope, payload, prior)
+    return this.#settle(envelope, payload, await this.#handle(envelope, payload, peerId))
+  }
+
+  async #answerAgain(envelope: MeshEnvelope, payload: Payload, prior: InboundRow): Promise<InboundOutcome> {
+    const { rows, appBridge, appReady, currentGeneration } = this.#deps
+    if (prior.state === 'applying') return { outcome: 'retryable' }
+    if (prior.state === 'rejected') {
+      const code = prior.lastError ?? 'INBOUND_REJECTED'
+      await this.#refuse(envelope, code)
+      return { outcome: 'rejected', code }
+    }
+    const isBatch = envelope.type === 'operations'
+    if (isBatch && payload.dataGeneration !== currentGeneration()) {
+      // Its sender drops the batch with its own change of generation, and needs no answer.
+      rows.acked(envelope)
+      throw meshRejected('STALE_DATA_GENERATION', 'Committed delivery belongs to a different data generation')
+    }
+    await this.#acknowledge(envelope, isBatch && appReady() ? await appBridge.frontier() : undefined)
+    return { outcome: 'idempotent' }
+  }
+
+  async #handle(envelope: MeshEnvelope, payload: Payload, peerId: string): Promise<HandlerVerdict> {
+    const { rows, operations } = this.#deps
+    let claimed = false
+    const claim = () => {
+      claimed = rows.claim(envelope)
+      return claimed
+    }
+    try {
+      const verdict = await (envelope.type === 'operations'
+        ? operations.handle(envelope, payload, claim)
+        : this.#handleControl(envelope, payload, peerId, claim))
+      if (verdict.outcome === 'retryable' && verdict.note) rows.keepWaiting(envelope, verdict.note, claimed)
+      return verdict
+    } catch (error) {
+      if (isMeshRejected(error))
+        return { outcome: 'rejected', code: error.code, reason: `rejected-${envelope.type}:${error.code}` }
+      rows.keepWaiting(envelope, errorMessage(error), claimed)
+      throw error
+    }
+  }
+
+  async #handleControl(
+    envelope: MeshEnvelope,
+    payload: Payload,
+    peerId: string,
+    claim: () => boolean,
+  ): Promise<HandlerVerdict> {
+    const { syncControl, handlers, emit } = this.#deps
+    const { type, senderDeviceId: from } = envelope
+    if (!claim()) return INBOUND_BUSY
+    if (type !== 'shape' && type !== 'membership' && type !== 'data-generation') {
+      return syncControl.handleSyncControl(payload, envelope)
+    }
+    await handlers[type]?.(payload, { envelope, peerId })
+    return { outcome: 'committed', announce: () => emit(type, { from, payload }) }
+  }
+
+  async #settle(envelope: MeshEnvelope, payload: Payload, verdict: HandlerVerdict): Promise<InboundOutcome> {
+    const { db, rows, quarantine } = this.#deps
+    if (verdict.outcome === 'retryable')
+      return { outcome: 'retryable', ...(verdict.code && { code: verdict.code }) }
+    if (verdict.outcome === 'rejected') {
+      const { code, reason, error } = verdict
+      db.transaction(() => {
+        // Two copies that arrive together are set aside once.
+        if (!rows.reject(envelope, code, ['received', 'applying']) || !reason) return
+        quarantine({
+          generation: payload.dataGeneration,
+          senderId: envelope.senderDeviceId,
+          envelope,
+          reason,
+        })
+      })
+      await this.#refuse(envelope, code)
+      if (error) throw error
+      return { outcome: 'rejected', code }
+    }
+    rows.commit(envelope)
+    if (envelope.type !== 'operations') this.wake()
+    await this.#acknowledge(envelope, verdict.frontier)
+    verdict.announce?.()
+    return { outcome: 'committed' }
+  }
+
+  async #acknowledge(envelope: MeshEnvelope, frontier: Frontier | undefined): Promise<void> {
+    const { rows, outbox } = this.#deps
+    rows.beginAck(envelope)
+    if (await outbox.sendAck(envelope, { outcome: 'committed', ...(frontier && { frontier }) }))
+      rows.acked(envelope)
+  }
+
+  async #refuse(envelope: MeshEnvelope, code: string): Promise<void> {
+    const { rows, outbox } = this.#deps
+    const disposition = { outcome: 'rejected', code: code.slice(0, 80) || 'REJECTED' } as const
+    if (await outbox.sendAck(envelope, disposition)) rows.rejectionAcked(envelope)
+  }
+}

@@ -1,0 +1,152 @@
+import { SYNC_PROTOCOL_VERSION, type SyncOperation } from '../../../runtime/app-sync/protocol.mts'
+import { type SyncSnapshot, validateSnapshotPayload } from '../../../runtime/app-sync/snapshot-validator.mts'
+import { KeyedQueue } from '../../core/async/keyed-queue.ts'
+import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
+import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
+import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
+import type { RangeRequests } from '../catch-up/range-requests.ts'
+import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import { errorCodeOf, meshRejected, withMeshError } from '../mesh-error.ts'
+import type { Payload } from '../mesh-options.ts'
+import { validateOperationBatch } from '../outbox/operation-batch.ts'
+import type { MeshPeers } from '../peers/mesh-peers.ts'
+import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
+import { checkShapeScope, type ShapeScope } from '../shapes/shape-scope.ts'
+import type { MeshDiagnostics } from '../status/mesh-diagnostics.ts'
+import type { InboundRows } from './inbound-rows.ts'
+import { type HandlerVerdict, INBOUND_BUSY } from './verdicts.ts'
+
+type Dependencies = MeshContext & {
+  rows: InboundRows
+  peers: MeshPeers
+  shapes: ShapeActivationStore
+  incarnations: ReplicaIncarnationStore
+  frontiers: PeerFrontiers
+  ranges: RangeRequests
+  diagnostics: MeshDiagnostics
+}
+
+type Batch = { operations: SyncOperation[]; snapshot: SyncSnapshot | null; dataGeneration: number }
+
+const wait = (code: string, note: string): HandlerVerdict => ({ outcome: 'retryable', code, note })
+const refuse = (code: string, reason: string, error?: unknown): HandlerVerdict => ({
+  outcome: 'rejected',
+  code,
+  reason,
+  error,
+})
+
+export const upgradeRequired = () => meshRejected('SYNC_UPGRADE_REQUIRED', 'Peer sync upgrade is required')
+
+/** Decides whether a peer's batch is applied now, waits or is refused, and hands it to the app. */
+export class OperationsHandler {
+  readonly #deps: Dependencies
+  /** Batches of one sender that overtook each other would look like holes in its history. */
+  readonly #applying = new KeyedQueue()
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  async handle(envelope: MeshEnvelope, payload: Payload, claim: () => boolean): Promise<HandlerVerdict> {
+    const { rows, frontiers, ranges, diagnostics, appBridge, emit } = this.#deps
+    const from = envelope.senderDeviceId
+    const batch = this.#objection(from, payload) ?? this.#validate(from, payload)
+    if ('outcome' in batch) return batch
+    if (!claim()) return INBOUND_BUSY
+    const { snapshotState, answer } = await this.#applying.run(from, () => this.#apply(from, batch))
+    if (answer?.outcome === 'retryable')
+      return { outcome: 'retryable', note: answer.error || 'app apply is retryable' }
+    if (answer?.outcome === 'rejected') {
+      return refuse(answer.code || 'APP_REJECTED', `app-rejected-operation:${answer.code || 'rejected'}`)
+    }
+    rows.commit(envelope)
+    if (answer) {
+      diagnostics.captureReceipts(answer)
+      ranges.requestMissingRanges(from, answer.receiptState)
+    }
+    const frontier = answer?.frontier ?? (await appBridge.frontier())
+    frontiers.saveFrontier(from, payload.frontier ?? {})
+    const event = {
+      from,
+      count: batch.operations.length,
+      queued: false,
+      snapshot: batch.snapshot !== null,
+    } as const
+    return {
+      outcome: 'committed',
+      frontier,
+      announce: () => emit('operations', { ...event, ...snapshotState }),
+    }
+  }
+
+  #objection(from: string, payload: Payload): HandlerVerdict | null {
+    const { life, peers, shapes, report, currentGeneration } = this.#deps
+    if (life.quiesced) return wait('GENERATION_TRANSITION_ACTIVE', 'generation-transition-active')
+    if (payload.syncProtocol !== SYNC_PROTOCOL_VERSION) {
+      report.status('upgrade required')
+      return refuse('INCOMPATIBLE_SYNC_PROTOCOL', 'incompatible-sync-protocol', upgradeRequired())
+    }
+    const scope = shapes.currentScope()
+    if (shapes.localUnverified(scope)) return wait('AWAITING_SHAPE_ACTIVATION', 'local-shape-unverified')
+    const shapeObjection = scope && this.#shapeObjection(payload.requiredShape, scope)
+    if (shapeObjection) return shapeObjection
+    if (peers.repairRequired(from))
+      return refuse('STALE_MEMBER_REPAIR_REQUIRED', 'stale-member-repair-required')
+    if (payload.dataGeneration !== currentGeneration())
+      return refuse('STALE_DATA_GENERATION', 'stale-inbound-operation')
+    // A call would wait for the app, and with it the replay pass that may hold the Shape which starts the app.
+    return this.#deps.appReady() ? null : wait('APP_BRIDGE_NOT_READY', 'app-not-ready')
+  }
+
+  #shapeObjection(requiredShape: unknown, scope: ShapeScope): HandlerVerdict | null {
+    let required: ShapeScope
+    try {
+      required = checkShapeScope(requiredShape)
+    } catch (error) {
+      const code = 'SHAPE_SCOPE_REQUIRED'
+      return refuse(code, 'missing-or-invalid-shape-scope', meshRejected(code, errorMessage(error)))
+    }
+    const state = this.#deps.shapes.requiredScopeState(required, scope)
+    if (state === 'stale') return refuse('STALE_SHAPE_SCOPE', 'stale-shape-scope')
+    return state === 'awaiting' ? wait('AWAITING_SHAPE_ACTIVATION', 'awaiting-shape-activation') : null
+  }
+
+  #validate(from: string, payload: Payload): Batch | HandlerVerdict {
+    const { incarnations, workspaceId, currentGeneration } = this.#deps
+    const scope = { workspaceId, dataGeneration: currentGeneration() }
+    const expectedReplicaIncarnation = incarnations.peerOrigin(from)
+    if (!expectedReplicaIncarnation)
+      return wait('AWAITING_REPLICA_INCARNATION', 'awaiting-replica-incarnation')
+    try {
+      const operations = withMeshError('INVALID_OPERATION', () =>
+        validateOperationBatch(payload.operations ?? [], {
+          ...scope,
+          authenticatedOrigin: from,
+          expectedReplicaIncarnation,
+        }),
+      )
+      const snapshot = payload.snapshot
+        ? withMeshError('INVALID_SNAPSHOT', () => validateSnapshotPayload(payload.snapshot, scope))
+        : null
+      return { operations, snapshot, dataGeneration: scope.dataGeneration }
+    } catch (error) {
+      return refuse(errorCodeOf(error), `invalid-inbound-operation:${errorCodeOf(error)}`, error)
+    }
+  }
+
+  async #apply(from: string, { operations, snapshot, dataGeneration }: Batch) {
+    const { appBridge, life } = this.#deps
+    if (life.stopping) throw new Error('Mesh is stopping')
+    const snapshotState = { snapshotApplied: false, snapshotSkipped: false }
+    try {
+      if (snapshot) snapshotState.snapshotApplied = (await appBridge.applySnapshot(snapshot)).initialized
+    } catch (error) {
+      if (!hasErrorCode(error, 'SNAPSHOT_STORE_NOT_EMPTY')) throw error
+      snapshotState.snapshotSkipped = true
+    }
+    const answer = operations.length > 0 ? await appBridge.apply(operations, dataGeneration, from) : null
+    return { snapshotState, answer }
+  }
+}

@@ -1,0 +1,113 @@
+import { setTimeout } from 'node:timers/promises'
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import type { Frontier, SyncOperation } from '../../../runtime/app-sync/protocol.mts'
+import { meshList, meshNumber, meshText } from '../database/mesh-fields.ts'
+import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import { errorCodeOf, MeshError } from '../mesh-error.ts'
+import type { MeshPeers } from '../peers/mesh-peers.ts'
+import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
+import { shapeActivationRequired } from '../shapes/shape-scope.ts'
+import type { MeshOutbox } from './mesh-outbox.ts'
+import { validateOperationBatch } from './operation-batch.ts'
+import { outboxOverHalfFull } from './outbox-rows.ts'
+import type { PendingOperations } from './pending-operations.ts'
+
+type Dependencies = MeshContext & {
+  peers: MeshPeers
+  shapes: ShapeActivationStore
+  incarnations: ReplicaIncarnationStore
+  pending: PendingOperations
+  outbox: MeshOutbox
+  batchDelayMs: number
+}
+
+/** Queues the app's own operations as they happen. Whatever is not queued here reaches the peers by catch-up. */
+export class Broadcast {
+  readonly #deps: Dependencies
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  listen(): void {
+    this.stopListening()
+    this.#deps.appBridge.on('operations', this.#onAppOperations)
+  }
+
+  stopListening(): void {
+    this.#deps.appBridge.off('operations', this.#onAppOperations)
+  }
+
+  async broadcastOperations(record: unknown): Promise<{ queuedOperations: number } | undefined> {
+    const { life, shapes, peers, pending, outbox, report, currentGeneration, batchDelayMs } = this.#deps
+    const {
+      operations: given,
+      frontier = {},
+      dataGeneration = currentGeneration(),
+      recipients,
+    } = fields(record)
+    const generation = meshNumber(dataGeneration)
+    const named = recipients === undefined || recipients === null ? null : meshList(recipients).map(meshText)
+    if (life.quiesced) {
+      throw new MeshError(
+        'GENERATION_TRANSITION_ACTIVE',
+        'Sync writes are quiesced for a data-generation transition',
+      )
+    }
+    const shapeScope = shapes.currentScope()
+    if (shapes.localUnverified(shapeScope)) throw shapeActivationRequired()
+    if (!Array.isArray(given) || given.length === 0) return
+    const operations = this.#admit(given, frontier, generation)
+    if (!operations) return
+    const peerIds = this.#recipients(named)
+    const queuedOperations = peerIds.length * operations.length
+    if (queuedOperations === 0) return { queuedOperations }
+    if (!pending.hasRoom(queuedOperations)) {
+      throw new MeshError('SYNC_BACKPRESSURE', 'Sync send queue is full; applying backpressure')
+    }
+    pending.add(peerIds, { operations, frontier: frontier as Frontier, shapeScope })
+    const held = peerIds.find((peerId) => !peers.compatible(peerId))
+    if (held) report.status(peers.repairRequired(held) ? 'repair required' : 'upgrade required')
+    report.settle()
+    await setTimeout(batchDelayMs)
+    await outbox.flush()
+    return { queuedOperations }
+  }
+
+  readonly #onAppOperations = (record: unknown): void => {
+    const { shapes, report } = this.#deps
+    Promise.try(() => (shapes.localUnverified() ? undefined : this.broadcastOperations(record))).catch(
+      report.fail,
+    )
+  }
+
+  /** Null for operations of another generation. */
+  #admit(operations: unknown[], frontier: unknown, generation: number): SyncOperation[] | null {
+    const { identity, incarnations, workspaceId, currentGeneration, quarantine } = this.#deps
+    const setAside = (reason: string) =>
+      quarantine({ generation, senderId: identity.deviceId, envelope: { operations, frontier }, reason })
+    if (generation !== currentGeneration()) {
+      setAside('stale-local-outbound')
+      return null
+    }
+    try {
+      return validateOperationBatch(operations, {
+        authenticatedOrigin: identity.deviceId,
+        expectedReplicaIncarnation: incarnations.localOrigin(),
+        workspaceId,
+        dataGeneration: generation,
+      })
+    } catch (error) {
+      setAside(`invalid-local-operation:${errorCodeOf(error) || 'invalid'}`)
+      throw error
+    }
+  }
+
+  /** A device that is lost must not fill the outbox for everybody. */
+  #recipients(named: string[] | null): string[] {
+    const { db, peers } = this.#deps
+    if (named) return peers.ids().filter((peerId) => named.includes(peerId))
+    return outboxOverHalfFull(db) ? peers.online().map(({ deviceId }) => deviceId) : peers.ids()
+  }
+}

@@ -1,0 +1,127 @@
+import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
+import { isOfflineLike } from '../../membership/connect/connect-errors.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import type { MeshPeers } from '../peers/mesh-peers.ts'
+import type { RemoteAuthority } from '../peers/remote-authority.ts'
+import { OFFLINE } from '../status/status-reporter.ts'
+import { type OutboxRow, outboxRow } from './outbox-rows.ts'
+import type { PendingOperations } from './pending-operations.ts'
+import type { RowDelivery } from './row-delivery.ts'
+
+const OUTBOX_FLUSH_PAGE = 500
+
+export type FlushDependencies = MeshContext & {
+  peers: MeshPeers
+  authority: RemoteAuthority
+  pending: PendingOperations
+  maxConcurrentSends: number
+}
+
+type Dependencies = FlushDependencies & { delivery: RowDelivery; onAckLeft(row: OutboxRow): void }
+
+type RowKey = { id: string; peerId: string }
+
+/** One pass over the outbox. It goes on while a batch can be formed or an online peer has rows that it has not tried. */
+export class FlushPass {
+  readonly #deps: Dependencies
+  readonly #slice = new TimeSlice()
+  /** A row that was tried is due after this time, so no page selects it again. */
+  #dueBy: number
+  #connectAway = false
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+    this.#dueBy = deps.now()
+  }
+
+  async run(): Promise<void> {
+    for (let firstPage = true; this.#goesOn; firstPage = false) {
+      const batched = await this.#batchPendingOperations()
+      const rows = this.#goesOn ? this.#dueRows(firstPage) : []
+      if (!batched && rows.length === 0) break
+      await this.#deliverPage(rows)
+    }
+    this.#deps.report.settle()
+  }
+
+  get #goesOn(): boolean {
+    return !this.#deps.life.stopping && !this.#connectAway
+  }
+
+  async #batchPendingOperations(): Promise<boolean> {
+    let batched = false
+    for (const peerId of this.#deps.pending.peers()) {
+      if (this.#slice.used) await this.#slice.next()
+      if (this.#goesOn && (await this.#mayReach(peerId)) && this.#deps.pending.batchNext(peerId))
+        batched = true
+    }
+    return batched
+  }
+
+  /** Operations for a peer that can't take them are left out, or they would fill every page. */
+  #dueRows(firstPage: boolean): RowKey[] {
+    const { db, peers, now } = this.#deps
+    this.#dueBy = Math.min(this.#dueBy, now())
+    const compatible = peers.ids().filter((deviceId) => peers.compatible(deviceId))
+    const online = peers.online().map(({ deviceId }) => deviceId)
+    return db.all(
+      `SELECT id, mesh_outbox.peer_id AS peerId FROM (
+        SELECT row, attempts FROM outbox_index WHERE next_attempt_at <= ?
+          AND (type <> 'operations' OR peer_id IN (SELECT value FROM json_each(?)))
+          AND (? OR attempts = 0 OR peer_id IN (SELECT value FROM json_each(?)))
+          ORDER BY attempts, row LIMIT ${OUTBOX_FLUSH_PAGE}
+      ) AS due CROSS JOIN mesh_outbox ON mesh_outbox.rowid = due.row ORDER BY due.attempts, due.row`,
+      { id: 'text', peerId: 'text' },
+      this.#dueBy,
+      JSON.stringify(compatible),
+      Number(firstPage),
+      JSON.stringify(online),
+    )
+  }
+
+  async #deliverPage(rows: RowKey[]): Promise<void> {
+    const waiting = rows.values()
+    const work = async () => {
+      for (const key of waiting) {
+        if (this.#slice.used) await this.#slice.next()
+        if (!this.#goesOn) return
+        await this.#deliver(key)
+      }
+    }
+    const workers = Array.from({ length: Math.min(this.#deps.maxConcurrentSends, rows.length) }, work)
+    const failed = (await Promise.allSettled(workers)).find((worker) => worker.status === 'rejected')
+    if (failed) throw failed.reason
+  }
+
+  async #deliver({ id, peerId }: RowKey): Promise<void> {
+    const { db, peers, authority, delivery, onAckLeft } = this.#deps
+    const allowed = await this.#mayReach(peerId)
+    // Read only now: an acknowledgement or a new generation may have taken the row meanwhile.
+    const row = outboxRow(db, id, peerId)
+    if (!row) return
+    if (!allowed) {
+      const error = authority.peerMembershipError(peerId)
+      if (error) delivery.scheduleOutboxRetry(row, { error })
+      return
+    }
+    if (row.type === 'operations' && !peers.compatible(peerId)) return
+    if ((await delivery.deliverOutboxRow(row)) && row.type === 'ack') onAckLeft(row)
+  }
+
+  async #mayReach(peerId: string): Promise<boolean> {
+    const { authority, report } = this.#deps
+    try {
+      await authority.assertRemoteAuthority(peerId)
+      return true
+    } catch (error) {
+      const membershipError = authority.peerMembershipError(peerId)
+      if (isOfflineLike(error)) {
+        // Every further row would wait for the same failing check.
+        this.#connectAway = true
+        report.fail(error)
+      } else if (membershipError) report.status(OFFLINE, membershipError)
+      else throw error
+      return false
+    }
+  }
+}

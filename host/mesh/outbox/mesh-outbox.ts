@@ -1,0 +1,145 @@
+import { type Frontier, SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
+import { CoalescedRun } from '../../core/async/coalesced-run.ts'
+import { isOfflineLike } from '../../membership/connect/connect-errors.ts'
+import type { MeshEnvelope, MeshMessageType } from '../../membership/envelopes/mesh-envelope.ts'
+import { MeshError } from '../mesh-error.ts'
+import { meshMessage } from '../peers/peer-links.ts'
+import type { SyncControlKind } from '../repair/sync-control.ts'
+import { type FlushDependencies, FlushPass } from './flush-pass.ts'
+import { deleteOutboxRow, insertOutboxRow, isQueued, type OutboxRow } from './outbox-rows.ts'
+import { type DeliveryDependencies, RowDelivery } from './row-delivery.ts'
+
+export type OutgoingMessage = { type: MeshMessageType; payload: unknown; peerId: string }
+export type QueuedMessage = { id: string; peerId: string }
+
+export type Disposition =
+  { outcome: 'committed'; frontier?: Frontier } | { outcome: 'rejected'; code: string }
+
+type Dependencies = FlushDependencies & DeliveryDependencies & { maxQueuedDispositionsPerPeer: number }
+
+/** The sending half. A message is stored before its first attempt, and stays until the peer has acknowledged it. */
+export class MeshOutbox {
+  readonly #deps: Dependencies
+  readonly #flushes: CoalescedRun<void>
+  /** Peers for which an acknowledgement found no room. */
+  readonly #overflowed = new Set<string>()
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+    const pass = {
+      ...deps,
+      delivery: new RowDelivery(deps),
+      onAckLeft: (row: OutboxRow) => this.#ackLeft(row),
+    }
+    this.#flushes = new CoalescedRun(() => new FlushPass(pass).run())
+  }
+
+  /** The payload of a `sync-control` message. */
+  control<Kind extends SyncControlKind, Fields extends object>(kind: Kind, fields: Fields) {
+    return {
+      syncProtocol: SYNC_PROTOCOL_VERSION,
+      kind,
+      dataGeneration: this.#deps.currentGeneration(),
+      ...fields,
+    }
+  }
+
+  /** Takes part in the caller's transaction. */
+  queueDurable(type: MeshMessageType, payload: unknown, peerId: string): QueuedMessage {
+    const { db, peers, crypto, identity } = this.#deps
+    peers.recipient(peerId)
+    const envelope = crypto.seal({ type, payload, senderIdentity: identity })
+    if (!insertOutboxRow(db, envelope, peerId)) {
+      throw new MeshError('SYNC_BACKPRESSURE', 'Durable Mesh outbox is full; applying backpressure')
+    }
+    return { id: envelope.id, peerId }
+  }
+
+  queueDurableAll(messages: readonly OutgoingMessage[]): QueuedMessage[] {
+    return this.#deps.db.transaction(() =>
+      messages.map(({ type, payload, peerId }) => this.queueDurable(type, payload, peerId)),
+    )
+  }
+
+  async sendDurable(
+    type: MeshMessageType,
+    payload: unknown,
+    peerId: string,
+  ): Promise<{ id: string; queued: boolean }> {
+    const { id } = this.queueDurable(type, payload, peerId)
+    await this.flush()
+    return { id, queued: this.#deps.life.stopping || isQueued(this.#deps.db, id, peerId) }
+  }
+
+  async sendToAll(type: MeshMessageType, payload: unknown, peerIds: string[]): Promise<void> {
+    this.queueDurableAll(peerIds.map((peerId) => ({ type, payload, peerId })))
+    if (peerIds.length > 0) await this.flush()
+  }
+
+  async flush(): Promise<void> {
+    if (!this.#deps.life.stopping) await this.#flushes.run()
+  }
+
+  settled(): Promise<void> {
+    return this.#flushes.settled()
+  }
+
+  /** Answers a delivery, directly or else through the outbox. True when the answer has left. */
+  async sendAck(delivery: MeshEnvelope, disposition: Disposition): Promise<boolean> {
+    const { db, links, maxQueuedDispositionsPerPeer } = this.#deps
+    const peerId = delivery.senderDeviceId
+    const envelope = this.#sealAck(delivery.id, disposition)
+    if (!envelope) return false
+    try {
+      await links.sendDirect(peerId, meshMessage(envelope))
+      return true
+    } catch {
+      // The outbox has the mailbox, and its row records what goes wrong.
+    }
+    const replies = "outbox_index WHERE peer_id = ? AND type = 'ack'"
+    if (!this.#deps.peers.members.has(peerId) || db.has(`${replies} AND reply_to = ?`, peerId, delivery.id))
+      return false
+    if (db.count(replies, peerId) >= maxQueuedDispositionsPerPeer) {
+      this.#overflowed.add(peerId)
+      return false
+    }
+    db.unsynced(() => insertOutboxRow(db, envelope, peerId, { replyTo: delivery.id }))
+    await this.flush()
+    return !isQueued(db, envelope.id, peerId)
+  }
+
+  #sealAck(id: string, disposition: Disposition): MeshEnvelope | null {
+    const { crypto, identity, currentGeneration } = this.#deps
+    const payload = {
+      id,
+      syncProtocol: SYNC_PROTOCOL_VERSION,
+      dataGeneration: currentGeneration(),
+      ...disposition,
+    }
+    try {
+      return crypto.seal({ type: 'ack', payload, senderIdentity: identity })
+    } catch (error) {
+      if (isOfflineLike(error)) return null
+      throw error
+    }
+  }
+
+  #ackLeft({ id, peerId, replyTo }: OutboxRow): void {
+    const { db, timestamp } = this.#deps
+    db.unsynced(() => {
+      deleteOutboxRow(db, id, peerId)
+      db.run(
+        "UPDATE mesh_inbound SET state = 'acked', acked_at = ? WHERE sender_id = ? AND id = ? AND state = 'ack-pending'",
+        timestamp(),
+        peerId,
+        replyTo,
+      )
+      if (!this.#overflowed.delete(peerId)) return
+      db.run(
+        `UPDATE mesh_inbound SET next_attempt_at = 0 WHERE sender_id = ?1 AND state IN ('app-committed','ack-pending')
+          AND id NOT IN (SELECT reply_to FROM outbox_index WHERE peer_id = ?1 AND type = 'ack' AND reply_to NOT NULL)`,
+        peerId,
+      )
+    })
+  }
+}

@@ -1,0 +1,110 @@
+import { hash } from 'node:crypto'
+import { fields, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
+import { backOffMs } from '../../core/async/back-off.ts'
+import { errorMessage } from '../../core/coded-error.ts'
+import { connectErrorCode } from '../../membership/connect/connect-errors.ts'
+import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
+import type { ReplayCoordinator } from '../catch-up/replay-coordinator.ts'
+import { lastErrorText } from '../database/mesh-store.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import { MESH_MAINTENANCE_INTERVAL_MS } from '../mesh-options.ts'
+import { meshMessage, type PeerLinks } from '../peers/peer-links.ts'
+import type { RemoteAuthority } from '../peers/remote-authority.ts'
+import type { OutboxRow } from './outbox-rows.ts'
+
+const OUTBOX_UNACKED_RETRY_MS = 10_000
+
+export type DeliveryDependencies = MeshContext & {
+  links: PeerLinks
+  authority: RemoteAuthority
+  replay: ReplayCoordinator
+  retryBaseMs: number
+}
+
+/** One attempt at one outbox row: directly, and through the Connect mailbox when that failed or went unanswered. */
+export class RowDelivery {
+  readonly #deps: DeliveryDependencies
+
+  constructor(deps: DeliveryDependencies) {
+    this.#deps = deps
+  }
+
+  /** True when the envelope left. The row is due later in both cases. */
+  async deliverOutboxRow(row: OutboxRow): Promise<boolean> {
+    const { links, now } = this.#deps
+    const { envelope, mailboxExpiresAt } = this.#resealIfStale(row)
+    const failure = await links.sendDirect(row.peerId, meshMessage(envelope)).then(
+      () => null,
+      (error: unknown) => ({ error }),
+    )
+    const inMailbox =
+      (mailboxExpiresAt ?? 0) > now() ||
+      ((failure !== null || row.attempts > 0) && (await this.#uploadMailboxCopy(row, envelope)))
+    this.scheduleOutboxRetry(row, inMailbox ? null : failure)
+    return inMailbox || !failure
+  }
+
+  scheduleOutboxRetry(row: OutboxRow, failure: { error: unknown } | null): void {
+    const { db, retryBaseMs, random, now } = this.#deps
+    const attempts = row.attempts + 1
+    const base = backOffMs(Math.min(attempts, 10), {
+      baseMs: retryBaseMs,
+      maxMs: MESH_MAINTENANCE_INTERVAL_MS,
+    })
+    const delay = failure
+      ? base + Math.floor(random() * Math.max(1, Math.floor(base / 3)))
+      : Math.max(OUTBOX_UNACKED_RETRY_MS, base)
+    const lastError = failure && lastErrorText(errorMessage(failure.error))
+    db.unsynced(() =>
+      this.#update(
+        row,
+        'attempts = ?, next_attempt_at = ?, last_error = ?',
+        attempts,
+        now() + delay,
+        lastError,
+      ),
+    )
+  }
+
+  #resealIfStale(row: OutboxRow): { envelope: MeshEnvelope; mailboxExpiresAt: number | null } {
+    const { crypto, identity, now } = this.#deps
+    const stored = checkedEnvelope(JSON.parse(row.envelopeJson))
+    const oldPolicy = (stored.deliveryPolicy?.revision ?? 0) < (crypto.deliveryPolicy()?.revision ?? 0)
+    if (!oldPolicy && timestampMs(stored.expiresAt) > now()) return { ...row, envelope: stored }
+    const envelope = crypto.resealLocal(stored, identity)
+    this.#update(row, 'envelope_json = ?, mailbox_expires_at = NULL', JSON.stringify(envelope))
+    return { envelope, mailboxExpiresAt: null }
+  }
+
+  async #uploadMailboxCopy(row: OutboxRow, envelope: MeshEnvelope): Promise<boolean> {
+    const { connect, authority, replay, report, life } = this.#deps
+    if (life.stopping || !connect?.mailboxDelivery()) return false
+    try {
+      authority.checkRemoteAuthority(row.peerId)
+      const idempotencyKey = hash('sha256', JSON.stringify(envelope))
+      const { expiresAt } = fields(
+        await connect.uploadMailbox({ recipientDeviceId: row.peerId, envelope, idempotencyKey }),
+      )
+      const expiry = timestampMs(expiresAt)
+      if (Number.isFinite(expiry)) {
+        replay.markMailbox(row.replayPageId, new Date(expiry).toISOString())
+        this.#update(row, 'mailbox_expires_at = ?', expiry)
+      }
+      return true
+    } catch (error) {
+      // The owner's new policy comes with the next control check.
+      if (connectErrorCode(error) === 'MAILBOX_DELIVERY_OFF') authority.refreshAuthority()
+      else report.noteError(error)
+      return false
+    }
+  }
+
+  #update({ id, peerId }: OutboxRow, assignments: string, ...values: (string | number | null)[]): void {
+    this.#deps.db.run(
+      `UPDATE mesh_outbox SET ${assignments} WHERE id = ? AND peer_id = ?`,
+      ...values,
+      id,
+      peerId,
+    )
+  }
+}

@@ -1,0 +1,121 @@
+import { fields } from '../../runtime/app-sync/protocol/values.mts'
+import { SingleFlight } from '../core/async/single-flight.ts'
+import type { ConnectMeshAdapter } from '../membership/connect/connect-mesh-adapter.ts'
+import { outboxHolds } from './database/queue-indexes.ts'
+import type { MeshParts } from './mesh-parts.ts'
+
+/** All that the Mesh does by the clock. Every step can be repeated, so a pass that fails costs only time. */
+export class RefreshPass {
+  readonly #parts: MeshParts
+  readonly #flight = new SingleFlight<void>()
+  #connectUnreachable = false
+
+  constructor(parts: MeshParts) {
+    this.#parts = parts
+  }
+
+  get current(): Promise<void> | null {
+    return this.#flight.current
+  }
+
+  /** Never rejects: a failure becomes the status, until a pass ends without one. */
+  async run({ replayInbound = true } = {}): Promise<void> {
+    if (this.#parts.life.started) await this.#flight.run(() => this.#pass(replayInbound))
+  }
+
+  async #pass(replayInbound: boolean): Promise<void> {
+    const { connect, life, authority, links, mailbox, inbound, outbox, frontiers, files, report } =
+      this.#parts
+    const { offers, repairRequests, pins, generationJobs, handlers, defer } = this.#parts
+    const earlierFailure = report.failure
+    /** Those after which the pass goes on. */
+    const failures: unknown[] = []
+    let replayed = !replayInbound
+    const steps = [
+      () => connect && this.#meetConnect(connect),
+      // Without a transport, the mailbox still works.
+      () =>
+        links.ensureTransportStarted().then(
+          () => this.#dialAll(),
+          (error) => failures.push(error),
+        ),
+      async () => {
+        if (connect || !replayed) await mailbox.pollMailbox()
+        replayed = true
+      },
+      () => this.#catchUpAll(failures),
+      () => outbox.flush(),
+      () => frontiers.compactOutbound(),
+      () => offers.settle(),
+      () => repairRequests.settle(),
+      () => pins.releaseAll(),
+      () => files?.reconcile().catch(report.noteError),
+      () => this.#requestMissingRanges().catch(report.noteError),
+    ]
+    authority.refreshAuthority()
+    try {
+      for (const step of steps) if (life.started) await step()
+      if (report.failure === earlierFailure) report.failure = null
+      if (failures.length > 0) report.fail(failures[0])
+      else report.settle()
+    } catch (error) {
+      // The pass's own failure is the one to report.
+      if (!replayed) await inbound.replayInbound().catch(() => {})
+      report.fail(error)
+    }
+    defer(() => generationJobs.incomplete().length > 0 && handlers.generationMaintenance?.())
+  }
+
+  async #meetConnect(connect: ConnectMeshAdapter): Promise<void> {
+    const { crypto, identity, transport, authority, peers, inbound, memberChanges } = this.#parts
+    const wasUnreachable = this.#connectUnreachable
+    this.#connectUnreachable = true
+    await authority.checkControl()
+    const { revocations } = fields(await connect.heartbeat(transport.getLocalEndpointInfo()))
+    this.#connectUnreachable = false
+    if (wasUnreachable) inbound.wake()
+    if (revocations && crypto.connectPublicKeyPem) {
+      for (const deviceId of crypto.applyRevocations(revocations))
+        memberChanges.blockPeer(deviceId, 'connect-revoked')
+    }
+    for (const { deviceId, transport, syncProtocol, capabilitySource } of await connect.discover()) {
+      if (deviceId === identity.deviceId || authority.peerMembershipError(deviceId)) continue
+      peers.ensure({ deviceId, transport })
+      peers.recordCapability(deviceId, syncProtocol, capabilitySource ?? 'connect')
+    }
+    authority.refreshAuthority()
+  }
+
+  /** Side by side: each device that is away costs a whole timeout. */
+  async #dialAll(): Promise<void> {
+    const { peers, links, presence } = this.#parts
+    const greetings = [...peers.members.values()].map(async (member) => {
+      try {
+        await links.dialPeer(member)
+        peers.setOnline(member.deviceId, true)
+        await presence.sendCapability(member.deviceId)
+      } catch {
+        links.markPeerOffline(member.deviceId)
+      }
+    })
+    await Promise.all(greetings)
+  }
+
+  async #catchUpAll(failures: unknown[]): Promise<void> {
+    for (const peerId of this.#parts.peers.ids()) {
+      const result = await this.#parts.catchUp.catchUpPeer(peerId)
+      if ('error' in result) failures.push(result.error)
+    }
+  }
+
+  async #requestMissingRanges(): Promise<void> {
+    const { db, appBridge, appReady, peers, ranges, diagnostics } = this.#parts
+    const status = appReady() && (await appBridge.syncStatus?.())
+    if (!status) return
+    diagnostics.captureReceipts(status)
+    for (const peerId of peers.ids()) {
+      // Requests would pile up for a peer that is away.
+      if (!outboxHolds(db, peerId, 'sync-control')) ranges.requestMissingRanges(peerId, status.receiptState)
+    }
+  }
+}

@@ -1,0 +1,72 @@
+import { hash } from 'node:crypto'
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
+import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
+import { hasErrorCode } from '../../core/coded-error.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
+import type { RepairRows } from './repair-rows.ts'
+import type { SnapshotSender } from './snapshot-sender.ts'
+import { normalizeTransferManifest, type SnapshotTransfers } from './snapshot-transfers.ts'
+
+export type PreparedInitialState = { manifest: SnapshotManifest; digest: string }
+
+type Dependencies = MeshContext & {
+  shapes: ShapeActivationStore
+  outbox: MeshOutbox
+  repairs: RepairRows
+  snapshotTransfers: SnapshotTransfers
+  snapshotSender: SnapshotSender
+}
+
+/** The first data of a device that has joined, or that has entered a new generation. */
+export class InitialState {
+  readonly #deps: Dependencies
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  async prepareInitialState(): Promise<PreparedInitialState> {
+    const { appBridge } = this.#deps
+    if (!appBridge.snapshotManifest)
+      throw new Error('Initial-state preparation requires chunked snapshot support')
+    const manifest = await appBridge.snapshotManifest()
+    if (!manifest?.id || manifest.chunks.length === 0)
+      throw new Error('Initial-state snapshot manifest is invalid')
+    return { manifest, digest: hash('sha256', JSON.stringify(manifest)) }
+  }
+
+  /** `prepared` may be the bare manifest. */
+  async sendPreparedInitialState(peerId: string, prepared: unknown) {
+    const { shapes, repairs, snapshotTransfers, snapshotSender } = this.#deps
+    const given = fields(fields(prepared).manifest ?? prepared)
+    if (!given.id || !Array.isArray(given.chunks)) throw new Error('Prepared initial state is invalid')
+    const requiredShape = shapes.assertActiveForPeer(peerId)
+    const manifest = normalizeTransferManifest(given)
+    const transfer = snapshotTransfers.register(peerId, manifest, 'sending', requiredShape)
+    if (transfer.state !== 'completed') {
+      repairs.beginSending(peerId, 'sending-snapshot', manifest)
+      await snapshotSender.queueSnapshotManifest(transfer, 'initial')
+    }
+    return { chunked: true, snapshotId: manifest.id, chunks: manifest.chunks.length, requiredShape } as const
+  }
+
+  /** In one message where that fits, else in chunks. */
+  async sendInitialState(peerId: string) {
+    const { appBridge, shapes, outbox, currentGeneration } = this.#deps
+    try {
+      const snapshot = await appBridge.snapshot()
+      if (!snapshot) return { skipped: true } as const
+      const requiredShape = shapes.assertActiveForPeer(peerId) ?? undefined
+      const head = { syncProtocol: SYNC_PROTOCOL_VERSION, dataGeneration: currentGeneration(), requiredShape }
+      const frontier = await appBridge.frontier()
+      return await outbox.sendDurable('operations', { ...head, snapshot, operations: [], frontier }, peerId)
+    } catch (error) {
+      if (!hasErrorCode(error, 'SYNC_WIRE_LIMIT') || !appBridge.snapshotManifest) throw error
+      shapes.assertActiveForPeer(peerId)
+      return this.sendPreparedInitialState(peerId, await this.prepareInitialState())
+    }
+  }
+}

@@ -1,0 +1,93 @@
+import { isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
+import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
+import { validateSnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
+import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import { withMeshError } from '../mesh-error.ts'
+import { answered, type Payload } from '../mesh-options.ts'
+import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import type { RemoteAuthority } from '../peers/remote-authority.ts'
+import { type RepairRows, repairPhase } from './repair-rows.ts'
+
+export type RepairConfirmation = { confirmed?: boolean; evidenceId?: string | null }
+
+type Dependencies = MeshContext & {
+  authority: RemoteAuthority
+  incarnations: ReplicaIncarnationStore
+  outbox: MeshOutbox
+  repairs: RepairRows
+}
+
+/** Snapshots that peers have offered to this device. None is asked for before the person has confirmed it. */
+export class RepairRequests {
+  readonly #deps: Dependencies
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  /** False when the offer must wait for the end of a repair that is under way. */
+  async onResetRequired(peerId: string, request: Payload): Promise<boolean> {
+    const { appBridge, appReady, repairs, workspaceId, currentGeneration, emit } = this.#deps
+    const scope = { workspaceId, dataGeneration: currentGeneration() }
+    const manifest = request.manifest
+      ? withMeshError('INVALID_SNAPSHOT', () => validateSnapshotManifest(request.manifest, scope))
+      : null
+    if (appReady() && this.#resetCovered(peerId, request, await appBridge.frontier())) return true
+    const repair = repairs.get(peerId)
+    const same = repair?.manifest?.id === manifest?.id
+    if (repairPhase(repair) === 'arriving') return same
+    if (same && repair?.evidenceId) return true
+    repairs.replace(peerId, { state: 'reset-required', request, manifest })
+    const { originDeviceId, retainedFloor } = request
+    emit('repair-required', { from: peerId, originDeviceId, retainedFloor, manifest })
+    return true
+  }
+
+  /** `evidenceId` names the Recovery point that keeps the data as it was before. */
+  async confirmRepair(peerId: string, { confirmed, evidenceId }: RepairConfirmation = {}) {
+    const { db, appBridge, authority, repairs, outbox, timestamp } = this.#deps
+    if (confirmed !== true || typeof evidenceId !== 'string' || evidenceId === '') {
+      throw new Error('Sync repair requires explicit confirmation and preserved Recovery evidence')
+    }
+    const unavailable = 'A pinned sync repair offer is unavailable'
+    const offered = repairs.get(peerId)
+    const manifest = answered(offered?.state === 'reset-required' ? offered.manifest : null, unavailable)
+    const snapshotId = manifest.id
+    await authority.assertRemoteAuthority(peerId)
+    const progress = await appBridge.beginSnapshotImport(manifest, 'merge')
+    db.transaction(() => {
+      const repair = repairs.of(peerId, snapshotId)
+      if (repair?.state !== 'reset-required') throw new Error(unavailable)
+      repairs.update(repair, { state: 'awaiting-snapshot', progress, evidenceId, confirmedAt: timestamp() })
+      outbox.queueDurable('sync-control', outbox.control('snapshot-request', { snapshotId }), peerId)
+    })
+    await outbox.flush()
+    return { peerId, state: 'awaiting-snapshot', snapshotId, evidenceId } as const
+  }
+
+  /** Closes the offers whose missing history has arrived in another way. */
+  async settle(): Promise<void> {
+    const { appBridge, appReady, repairs } = this.#deps
+    const waiting = () => repairs.all().filter(({ state }) => state === 'reset-required')
+    if (!appReady() || waiting().length === 0) return
+    const frontier = await appBridge.frontier()
+    for (const repair of waiting()) {
+      if (this.#resetCovered(repair.peerId, repair.request ?? {}, frontier))
+        repairs.update(repair, { state: 'completed' })
+    }
+  }
+
+  #resetCovered(peerId: string, request: Payload, frontier: Frontier): boolean {
+    const { dataGeneration, originDeviceId, originReplicaIncarnationId, retainedFloor } = request
+    const origin = this.#deps.incarnations.peerOrigin(peerId)
+    return (
+      dataGeneration === this.#deps.currentGeneration() &&
+      originDeviceId === peerId &&
+      origin !== null &&
+      (originReplicaIncarnationId ?? originDeviceId) === origin &&
+      isSafeInteger(retainedFloor, 1) &&
+      isSafeInteger(frontier[origin], retainedFloor)
+    )
+  }
+}

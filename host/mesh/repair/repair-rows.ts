@@ -1,0 +1,127 @@
+import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
+import { meshJson } from '../database/mesh-rows.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import type { Payload } from '../mesh-options.ts'
+
+/** What each state of a repair is to this device. */
+const PHASES = {
+  'offered-snapshot': 'sending',
+  'sending-snapshot': 'sending',
+  'reset-required': 'offered',
+  'awaiting-snapshot': 'arriving',
+  'receiving-snapshot': 'arriving',
+  retryable: 'arriving',
+  'snapshot-applied': 'settled',
+  'snapshot-rejected': 'settled',
+  completed: 'settled',
+} as const
+
+export const OPEN_REPAIR_SQL = "state NOT IN ('completed','snapshot-applied','snapshot-rejected')"
+
+export type RepairState = {
+  peerId: string
+  state: keyof typeof PHASES
+  request: Payload | null
+  manifest: SnapshotManifest | null
+  progress: unknown
+  /** The Recovery point that was taken before the person confirmed. */
+  evidenceId: string | null
+  confirmedAt: string | null
+  lastError: string | null
+  updatedAt: string
+}
+
+type RepairFields = Partial<Omit<RepairState, 'peerId' | 'updatedAt'>> & Pick<RepairState, 'state'>
+
+export const repairPhase = (repair: RepairState | undefined) => (repair ? PHASES[repair.state] : 'settled')
+
+/**
+ * One row for each peer, shared by both directions. Receiving has the right of way: what this device sends is also in
+ * the ledger of transfers, what it receives is only here.
+ */
+export class RepairRows {
+  readonly #deps: MeshContext
+
+  constructor(deps: MeshContext) {
+    this.#deps = deps
+  }
+
+  all(): RepairState[] {
+    return this.#select(null)
+  }
+
+  get(peerId: string): RepairState | undefined {
+    return this.#select(peerId)[0]
+  }
+
+  /** The peer's row, if it is about this snapshot. */
+  of(peerId: string, snapshotId: unknown): RepairState | undefined {
+    const repair = this.get(peerId)
+    return repair?.manifest && repair.manifest.id === snapshotId ? repair : undefined
+  }
+
+  beginSending(
+    peerId: string,
+    state: 'offered-snapshot' | 'sending-snapshot',
+    manifest: SnapshotManifest,
+  ): void {
+    const phase = repairPhase(this.get(peerId))
+    if (phase === 'sending' || phase === 'settled') this.replace(peerId, { state, manifest })
+  }
+
+  endSending(peerId: string, snapshotId: string, end: RepairFields): void {
+    const repair = this.of(peerId, snapshotId)
+    if (repair && repairPhase(repair) === 'sending') this.update(repair, end)
+  }
+
+  update(repair: RepairState, changes: RepairFields): void {
+    this.replace(repair.peerId, { ...repair, lastError: null, ...changes })
+  }
+
+  replace(peerId: string, repair: RepairFields): void {
+    const {
+      state,
+      request,
+      manifest,
+      progress = {},
+      evidenceId = null,
+      confirmedAt = null,
+      lastError = null,
+    } = repair
+    const json = [request, manifest, progress].map((value) => (value ? JSON.stringify(value) : null))
+    this.#deps.db.run(
+      `INSERT OR REPLACE INTO mesh_repairs (peer_id, state, request_json, manifest_json, progress_json, evidence_id,
+        confirmed_at, last_error, updated_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      ...[peerId, state, ...json, evidenceId, confirmedAt, lastError, this.#deps.timestamp()],
+    )
+  }
+
+  #select(peerId: string | null): RepairState[] {
+    const rows = this.#deps.db.all(
+      `SELECT peer_id AS peerId, state, request_json AS request, manifest_json AS manifest, progress_json AS progress,
+        evidence_id AS evidenceId, confirmed_at AS confirmedAt, last_error AS lastError, updated_at AS updatedAt
+        FROM mesh_repairs WHERE peer_id = COALESCE(?, peer_id) ORDER BY peer_id`,
+      {
+        peerId: 'text',
+        state: 'text',
+        request: 'text?',
+        manifest: 'text?',
+        progress: 'text?',
+        evidenceId: 'text?',
+        confirmedAt: 'text?',
+        lastError: 'text?',
+        updatedAt: 'text',
+      },
+      peerId,
+    )
+    return rows.map(
+      (row) =>
+        ({
+          ...row,
+          request: meshJson(row.request),
+          manifest: meshJson(row.manifest),
+          progress: meshJson(row.progress),
+        }) as RepairState,
+    )
+  }
+}

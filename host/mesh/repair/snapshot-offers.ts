@@ -1,0 +1,126 @@
+import { KeyedQueue } from '../../core/async/keyed-queue.ts'
+import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
+import type { SharedGenerationCoordinator } from '../generations/generation-coordinator.ts'
+import type { MeshGenerations } from '../generations/mesh-generations.ts'
+import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import { answered } from '../mesh-options.ts'
+import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
+import type { RepairRows } from './repair-rows.ts'
+import type { SnapshotPins } from './snapshot-pins.ts'
+import type { SnapshotSender } from './snapshot-sender.ts'
+import {
+  type SnapshotTransferRecord,
+  type SnapshotTransfers,
+  transferManifest,
+} from './snapshot-transfers.ts'
+import type { TransferJobStore } from './transfer-jobs.ts'
+
+type Dependencies = MeshContext & {
+  shapes: ShapeActivationStore
+  incarnations: ReplicaIncarnationStore
+  frontiers: PeerFrontiers
+  outbox: MeshOutbox
+  repairs: RepairRows
+  pins: SnapshotPins
+  generations: MeshGenerations
+  generationJobs: SharedGenerationCoordinator
+  transfers: TransferJobStore
+  snapshotTransfers: SnapshotTransfers
+  snapshotSender: SnapshotSender
+}
+
+type Gap = { requestId: unknown; retainedFloor: number }
+
+/** Offers a snapshot to a peer that needs history which is gone. The app has few pins, so a peer gets one at a time. */
+export class SnapshotOffers {
+  readonly #deps: Dependencies
+  readonly #peers = new KeyedQueue()
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  /** The snapshot that will close the gap; null when none is needed. */
+  async offer(peerId: string, gap: Gap): Promise<string | null> {
+    const { frontiers, outbox } = this.#deps
+    const snapshotId = await this.#peers.run(peerId, async () => {
+      if (this.#awaitsFirstData(peerId) || frontiers.confirmed(peerId) >= gap.retainedFloor) return null
+      const transfer = this.#openTransfer(peerId) ?? (await this.#pinSnapshotOffer(peerId))
+      if (transfer.state === 'offered') this.#announce(transfer, gap)
+      return transfer.snapshotId
+    })
+    await outbox.flush()
+    return snapshotId
+  }
+
+  /** Closes the offers whose peers have caught up by other means. */
+  settle(): void {
+    const { snapshotTransfers, snapshotSender, frontiers } = this.#deps
+    for (const offer of snapshotTransfers.offers()) {
+      if (frontiers.confirmed(offer.peerId) >= this.#reach(offer))
+        snapshotSender.completeSnapshotTransfer(offer)
+    }
+  }
+
+  /** A device that is being added, or is entering a generation, gets the snapshot that was pinned for that. */
+  #awaitsFirstData(peerId: string): boolean {
+    const { transfers, generationJobs, generations } = this.#deps
+    if (transfers.isAdding(peerId)) return true
+    return (
+      generationJobs.incomplete().length > 0 &&
+      !generations.acknowledgements().some(({ deviceId }) => deviceId === peerId)
+    )
+  }
+
+  #openTransfer(peerId: string): SnapshotTransferRecord | undefined {
+    const { shapes, snapshotTransfers } = this.#deps
+    const shapeJson = JSON.stringify(shapes.assertActiveForPeer(peerId))
+    for (const transfer of snapshotTransfers.open(peerId)) {
+      // An offer that was made under another Shape could not be sent any more.
+      if (transfer.shapeJson !== shapeJson) snapshotTransfers.retireOffer(transfer)
+    }
+    return snapshotTransfers.open(peerId)[0]
+  }
+
+  async #pinSnapshotOffer(peerId: string): Promise<SnapshotTransferRecord> {
+    const { appBridge, shapes, snapshotTransfers, pins } = this.#deps
+    const scope = shapes.assertActiveForPeer(peerId)
+    const manifest = answered(
+      await appBridge.snapshotManifest?.(),
+      'Compacted replay requires a pinned snapshot manifest',
+    )
+    try {
+      return snapshotTransfers.register(peerId, manifest, 'offered', scope)
+    } catch (error) {
+      // The app drops a forgotten pin by itself in the end.
+      await pins.releaseUnretainedSnapshot(manifest.id).catch(() => {})
+      throw error
+    }
+  }
+
+  /** Once, and again only when more history has gone: the peer ignores an offer whose floor it has reached. */
+  #announce(offer: SnapshotTransferRecord, { requestId, retainedFloor }: Gap): void {
+    const { db, identity, incarnations, repairs, outbox } = this.#deps
+    const { peerId, snapshotId } = offer
+    const announced = `${snapshotId}:${Math.min(retainedFloor, this.#reach(offer))}`
+    if (db.meta(`snapshot-offer:${peerId}`) === announced) return
+    const manifest = transferManifest(offer)
+    const origin = {
+      originDeviceId: identity.deviceId,
+      originReplicaIncarnationId: incarnations.localOrigin(),
+    }
+    db.transaction(() => {
+      db.setMeta(`snapshot-offer:${peerId}`, announced)
+      repairs.beginSending(peerId, 'offered-snapshot', manifest)
+      const payload = outbox.control('reset-required', { requestId, ...origin, retainedFloor, manifest })
+      outbox.queueDurable('sync-control', payload, peerId)
+    })
+  }
+
+  /** The last of this device's operations that the snapshot holds. */
+  #reach(offer: SnapshotTransferRecord): number {
+    return transferManifest(offer).frontier[this.#deps.incarnations.localOrigin()] ?? Number.POSITIVE_INFINITY
+  }
+}

@@ -1,0 +1,172 @@
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import {
+  type SnapshotChunk,
+  validateSnapshotChunk,
+  validateSnapshotManifest,
+} from '../../../runtime/app-sync/snapshot-validator.mts'
+import { KeyedQueue } from '../../core/async/keyed-queue.ts'
+import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
+import type { SnapshotFinalizeOutcome, SnapshotImportProgress } from '../app-bridge/sync-bridge-protocol.ts'
+import type { BaselineGate } from '../generations/baseline-gate.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import { MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
+import { answered, type Payload } from '../mesh-options.ts'
+import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import { type RepairRows, type RepairState, repairPhase } from './repair-rows.ts'
+import { invalidTransfer } from './snapshot-transfers.ts'
+
+type Dependencies = MeshContext & {
+  outbox: MeshOutbox
+  repairs: RepairRows
+  baselineGate: BaselineGate
+  /** Operations that came before the snapshot may be waiting for it. */
+  replayInboundSoon(): void
+}
+
+/** Imports a peer's snapshot into the app, chunk by chunk. */
+export class SnapshotReceiver {
+  readonly #deps: Dependencies
+  readonly #imports = new KeyedQueue()
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  async onManifest(peerId: string, payload: Payload): Promise<void> {
+    const { appBridge, repairs, baselineGate } = this.#deps
+    const { mode } = payload
+    if (!payload.manifest || (mode !== 'initial' && mode !== 'merge')) {
+      throw meshRejected('INVALID_SYNC_CONTROL', 'Sync snapshot manifest control is invalid')
+    }
+    const manifest = withMeshError('INVALID_SNAPSHOT', () =>
+      validateSnapshotManifest(payload.manifest, this.#scope()),
+    )
+    baselineGate.assertSnapshot(peerId, payload)
+    await this.#imports.run(manifest.id, async () => {
+      const confirmed = repairs.of(peerId, manifest.id)
+      if (mode === 'merge' && !confirmed?.evidenceId)
+        throw invalidTransfer('Sync repair was not confirmed on this device')
+      const begun = answered(
+        await appBridge.beginSnapshotImport(manifest, mode),
+        'Snapshot import response is unavailable',
+      )
+      const progress = { snapshotId: manifest.id, received: begun.received, total: begun.chunks, mode }
+      repairs.replace(peerId, {
+        ...confirmed,
+        state: 'receiving-snapshot',
+        manifest,
+        progress,
+        lastError: null,
+      })
+    })
+  }
+
+  async onChunk(peerId: string, payload: Payload): Promise<void> {
+    const snapshotId = String(fields(payload.chunk).snapshotId)
+    await this.#imports.run(snapshotId, async () => {
+      if (this.#deps.life.stopping) throw new Error('Mesh is stopping')
+      this.#deps.baselineGate.assertSnapshot(peerId, payload)
+      const progress = await this.#import(peerId, snapshotId, payload.chunk)
+      if (progress.received === progress.total) await this.#finish(peerId, snapshotId, progress)
+      else this.#record(peerId, snapshotId, { state: 'receiving-snapshot', progress })
+    })
+  }
+
+  /** False when the snapshot was not arriving (any more). */
+  async rejectIncomingSnapshot(peerId: string, snapshotId: unknown, code: string): Promise<boolean> {
+    const { appBridge, appReady, repairs, report } = this.#deps
+    if (
+      typeof snapshotId !== 'string' ||
+      !this.#record(peerId, snapshotId, { state: 'snapshot-rejected', lastError: code })
+    )
+      return false
+    await this.#imports.run(snapshotId, async () => {
+      const needed = repairs
+        .all()
+        .some((repair) => repair.manifest?.id === snapshotId && repairPhase(repair) !== 'settled')
+      if (appReady() && !needed) await appBridge.discardSnapshotImport(snapshotId).catch(report.noteError)
+    })
+    return true
+  }
+
+  async #import(peerId: string, snapshotId: string, chunk: unknown): Promise<SnapshotImportProgress> {
+    const { appBridge, repairs } = this.#deps
+    const repair = repairs.of(peerId, snapshotId)
+    if (repair?.state === 'snapshot-rejected') throw invalidTransfer('Snapshot was rejected')
+    if (repair)
+      withMeshError('INVALID_SNAPSHOT', () =>
+        validateSnapshotChunk(chunk, { ...this.#scope(), manifest: repair.manifest }),
+      )
+    const progress = await appBridge.importSnapshotChunk(chunk as SnapshotChunk).catch((error) => {
+      // Chunks follow the manifest's acknowledgement, so an unknown import is one that was discarded.
+      throw hasErrorCode(error, 'SNAPSHOT_NOT_FOUND', 'INVALID_SNAPSHOT')
+        ? invalidTransfer(errorMessage(error))
+        : error
+    })
+    return answered(progress, 'Snapshot import progress is unavailable')
+  }
+
+  async #finish(from: string, snapshotId: string, progress: SnapshotImportProgress): Promise<void> {
+    const { appBridge, handlers, faults, outbox, emit } = this.#deps
+    const outcome = await this.#finalize(from, snapshotId, progress)
+    if (outcome.outcome !== 'committed') {
+      this.#record(from, snapshotId, { state: 'retryable', progress: outcome })
+      // The chunk stays unacknowledged: nothing else would ever finalize the import.
+      throw new MeshError('SNAPSHOT_FINALIZE_RETRYABLE', 'Snapshot import could not be finalized yet')
+    }
+    await faults.afterSnapshotFinalize?.()
+    this.#record(from, snapshotId, { state: 'snapshot-applied', progress: outcome })
+    const frontier = await appBridge.frontier()
+    await handlers.generationSnapshotApplied?.({ senderDeviceId: from, snapshotId, frontier })
+    await outbox.sendDurable(
+      'sync-control',
+      outbox.control('snapshot-complete', { snapshotId, frontier }),
+      from,
+    )
+    emit('operations', {
+      from,
+      count: 0,
+      queued: false,
+      snapshot: true,
+      snapshotApplied: true,
+      chunked: true,
+      snapshotId,
+      frontier,
+    })
+    this.#deps.replayInboundSoon()
+  }
+
+  async #finalize(
+    senderDeviceId: string,
+    snapshotId: string,
+    progress: SnapshotImportProgress,
+  ): Promise<SnapshotFinalizeOutcome> {
+    const { appBridge, handlers, repairs } = this.#deps
+    const unavailable = 'Snapshot import response is unavailable'
+    const outcome =
+      (await handlers.generationSnapshotFinalize?.({ senderDeviceId, snapshotId, progress })) ??
+      answered(await appBridge.finalizeSnapshotImport(snapshotId), unavailable)
+    if (outcome.outcome !== 'confirmation-required') return outcome
+    const repair = repairs.of(senderDeviceId, snapshotId)
+    if (!repair?.evidenceId || !repair.confirmedAt) {
+      throw new Error('Snapshot frontier reset requires preserved evidence and confirmation')
+    }
+    return answered(await appBridge.confirmSnapshotImport(snapshotId), unavailable)
+  }
+
+  /** Changes the peer's row only while this snapshot is arriving in it. */
+  #record(
+    peerId: string,
+    snapshotId: string,
+    changes: Pick<RepairState, 'state'> & Partial<RepairState>,
+  ): boolean {
+    const repair = this.#deps.repairs.of(peerId, snapshotId)
+    if (!repair || repairPhase(repair) !== 'arriving') return false
+    this.#deps.repairs.update(repair, changes)
+    return true
+  }
+
+  #scope() {
+    return { workspaceId: this.#deps.workspaceId, dataGeneration: this.#deps.currentGeneration() }
+  }
+}

@@ -1,0 +1,173 @@
+import { setTimeout } from 'node:timers/promises'
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { KeyedFlights } from '../../core/async/keyed-flights.ts'
+import { checkedEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
+import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import { answered, type Payload } from '../mesh-options.ts'
+import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import { isQueued, type OutboxRow } from '../outbox/outbox-rows.ts'
+import type { MeshPeers } from '../peers/mesh-peers.ts'
+import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
+import type { RepairRows } from './repair-rows.ts'
+import type { SnapshotPins } from './snapshot-pins.ts'
+import {
+  invalidTransfer,
+  type SnapshotTransferRecord,
+  type SnapshotTransfers,
+  transferManifest,
+} from './snapshot-transfers.ts'
+
+/** A receiver holds 8 MiB of one sender's control messages and drops the rest, which then waits for a retry. */
+const CHUNKS_IN_FLIGHT = 6
+const CHUNK_PATIENCE_MS = 3_000
+
+type Dependencies = MeshContext & {
+  peers: MeshPeers
+  shapes: ShapeActivationStore
+  frontiers: PeerFrontiers
+  outbox: MeshOutbox
+  repairs: RepairRows
+  pins: SnapshotPins
+  snapshotTransfers: SnapshotTransfers
+}
+
+/** Sends a pinned snapshot: first its manifest and, once the peer has acknowledged that, the chunks. */
+export class SnapshotSender {
+  readonly #deps: Dependencies
+  readonly #pumps = new KeyedFlights<void>()
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  async queueSnapshotManifest(transfer: SnapshotTransferRecord, mode: 'initial' | 'merge'): Promise<void> {
+    const { db, outbox, snapshotTransfers } = this.#deps
+    const { peerId, manifestDeliveryId, shapeJson } = transfer
+    const sql = 'UPDATE mesh_outbox SET next_attempt_at = 0 WHERE id = ? AND peer_id = ?'
+    db.transaction(() => {
+      if (db.run(sql, manifestDeliveryId, peerId) > 0) return
+      const requiredShape = JSON.parse(shapeJson ?? 'null') ?? undefined
+      const payload = outbox.control('snapshot-manifest', {
+        mode,
+        requiredShape,
+        manifest: transferManifest(transfer),
+      })
+      snapshotTransfers.startRound(transfer, outbox.queueDurable('sync-control', payload, peerId).id)
+    })
+    await outbox.flush()
+  }
+
+  async onRequest(peerId: string, { snapshotId }: Payload): Promise<void> {
+    const { shapes, snapshotTransfers } = this.#deps
+    const offer = snapshotTransfers.get(peerId, snapshotId)
+    if (offer?.state !== 'offered' && offer?.state !== 'sending') {
+      throw invalidTransfer('Pinned sync snapshot offer is unavailable')
+    }
+    const scope = shapes.assertActiveForPeer(peerId)
+    await this.queueSnapshotManifest(
+      snapshotTransfers.register(peerId, transferManifest(offer), 'sending', scope),
+      'merge',
+    )
+  }
+
+  async onComplete(peerId: string, { snapshotId, frontier }: Payload): Promise<void> {
+    const { snapshotTransfers, frontiers, pins, faults } = this.#deps
+    const transfer = snapshotTransfers.get(peerId, snapshotId)
+    if (transfer?.state === 'sending') {
+      if (frontier) frontiers.saveFrontier(peerId, frontier)
+      this.completeSnapshotTransfer(transfer)
+      await faults.afterSnapshotCompletion?.()
+    } else if (transfer?.state !== 'completed') {
+      throw invalidTransfer("Snapshot completion does not match the recipient's recorded transfer")
+    }
+    await pins.releaseUnretainedSnapshot(transfer.snapshotId)
+  }
+
+  completeSnapshotTransfer(transfer: SnapshotTransferRecord): void {
+    const { db, peers, repairs, snapshotTransfers } = this.#deps
+    const { peerId, snapshotId } = transfer
+    db.transaction(() => {
+      snapshotTransfers.complete(transfer)
+      repairs.endSending(peerId, snapshotId, { state: 'completed', progress: { snapshotId } })
+      if (peers.protocolCurrent(peerId) && peers.repairRequired(peerId)) peers.clearRepairRequired(peerId)
+    })
+  }
+
+  /** Queues the chunks, if the acknowledged row is the manifest of a transfer that is being sent. */
+  async releaseSnapshotChunks({ id, peerId }: OutboxRow): Promise<void> {
+    const current = () => this.#round(peerId, id)
+    if (current()) await this.#pumps.run(`${peerId}:${id}`, () => this.#pump(current))
+  }
+
+  /** Ends the transfer that a refused message belonged to, and returns its snapshot's id. */
+  rejectOutgoingSnapshot(peerId: string, id: string, refused: Payload, code: string): string | null {
+    const { repairs, snapshotTransfers } = this.#deps
+    const transfer = this.#round(peerId, refused.kind === 'snapshot-chunk' ? refused.manifestDeliveryId : id)
+    if (!transfer) return null
+    snapshotTransfers.reject(transfer)
+    repairs.endSending(peerId, transfer.snapshotId, {
+      state: 'snapshot-rejected',
+      lastError: `remote-rejected:${code}`,
+    })
+    return transfer.snapshotId
+  }
+
+  /** The payload of a message of this device, however old. */
+  openOwn({ envelopeJson }: OutboxRow): Payload {
+    const envelope = checkedEnvelope(JSON.parse(envelopeJson))
+    return fields(
+      this.#deps.crypto.open(envelope, { allowExpiredPersisted: true, admittedAt: envelope.createdAt })
+        .payload,
+    )
+  }
+
+  #round(peerId: string, manifestDeliveryId: unknown): SnapshotTransferRecord | undefined {
+    const open = this.#deps.snapshotTransfers.open(peerId)
+    return open.find(
+      (transfer) => transfer.state === 'sending' && transfer.manifestDeliveryId === manifestDeliveryId,
+    )
+  }
+
+  async #pump(current: () => SnapshotTransferRecord | undefined): Promise<void> {
+    const { db, appBridge, outbox, snapshotTransfers, life } = this.#deps
+    const transfer = current()!
+    const { peerId, snapshotId, manifestDeliveryId, shapeJson, queuedChunks } = transfer
+    const requiredShape = JSON.parse(shapeJson ?? 'null') ?? undefined
+    const sent: string[] = []
+    let paced = true
+    for (const { index } of transferManifest(transfer).chunks.slice(queuedChunks)) {
+      if (paced) paced = await this.#acknowledged(peerId, sent.at(-CHUNKS_IN_FLIGHT))
+      const fetched = await appBridge.snapshotChunk(snapshotId, index).catch((error) => {
+        // A transfer that has ended has lost its pin.
+        if (current()) throw error
+      })
+      // Thrown, so that the manifest stays in the outbox and the next start goes on from here.
+      if (life.stopping) throw new Error('Mesh is stopping')
+      if (!current()) return
+      const chunk = answered(fetched ?? null, 'Sync snapshot chunk is unavailable')
+      db.transaction(() => {
+        const payload = outbox.control('snapshot-chunk', {
+          requiredShape,
+          snapshotId,
+          manifestDeliveryId,
+          chunk,
+        })
+        sent.push(outbox.queueDurable('sync-control', payload, peerId).id)
+        snapshotTransfers.setQueuedChunks(transfer, queuedChunks + sent.length)
+      })
+      await outbox.flush()
+    }
+  }
+
+  /** False when the peer doesn't answer soon. The rest then goes unpaced, by way of the mailbox if need be. */
+  async #acknowledged(peerId: string, chunkDeliveryId: string | undefined): Promise<boolean> {
+    const { db, peers } = this.#deps
+    const deadline = performance.now() + CHUNK_PATIENCE_MS
+    while (chunkDeliveryId && isQueued(db, chunkDeliveryId, peerId)) {
+      if (performance.now() > deadline || !peers.members.get(peerId)?.online) return false
+      await setTimeout(10)
+    }
+    return true
+  }
+}

@@ -1,0 +1,216 @@
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
+import { canonicalSha256 } from '../../core/canonical-json.ts'
+import { meshList, meshNumber, meshText } from '../database/mesh-fields.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import { meshRejected } from '../mesh-error.ts'
+import type { ShapeScope } from '../shapes/shape-scope.ts'
+
+export interface SnapshotTransferRecord {
+  peerId: string
+  snapshotId: string
+  manifestJson: string
+  manifestDigest: string
+  shapeJson: string | null
+  /** offered, sending, completed, rejected or retired. */
+  state: string
+  /** The outbox id of the manifest message that began the present round of chunks. */
+  manifestDeliveryId: string | null
+  queuedChunks: number
+}
+
+const IN_SCOPE = 'epoch = ? AND generation = ?'
+const OPEN = "state IN ('offered','sending')"
+
+export const invalidTransfer = (message: string) => meshRejected('INVALID_SNAPSHOT_TRANSFER', message)
+
+export function normalizeTransferManifest(value: unknown): SnapshotManifest {
+  const manifest = fields(value)
+  meshText(manifest.id)
+  meshNumber(manifest.dataGeneration)
+  for (const chunk of meshList(manifest.chunks)) meshNumber(fields(chunk).index)
+  return { ...manifest } as SnapshotManifest
+}
+
+export const transferManifest = ({ manifestJson }: SnapshotTransferRecord) =>
+  normalizeTransferManifest(JSON.parse(manifestJson))
+
+/** The ledger of outgoing snapshots, which tells which of them the app must keep pinned. */
+export class SnapshotTransfers {
+  readonly #deps: MeshContext
+
+  constructor(deps: MeshContext) {
+    this.#deps = deps
+    deps.db.run(`CREATE TABLE IF NOT EXISTS mesh_snapshot_transfers (
+      peer_id TEXT NOT NULL,
+      epoch INTEGER NOT NULL,
+      generation INTEGER NOT NULL,
+      snapshot_id TEXT NOT NULL,
+      manifest_json TEXT NOT NULL,
+      manifest_digest TEXT NOT NULL,
+      shape_json TEXT,
+      state TEXT NOT NULL,
+      released INTEGER NOT NULL DEFAULT 0,
+      manifest_delivery_id TEXT,
+      queued_chunks INTEGER NOT NULL DEFAULT 0,
+      created_at TEXT NOT NULL,
+      completed_at TEXT,
+      PRIMARY KEY (peer_id, epoch, generation, snapshot_id)
+    )`)
+  }
+
+  get(peerId: string, snapshotId: unknown): SnapshotTransferRecord | undefined {
+    if (typeof snapshotId !== 'string') return undefined
+    return this.#select('peer_id = ? AND snapshot_id = ?', peerId, snapshotId)[0]
+  }
+
+  open(peerId: string): SnapshotTransferRecord[] {
+    return this.#select(`peer_id = ? AND ${OPEN}`, peerId)
+  }
+
+  offers(): SnapshotTransferRecord[] {
+    return this.#select("state = 'offered'")
+  }
+
+  register(
+    peerId: string,
+    manifest: SnapshotManifest,
+    state: 'offered' | 'sending',
+    scope: ShapeScope | null = null,
+  ) {
+    const { db, currentGeneration, timestamp } = this.#deps
+    if (!manifest.id || !Array.isArray(manifest.chunks) || manifest.dataGeneration !== currentGeneration()) {
+      throw invalidTransfer('Outgoing snapshot manifest is invalid')
+    }
+    const [digest, shapeJson] = [canonicalSha256(manifest), JSON.stringify(scope)]
+    const known = this.get(peerId, manifest.id)
+    if (!known && this.wasReleased(manifest.id))
+      throw invalidTransfer('Outgoing snapshot bytes have already been released')
+    if (known && (known.manifestDigest !== digest || known.shapeJson !== shapeJson)) {
+      throw invalidTransfer('Outgoing snapshot identity conflicts with its recorded transfer')
+    }
+    if (known?.state === 'retired') throw invalidTransfer('Outgoing snapshot is retired')
+    if (known?.state === 'rejected') throw invalidTransfer('Outgoing snapshot was rejected by the peer')
+    db.run(
+      `INSERT INTO mesh_snapshot_transfers
+        (epoch, generation, peer_id, snapshot_id, manifest_json, manifest_digest, shape_json, state, created_at)
+        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET state = excluded.state WHERE state = 'offered'`,
+      ...[
+        ...this.#scope(),
+        peerId,
+        manifest.id,
+        JSON.stringify(manifest),
+        digest,
+        shapeJson,
+        state,
+        timestamp(),
+      ],
+    )
+    return this.get(peerId, manifest.id)!
+  }
+
+  startRound(transfer: SnapshotTransferRecord, manifestDeliveryId: string): void {
+    this.#update(
+      transfer,
+      "state = 'sending'",
+      'manifest_delivery_id = ?, queued_chunks = 0',
+      manifestDeliveryId,
+    )
+  }
+
+  setQueuedChunks(transfer: SnapshotTransferRecord, count: number): void {
+    this.#update(transfer, "state = 'sending'", 'queued_chunks = ?', count)
+  }
+
+  complete(transfer: SnapshotTransferRecord): void {
+    this.#update(transfer, OPEN, "state = 'completed', completed_at = ?", this.#deps.timestamp())
+  }
+
+  reject(transfer: SnapshotTransferRecord): void {
+    this.#update(
+      transfer,
+      "state = 'sending'",
+      "state = 'rejected', completed_at = ?",
+      this.#deps.timestamp(),
+    )
+  }
+
+  retireOffer(transfer: SnapshotTransferRecord): void {
+    this.#update(transfer, "state = 'offered'", "state = 'retired'")
+  }
+
+  retireObsolete(): void {
+    this.#changeAndTidy(`state = 'retired' WHERE NOT (${IN_SCOPE})`, ...this.#scope())
+  }
+
+  retirePeer(peerId: string): void {
+    this.#changeAndTidy("state = 'retired' WHERE peer_id = ?", peerId)
+  }
+
+  markReleased(snapshotId: string): void {
+    this.#changeAndTidy('released = 1 WHERE snapshot_id = ?', snapshotId)
+  }
+
+  retains(snapshotId: string): boolean {
+    return this.#deps.db.has(`mesh_snapshot_transfers WHERE snapshot_id = ? AND ${OPEN}`, snapshotId)
+  }
+
+  wasReleased(snapshotId: string): boolean {
+    const sql = 'SELECT MIN(released) AS released FROM mesh_snapshot_transfers WHERE snapshot_id = ?'
+    return this.#deps.db.one(sql, { released: 'integer?' }, snapshotId).released === 1
+  }
+
+  releasable(): string[] {
+    const sql = `SELECT DISTINCT snapshot_id FROM mesh_snapshot_transfers WHERE NOT (${OPEN}) AND released = 0`
+    return this.#deps.db.all(sql, { snapshot_id: 'text' }).map(({ snapshot_id }) => snapshot_id)
+  }
+
+  pendingCount(): number {
+    return this.#deps.db.count(
+      `mesh_snapshot_transfers WHERE ${IN_SCOPE} AND state = 'sending'`,
+      ...this.#scope(),
+    )
+  }
+
+  #scope(): [epoch: number, generation: number] {
+    return [this.#deps.crypto.workspace.epoch, this.#deps.currentGeneration()]
+  }
+
+  #select(condition: string, ...values: string[]): SnapshotTransferRecord[] {
+    return this.#deps.db.all(
+      `SELECT peer_id AS peerId, snapshot_id AS snapshotId, manifest_json AS manifestJson, manifest_digest AS manifestDigest,
+        shape_json AS shapeJson, state, manifest_delivery_id AS manifestDeliveryId, queued_chunks AS queuedChunks
+        FROM mesh_snapshot_transfers WHERE ${IN_SCOPE} AND ${condition}`,
+      {
+        peerId: 'text',
+        snapshotId: 'text',
+        manifestJson: 'text',
+        manifestDigest: 'text',
+        shapeJson: 'text?',
+        state: 'text',
+        manifestDeliveryId: 'text?',
+        queuedChunks: 'integer',
+      },
+      ...this.#scope(),
+      ...values,
+    )
+  }
+
+  #update(
+    { peerId, snapshotId }: SnapshotTransferRecord,
+    from: string,
+    assignments: string,
+    ...values: (string | number)[]
+  ) {
+    const sql = `UPDATE mesh_snapshot_transfers SET ${assignments} WHERE ${IN_SCOPE} AND peer_id = ? AND snapshot_id = ? AND ${from}`
+    this.#deps.db.run(sql, ...values, ...this.#scope(), peerId, snapshotId)
+  }
+
+  #changeAndTidy(change: string, ...values: (string | number)[]): void {
+    const { db } = this.#deps
+    db.transaction(() => {
+      db.run(`UPDATE mesh_snapshot_transfers SET ${change}`, ...values)
+      db.run("DELETE FROM mesh_snapshot_transfers WHERE state = 'retired' AND released = 1")
+    })
+  }
+}

@@ -1,0 +1,208 @@
+import { setTimeout } from 'node:timers/promises'
+import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
+import type { MeshContext } from '../mesh-context.ts'
+import { MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
+import {
+  isAttestable,
+  type LocalShape,
+  type ShapeActivationRecord,
+  type ShapeBarrier,
+  ShapeRows,
+} from './shape-rows.ts'
+import {
+  checkShapeScope,
+  type ShapeScope,
+  type ShapeVersion,
+  sameScope,
+  sameVersion,
+  shapeActivationRequired,
+} from './shape-scope.ts'
+
+const SHAPE_WAIT_POLL_MS = 25
+
+export type ShapeActivationAttestation = Omit<ShapeActivationRecord, 'accepted'> & {
+  sourceDigest: string
+  runtimeReady: true
+  activatedAt: string
+}
+
+export type ShapeWaitOptions = { timeoutMs?: number; signal?: AbortSignal }
+
+type Dependencies = MeshContext & {
+  shapeScope(): unknown
+  isMember(deviceId: string): boolean
+  onLocalActivated(): void
+  onPeerActivated(deviceId: string): void
+}
+
+const invalidActivation = (message: string) => meshRejected('INVALID_SHAPE_ACTIVATION', message)
+
+/** The barrier that keeps data written under a Shape from a peer until the peer has confirmed that it runs it. */
+export class ShapeActivationStore {
+  readonly #deps: Dependencies
+  readonly #rows: ShapeRows
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+    this.#rows = new ShapeRows(deps)
+  }
+
+  currentScope(): ShapeScope | null {
+    const scope = this.#deps.shapeScope()
+    return scope ? checkShapeScope(scope) : null
+  }
+
+  /** True when the source was a Shape and has been changed since. */
+  localUnverified(scope: ShapeVersion | null = this.currentScope()): boolean {
+    return !scope && this.#rows.anyLocalActive()
+  }
+
+  /** Queued operations of the same sync schema follow the new Shape. */
+  activateLocal(activation: unknown): ShapeScope & { state: 'active'; activatedAt: string } {
+    const scope = checkShapeScope(activation)
+    const { sourceDigest, runtimeReady } = fields(activation)
+    const source = typeof sourceDigest === 'string' ? sourceDigest : null
+    const { activatedAt } = this.#rows.activateLocal(scope, source, runtimeReady === true)
+    this.#deps.db.run(
+      'UPDATE mesh_pending_operations SET shape_id = ?1 WHERE sync_schema_version = ?2 AND shape_id <> ?1',
+      scope.shapeId,
+      scope.syncSchemaVersion,
+    )
+    this.#deps.onLocalActivated()
+    return { ...scope, state: 'active', activatedAt }
+  }
+
+  localState(shapeId: string): LocalShape | null {
+    return this.#rows.local(shapeId) ?? null
+  }
+
+  localAttestation(): ShapeActivationAttestation | null {
+    const scope = this.currentScope()
+    const shape = scope && this.localState(scope.shapeId)
+    if (!scope || !shape || !isAttestable(shape) || !sameVersion(shape, scope)) return null
+    const record = this.#rows.record(this.#deps.identity.deviceId)
+    if (!record || !sameScope(record, shape)) return null
+    return { ...record, sourceDigest: shape.shapeId, runtimeReady: true, activatedAt: shape.activatedAt }
+  }
+
+  /** Notes that a Shape is on its way to the peer. */
+  expect(peerId: string, value: unknown): ShapeBarrier {
+    if (!this.#deps.isMember(peerId)) throw new Error('Shape activation target is not an active member')
+    const scope = checkShapeScope(value, true)
+    if (this.activeForPeer(peerId, scope)) return this.#rows.barrier(peerId)!
+    const barrier = this.#rows.setBarrier(peerId, scope, 'expected')
+    this.#deps.emit('shape-barrier', { peerId, state: 'expected', ...scope })
+    return barrier
+  }
+
+  /** Takes a peer's attestation. */
+  record(peerId: string, attestation: unknown): ShapeBarrier {
+    const { db, isMember, emit, onPeerActivated } = this.#deps
+    if (!isMember(peerId)) throw new Error('Shape activation sender is not an active member')
+    const record = checkAttestation(attestation)
+    const scope = checkShapeScope(record)
+    const current = this.currentScope()
+    if (current?.shapeId === scope.shapeId && current.syncSchemaVersion > scope.syncSchemaVersion) {
+      throw invalidActivation('Shape activation refers to a superseded local schema')
+    }
+    const stored = this.#rows.record(peerId)
+    // Stored before it is accepted: the peer has left its earlier Shape in any case.
+    if (!stored || record.activationRevision > stored.activationRevision) {
+      this.#rows.setRecord(peerId, { ...record, accepted: false })
+    } else if (record.activationRevision < stored.activationRevision || !sameScope(stored, scope)) {
+      throw invalidActivation('Shape activation revision is stale or conflicts with its attested scope')
+    }
+    this.#assertAcceptable(scope, this.peerState(peerId))
+    const barrier = db.transaction(() => {
+      this.#rows.setRecord(peerId, { ...record, accepted: true })
+      return this.#rows.setBarrier(peerId, scope, 'active')
+    })
+    emit('shape-barrier', { peerId, state: 'active', ...scope })
+    onPeerActivated(peerId)
+    return barrier
+  }
+
+  peerState(peerId: string): ShapeBarrier | null {
+    return this.#rows.barrier(peerId) ?? null
+  }
+
+  activeForPeer(peerId: string, scope: ShapeVersion | null = this.currentScope()): boolean {
+    if (!scope) return !this.localUnverified(null)
+    const barrier = this.peerState(peerId)
+    if (barrier?.state !== 'active' || !sameVersion(barrier, scope)) return false
+    const record = this.#rows.record(peerId)
+    return record?.accepted === true && sameScope(record, barrier)
+  }
+
+  assertActiveForPeer(peerId: string, scope: ShapeVersion | null = this.currentScope()): ShapeScope | null {
+    if (this.activeForPeer(peerId, scope)) return scope && checkShapeScope(scope)
+    if (!scope) throw shapeActivationRequired()
+    throw shapeActivationRequired('Receiver-confirmed Shape activation is required before data transfer')
+  }
+
+  async waitForActivation(
+    peerId: string,
+    scope: ShapeVersion | null,
+    { timeoutMs = 300_000, signal }: ShapeWaitOptions = {},
+  ): Promise<ShapeBarrier | null> {
+    if (!isSafeInteger(timeoutMs, 1)) throw new Error('Shape activation timeout is invalid')
+    for (const deadline = performance.now() + timeoutMs; performance.now() < deadline; ) {
+      if (signal?.aborted) throw signal.reason ?? new Error('Shape activation wait was aborted')
+      if (this.activeForPeer(peerId, scope)) return this.peerState(peerId)
+      await setTimeout(SHAPE_WAIT_POLL_MS)
+    }
+    throw new MeshError(
+      'SHAPE_ACTIVATION_TIMEOUT',
+      'Timed out waiting for receiver-confirmed Shape activation',
+    )
+  }
+
+  /** How the Shape that received data requires relates to the one that runs here. */
+  requiredScopeState(required: ShapeVersion, current: ShapeVersion): 'current' | 'stale' | 'awaiting' {
+    if (sameVersion(required, current)) return 'current'
+    return this.#retired(required) || required.syncSchemaVersion < current.syncSchemaVersion
+      ? 'stale'
+      : 'awaiting'
+  }
+
+  #retired({ shapeId }: ShapeVersion): boolean {
+    return this.localState(shapeId)?.state === 'retired'
+  }
+
+  #assertAcceptable(scope: ShapeScope, barrier: ShapeBarrier | null): void {
+    const retired = this.#retired(scope)
+    const otherScope = barrier !== null && !sameVersion(barrier, scope)
+    if (barrier?.state === 'expected') {
+      if (retired && otherScope) throw invalidActivation('Shape activation refers to a retired local Shape')
+      if (!sameScope(barrier, scope)) throw new Error('Shape activation does not match the expected transfer')
+    }
+    if (retired || (otherScope && !sameScope(this.localAttestation(), scope))) {
+      throw new MeshError(
+        'AWAITING_SHAPE_ACTIVATION',
+        'Awaiting local Shape activation before accepting peer activation',
+      )
+    }
+  }
+}
+
+function checkAttestation(value: unknown): ShapeActivationRecord {
+  const {
+    activationVersion,
+    activationRevision,
+    sourceDigest,
+    runtimeReady,
+    shapeId,
+    syncSchemaVersion,
+    manifestDigest,
+  } = fields(value)
+  if (activationVersion !== 1 || !isSafeInteger(activationRevision, 1)) {
+    throw invalidActivation('Shape activation attestation version or revision is invalid')
+  }
+  const scope = withMeshError('INVALID_SHAPE_ACTIVATION', () =>
+    checkShapeScope({ shapeId, syncSchemaVersion, manifestDigest }, true),
+  )
+  if (sourceDigest !== scope.shapeId || runtimeReady !== true) {
+    throw invalidActivation('Shape activation attestation is invalid')
+  }
+  return { activationVersion, activationRevision, ...scope }
+}

@@ -1,0 +1,152 @@
+import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
+import type { MeshContext } from '../mesh-context.ts'
+import { checkShapeScope, type ShapeScope, sameScope, sameVersion } from './shape-scope.ts'
+
+/** A device's word that it runs a Shape. Revisions order its words; `accepted` is kept for peers only. */
+export type ShapeActivationRecord = ShapeScope & {
+  activationVersion: 1
+  activationRevision: number
+  accepted?: boolean
+}
+
+export type LocalShape = NonNullable<ReturnType<ShapeRows['local']>>
+export type ShapeBarrier = NonNullable<ReturnType<ShapeRows['barrier']>>
+
+const COUNTER_KEY = 'shape-activation-counter'
+const SCOPE_SQL = `shape_id AS shapeId, sync_schema_version AS syncSchemaVersion, manifest_digest AS manifestDigest,
+  source_digest AS sourceDigest, state, activated_at AS activatedAt`
+const SCOPE_COLUMNS = {
+  shapeId: 'text',
+  syncSchemaVersion: 'integer',
+  manifestDigest: 'text?',
+  sourceDigest: 'text?',
+  state: 'text',
+} as const
+
+/** The app on disk is exactly this Shape, and it runs. */
+export function isAttestable(shape: LocalShape): boolean {
+  const { state, manifestDigest, sourceDigest, shapeId, runtimeReady } = shape
+  return state === 'active' && manifestDigest !== null && sourceDigest === shapeId && runtimeReady === 1
+}
+
+/** Stores this device's Shapes, the peers' barriers and every device's activation record. */
+export class ShapeRows {
+  readonly #deps: MeshContext
+
+  constructor(deps: MeshContext) {
+    this.#deps = deps
+  }
+
+  local(shapeId: string) {
+    return this.#deps.db.get(
+      `SELECT ${SCOPE_SQL}, runtime_ready AS runtimeReady, retired_at AS retiredAt FROM mesh_local_shapes WHERE shape_id = ?`,
+      { ...SCOPE_COLUMNS, activatedAt: 'text', runtimeReady: 'integer', retiredAt: 'text?' },
+      shapeId,
+    )
+  }
+
+  anyLocalActive(): boolean {
+    return this.#deps.db.has("mesh_local_shapes WHERE state = 'active'")
+  }
+
+  activateLocal(scope: ShapeScope, sourceDigest: string | null, runtimeReady: boolean): LocalShape {
+    const { db, identity, timestamp } = this.#deps
+    const now = timestamp()
+    return db.transaction(() => {
+      const stored = this.local(scope.shapeId)
+      const kept = stored?.state === 'active' && sameVersion(stored, scope) ? stored : null
+      if (!kept) db.setMeta(this.#recordKey(identity.deviceId), null)
+      db.run("UPDATE mesh_local_shapes SET state = 'retired', retired_at = ? WHERE state = 'active'", now)
+      db.run(
+        `INSERT OR REPLACE INTO mesh_local_shapes
+          (shape_id, sync_schema_version, state, manifest_digest, source_digest, runtime_ready, activated_at)
+          VALUES (?, ?, 'active', ?, ?, ?, ?)`,
+        scope.shapeId,
+        scope.syncSchemaVersion,
+        scope.manifestDigest ?? kept?.manifestDigest ?? null,
+        sourceDigest ?? kept?.sourceDigest ?? null,
+        runtimeReady ? 1 : (kept?.runtimeReady ?? 0),
+        now,
+      )
+      const shape = this.local(scope.shapeId)!
+      if (isAttestable(shape) && !sameScope(this.record(identity.deviceId), shape)) {
+        const activationRevision = this.#nextRevision()
+        this.setRecord(identity.deviceId, {
+          activationVersion: 1,
+          activationRevision,
+          ...checkShapeScope(shape),
+        })
+      }
+      return shape
+    })
+  }
+
+  barrier(peerId: string) {
+    return this.#deps.db.get(
+      `SELECT peer_id AS peerId, ${SCOPE_SQL}, last_error AS lastError, updated_at AS updatedAt
+        FROM mesh_shape_barriers WHERE peer_id = ?`,
+      { ...SCOPE_COLUMNS, peerId: 'text', activatedAt: 'text?', lastError: 'text?', updatedAt: 'text' },
+      peerId,
+    )
+  }
+
+  setBarrier(peerId: string, scope: ShapeScope, state: 'expected' | 'active'): ShapeBarrier {
+    const now = this.#deps.timestamp()
+    this.#deps.db.run(
+      `INSERT OR REPLACE INTO mesh_shape_barriers
+        (peer_id, shape_id, sync_schema_version, manifest_digest, state, source_digest, activated_at, updated_at)
+        VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+      peerId,
+      scope.shapeId,
+      scope.syncSchemaVersion,
+      scope.manifestDigest,
+      state,
+      state === 'active' ? scope.shapeId : null,
+      state === 'active' ? now : null,
+      now,
+    )
+    return this.barrier(peerId)!
+  }
+
+  record(deviceId: string): ShapeActivationRecord | null {
+    const text = this.#deps.db.meta(this.#recordKey(deviceId))
+    if (text === null) return null
+    try {
+      const record = fields(JSON.parse(text))
+      checkShapeScope(record, true)
+      const whole = deviceId === this.#deps.identity.deviceId || typeof record.accepted === 'boolean'
+      if (record.activationVersion === 1 && isSafeInteger(record.activationRevision, 1) && whole) {
+        return record as ShapeActivationRecord
+      }
+    } catch {
+      // Reported below, like any other damage.
+    }
+    throw new Error('Stored Shape activation record is invalid')
+  }
+
+  setRecord(deviceId: string, record: ShapeActivationRecord): void {
+    this.#deps.db.setMeta(this.#recordKey(deviceId), JSON.stringify(record))
+  }
+
+  /** A record holds for one key epoch and one data generation. */
+  #recordKey(deviceId: string): string {
+    const { workspaceId, crypto, currentGeneration } = this.#deps
+    return JSON.stringify([
+      'shape-activation',
+      workspaceId,
+      crypto.workspace.epoch,
+      currentGeneration(),
+      deviceId,
+    ])
+  }
+
+  #nextRevision(): number {
+    const last = this.#deps.db.meta(COUNTER_KEY)
+    if (last !== null && !/^[1-9][0-9]*$/.test(last))
+      throw new Error('Stored Shape activation counter is invalid')
+    const revision = Number(last) + 1
+    if (!isSafeInteger(revision, 1)) throw new Error('Shape activation revision is exhausted')
+    this.#deps.db.setMeta(COUNTER_KEY, String(revision))
+    return revision
+  }
+}
