@@ -1,13 +1,15 @@
 import { CodedError, userError } from '../../core/coded-error.ts'
-import type { ConnectionsStatus } from '../../core/records/connection-records.ts'
+import type { ConnectionRequirement } from '../../core/records/connection-records.ts'
 import type { ConnectionApprovals } from './connection-approvals.ts'
 import type { ConnectionAnswer, ConnectionRequest, ToolConnections } from './tool-services.ts'
 
-type Slots = Pick<ConnectionsStatus, 'requirements'>
+export interface AppSlot extends Pick<ConnectionRequirement, 'slot' | 'state' | 'reviewDigest'> {
+  custom?: { service: string; origins: string[] }
+}
 
 /** What the agent's tools need of an app's Connections. */
 export interface AppConnections {
-  status(): Slots | Promise<Slots>
+  status(): Promise<AppSlot[]>
   /** Refuses when the slot's reviewed digest is no longer `expectedDigest`. */
   request(
     slot: string,
@@ -27,7 +29,7 @@ export function approvedConnections(options: ApprovedConnectionsOptions): ToolCo
   const { connections, approvals, runtimeAllowed } = options
   return {
     async list() {
-      const slots = connections ? (await connections.status()).requirements : []
+      const slots = connections ? await connections.status() : []
       return slots.flatMap(({ slot, custom, state }) =>
         custom
           ? [
@@ -46,7 +48,7 @@ export function approvedConnections(options: ApprovedConnectionsOptions): ToolCo
       if (!connections) throw new CodedError('CONNECTIONS_UNAVAILABLE', 'Connections are unavailable')
       if (!runtimeAllowed())
         throw userError('WORKSPACE_ACCESS_REMOVED', 'Access to this workspace was removed')
-      const entry = (await connections.status()).requirements.find((requirement) => requirement.slot === slot)
+      const entry = (await connections.status()).find((requirement) => requirement.slot === slot)
       if (!entry?.custom) {
         throw new CodedError('UNDECLARED_CONNECTION', `${slot} is not one of this app's custom connections`)
       }

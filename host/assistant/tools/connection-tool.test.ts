@@ -2,8 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { until } from '../../../tests/support/until.ts'
 import type { ConnectionApproval } from '../../core/records/assistant-records.ts'
-import type { ConnectionRequirement } from '../../core/records/connection-records.ts'
-import { type AppConnections, approvedConnections } from './approved-connections.ts'
+import { type AppConnections, type AppSlot, approvedConnections } from './approved-connections.ts'
 import { createConnectionApprovals } from './connection-approvals.ts'
 import { createConnectionRequestTool } from './connection-tool.ts'
 import { toolCalls } from './testing/tool-calls.ts'
@@ -11,22 +10,21 @@ import { toolCalls } from './testing/tool-calls.ts'
 const NOT_ALLOWED = 'connection_request failed: The user did not allow CRM in this chat'
 const custom = { service: 'CRM', origins: ['https://crm.example'] }
 
-function requirement(slot: string, fields: Partial<ConnectionRequirement> = {}): ConnectionRequirement {
-  const connected = { provider: 'custom', state: 'connected', reviewDigest: 'first', custom }
-  return { slot, operations: [], label: '', reason: '', ...connected, ...fields }
+function requirement(slot: string, fields: Partial<AppSlot> = {}): AppSlot {
+  return { slot, state: 'connected', reviewDigest: 'first', custom, ...fields }
 }
 
 function openChat({ withConnections = true } = {}) {
   const crm = requirement('crm')
   const requirements = [
     crm,
-    requirement('drive', { provider: 'google-drive', custom: undefined }),
+    requirement('drive', { custom: undefined }),
     requirement('waiting', { state: 'needs_grant' }),
-    requirement('unreviewed', { reviewDigest: null }),
+    requirement('unreviewed', { reviewDigest: undefined }),
   ]
   const sentDigests: string[] = []
   const service: AppConnections = {
-    status: () => ({ requirements }),
+    status: async () => requirements,
     async request(_slot, { url }, { expectedDigest }) {
       sentDigests.push(expectedDigest)
       const [type, body] =

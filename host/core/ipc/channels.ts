@@ -17,7 +17,8 @@ import type {
 } from '../records/assistant-records.ts'
 import type {
   ConnectionAccount,
-  ConnectionRequirement,
+  ConnectionActivationRequirement,
+  ConnectionOAuthEvent,
   ConnectionsStatus,
 } from '../records/connection-records.ts'
 import type { DesignChange, DesignPackCatalog } from '../records/design-records.ts'
@@ -347,8 +348,8 @@ export interface ShellEvents {
   'recovery-progress': RecoveryProgress
   'design-packs-changed': DesignPackCatalog
   'connections-changed': { workspace?: string }
-  'connection-activation-required': { requirements: ConnectionRequirement[] }
-  'connection-oauth-event': Record<string, unknown>
+  'connection-activation-required': { requirements: ConnectionActivationRequirement[] }
+  'connection-oauth-event': ConnectionOAuthEvent
   'checkpoints-changed': Nothing
   'reload-app': Nothing
   'auth-login-event': AuthLoginEvent

@@ -123,12 +123,13 @@ export const chatScenes: Record<string, Scene> = {
       await agentSends(page, approval('Weather', 'allowed'), approval('Shop', 'denied'))
       await agentSends(page, approval('Plantbook', 'pending'))
       await page.evaluate(() => {
-        const about = { label: 'Plantbook', reason: 'Looks up how to care for a plant.', state: 'missing' }
+        const about = { label: 'Plantbook', reason: 'Looks up how to care for a plant.' }
         const requirement = {
           slot: 'plantbook',
           provider: 'custom',
           operations: [],
           reviewDigest: null,
+          state: 'needs_review' as const,
           ...about,
         }
         scriptedHost.send('onConnectionActivationRequired', { requirements: [requirement] })
