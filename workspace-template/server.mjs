@@ -4,6 +4,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { createServer as createVite } from 'vite'
 import { routes } from './api.mjs'
+import { connectionBridge } from './quorlin/connections/runtime.mjs'
 import { isOwnAddress, serverOptions, sync } from './quorlin/sync/server.mjs'
 
 const { HOST = '127.0.0.1', PORT = '3000' } = process.env
@@ -55,6 +56,7 @@ const vite = await createVite({
       name: 'app-backend',
       configureServer({ middlewares }) {
         middlewares.use(sync)
+        middlewares.use(connectionBridge.handle)
         middlewares.use((message, response, next) => respond(message, response, next).catch(next))
       },
     },

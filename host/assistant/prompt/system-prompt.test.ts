@@ -59,8 +59,8 @@ test('the examples of quorlin.json in the instructions are accepted', () => {
 test('the tools, files and calls that the instructions name exist', () => {
   for (const tool of guestToolNames.filter((name) => name !== 'checkpoints'))
     assert(foregroundInstructions.includes(tool), tool)
-  // Apps bring the first two only with a design pack and with a connection.
-  const optional = ['.quorlin/design-pack.json', 'quorlin/connections/runtime.mjs']
+  // An app has this one only with a design pack.
+  const optional = ['.quorlin/design-pack.json']
   for (const file of found(/[\w./-]+\.(?:mjs|js|tsx|md|json)\b/g)) {
     assert(optional.includes(file) || existsSync(join(TEMPLATE, file)), file)
   }
