@@ -1,0 +1,181 @@
+import assert from 'node:assert/strict'
+import { once } from 'node:events'
+import { createServer, type RequestListener } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { Readable } from 'node:stream'
+import { json } from 'node:stream/consumers'
+import { type TestContext, test } from 'node:test'
+import { until } from '../../../tests/support/until.ts'
+import {
+  createConnectionBridge,
+  createConnections,
+} from '../../../workspace-template/quorlin/connections/index.mjs'
+import { createBridgeToken } from '../../core/bridge-token.ts'
+import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
+import { connectionError } from '../connection-error.ts'
+import { parseProxiedRequest } from '../proxy/proxied-request.ts'
+import { ConnectionBridgeKeeper } from './bridge-keeper.ts'
+import { eventFrames } from './event-frames.ts'
+import { type BridgeFacade, ConnectionsRuntimeBridge } from './runtime-bridge.ts'
+
+const token = createBridgeToken()
+
+async function listen(t: TestContext, listener: RequestListener): Promise<string> {
+  const server = createServer(listener)
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  t.after(() => server.close().closeAllConnections())
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+function startBridge(t: TestContext, baseUrl: string, facade: Partial<BridgeFacade> = {}) {
+  const errors: Error[] = []
+  const onError = (error: Error) => void errors.push(error)
+  const bridge = new ConnectionsRuntimeBridge({ baseUrl, token, facade: facade as BridgeFacade, onError })
+  t.after(() => bridge.stop())
+  bridge.start()
+  return { bridge, errors }
+}
+
+/** The template's own modules at one end, the host's bridge at the other. */
+async function bridgedApp(t: TestContext, facade: Partial<BridgeFacade>) {
+  const appBridge = createConnectionBridge(token)
+  const url = await listen(t, (request, response) =>
+    appBridge.handle(request, response, () => response.end()),
+  )
+  return { url, connections: createConnections(appBridge), ...startBridge(t, url, facade) }
+}
+
+test('the app’s fetch takes what fetch takes, and gives a standard Response', async (t) => {
+  const { connections, url } = await bridgedApp(t, {
+    async request(_slot, request) {
+      const { method, url, headers, bodyBase64 = '' } = parseProxiedRequest(request)
+      return { status: bodyBase64 ? 200 : 204, headers: { ...headers, seen: `${method} ${url}` }, bodyBase64 }
+    },
+  })
+  const form = new FormData()
+  form.set('name', 'Fern')
+  const posted = await connections.fetch('plants', '/a', { method: 'post', body: form })
+  assert.deepEqual([posted.headers.get('seen'), (await posted.formData()).get('name')], ['POST /a', 'Fern'])
+  const body = Buffer.alloc(4 * 1024 * 1024, 0xfe)
+  const put = await connections.fetch('plants', new Request('https://api.example/b', { method: 'PUT', body }))
+  assert.equal(put.headers.get('seen'), 'PUT https://api.example/b')
+  assert.ok(body.equals(await put.bytes()))
+  assert.equal((await connections.fetch('plants', '/')).status, 204)
+  await assert.rejects(connections.invoke('drive', 'x', { content: 'x'.repeat(9e6) }), /too large/)
+
+  for (const authorization of ['', `Bearer ${createBridgeToken()}`]) {
+    const stream = await fetch(`${url}/.well-known/quorlin-connections/v1/requests`, {
+      headers: { authorization },
+    })
+    assert.equal(stream.status, 401)
+  }
+})
+
+test('a failure reaches the app redacted, with its code and what to do', async (t) => {
+  const failure = connectionError('RATE_LIMITED', `Slow down, ${token}`, { retryAfter: '7' })
+  const { connections } = await bridgedApp(t, { invoke: () => Promise.reject(failure) })
+  await assert.rejects(connections.invoke('drive', 'files.list'), {
+    name: 'ConnectionError',
+    code: 'RATE_LIMITED',
+    message: 'Slow down, [redacted-value]. Try again later.',
+    retryAfter: '7',
+  })
+})
+
+test('a seventeenth call is refused until one has ended', async (t) => {
+  const running: ((result: string) => void)[] = []
+  const { connections } = await bridgedApp(t, {
+    invoke: () => new Promise((finish) => running.push(finish)),
+    status: async () => [],
+  })
+  const calls = Array.from({ length: 16 }, () => connections.invoke('drive', 'files.list'))
+  await assert.rejects(connections.status(), { code: 'BUSY' })
+  running[0]!('first')
+  assert.equal(await calls[0], 'first')
+  assert.deepEqual(await connections.status(), [])
+  for (const finish of running.slice(1)) finish('rest')
+  await Promise.all(calls)
+})
+
+test('stopping the bridge aborts its running calls', async (t) => {
+  const signals: (AbortSignal | undefined)[] = []
+  const { connections, bridge } = await bridgedApp(t, {
+    request: (_slot, _request, call) => new Promise(() => signals.push(call?.signal)),
+  })
+  const waiting = new AbortController()
+  const call = connections.fetch('plants', '/', { signal: waiting.signal })
+  const signal = await until('the call', () => signals[0])
+  bridge.stop()
+  waiting.abort()
+  await assert.rejects(call, { name: 'AbortError' })
+  assert.equal(signal.aborted, true)
+})
+
+test('frames are found wherever the stream is cut, up to a limit', async () => {
+  const bytes = Buffer.from(': hello\n\nevent: request\ndata: {"é":\ndata:1}\n\n')
+  const read = (chunks: Buffer[], limit = 100) => Array.fromAsync(eventFrames(Readable.from(chunks), limit))
+  for (let cut = 1; cut < bytes.length; cut += 1) {
+    assert.deepEqual(await read([bytes.subarray(0, cut), bytes.subarray(cut)]), [
+      { event: '', data: '' },
+      { event: 'request', data: '{"é":1}' },
+    ])
+  }
+  await assert.rejects(read([bytes], 20), /frame is oversized/)
+})
+
+test('a malformed message is answered if it has an id, and ends nothing', async (t) => {
+  const id = crypto.randomUUID()
+  const messages = [
+    '{',
+    JSON.stringify({ id: 'none', kind: 'status' }),
+    JSON.stringify({ id, kind: 'status', more: 1 }),
+  ]
+  const results: unknown[] = []
+  const url = await listen(t, async (request, response) => {
+    if (request.method === 'GET')
+      response.write(messages.map((data) => `event: request\ndata: ${data}\n\n`).join(''))
+    else results.push(await json(request).finally(() => response.end()))
+  })
+  const { errors } = startBridge(t, url)
+  await until('a result', () => results.length > 0)
+  const error = { code: 'INVALID_REQUEST', message: 'Connection request is malformed' }
+  assert.deepEqual(results, [{ id, ok: false, error }])
+  assert.match(String(errors), /^CodedError: Connections request frame was dropped/)
+})
+
+test('an app that answers with its page, or a redirect, is asked again only after a pause', async (t) => {
+  const asked: { at: number; path?: string }[] = []
+  const url = await listen(t, (request, response) => {
+    asked.push({ at: performance.now(), path: request.url })
+    response.writeHead(asked.length === 1 ? 307 : 200, { location: '/elsewhere' }).end('<html>')
+  })
+  startBridge(t, url)
+  await until('three tries', () => asked.length >= 3)
+  assert.ok(asked[2]!.at - asked[1]!.at >= 140)
+  assert.ok(asked.every(({ path }) => path?.endsWith('/requests')))
+})
+
+test('the bridge runs only while the app does, with the token of its last start', async (t) => {
+  const streams = new Set<string | undefined>()
+  const url = await listen(t, ({ headers: { authorization } }, response) => {
+    streams.add(authorization)
+    response.on('close', () => streams.delete(authorization)).flushHeaders()
+  })
+  const keeper = new ConnectionBridgeKeeper({
+    facade: {} as BridgeFacade,
+    loadDeclaration: async () => ({
+      connections: { drive: { provider: '', operations: [], reason: '', custom: null } },
+    }),
+    runtimeAllowed: () => true,
+    onError: (error) => assert.ifError(error),
+  })
+  t.after(() => keeper.dispose())
+  for (const end of ['failed', 'stopping'] as const) {
+    const started = keeper.newToken()
+    keeper.follow({ rawState: 'running', url } as AppRuntimeStatus)
+    await keeper.restart()
+    await until('the stream', () => streams.has(`Bearer ${started}`))
+    keeper.follow({ rawState: end, url } as AppRuntimeStatus)
+    await until('the stream to end', () => streams.size === 0)
+  }
+})

@@ -1,0 +1,169 @@
+import { setMaxListeners } from 'node:events'
+import { Agent, request as httpRequest, type IncomingMessage } from 'node:http'
+import { setTimeout as sleep, setImmediate as yieldToLoop } from 'node:timers/promises'
+import { CodedError, errorMessage } from '../../core/coded-error.ts'
+import { plainObject } from '../../core/loose-values.ts'
+import { isLoopbackAddress } from '../../core/net/addresses.ts'
+import { readBoundedBody } from '../../core/net/bounded-body.ts'
+import type { WorkspaceConnections } from '../workspace-connections.ts'
+import {
+  BUSY,
+  type ConnectionBridgeRequest,
+  type ConnectionBridgeResult,
+  callId,
+  connectionBridgeRequest,
+  describeFailure,
+  MALFORMED,
+} from './bridge-messages.ts'
+import { eventFrames } from './event-frames.ts'
+
+const BRIDGE_MAX_FRAME_BYTES = 8 * 1024 * 1024
+const BRIDGE_MAX_ACTIVE_CALLS = 16
+const BRIDGE_CALL_TIMEOUT_MS = 60_000
+const REQUESTS_PATH = '/.well-known/quorlin-connections/v1/requests'
+const RESULTS_PATH = '/.well-known/quorlin-connections/v1/results'
+const MIN_TOKEN_LENGTH = 32
+/** An app that never answers its results must not use up the host's file descriptors. */
+const MAX_SOCKETS = 64
+
+export type BridgeFacade = Pick<WorkspaceConnections, 'status' | 'invoke' | 'request'>
+
+export interface RuntimeBridgeOptions {
+  baseUrl: string
+  token: string
+  facade: BridgeFacade
+  onError(error: Error): void
+  reconnectDelayMs?: number
+}
+
+/**
+ * Answers the connection calls of a running app. A guest can't reach the host, so the host connects to the app,
+ * reads its calls from an event stream and posts each result back. A bridge that was stopped stays stopped.
+ */
+export class ConnectionsRuntimeBridge {
+  readonly #options: RuntimeBridgeOptions
+  // Not `fetch`: it would follow the app's redirects, and end a stream after five silent minutes.
+  readonly #agent = new Agent({ maxSockets: MAX_SOCKETS })
+  readonly #stopped = new AbortController()
+  readonly #activeCalls = new Set<ConnectionBridgeRequest>()
+  #loop: Promise<void> | null = null
+
+  constructor(options: RuntimeBridgeOptions) {
+    const base = URL.parse(options.baseUrl)
+    if (base?.protocol !== 'http:' || !isLoopbackAddress(base.hostname)) {
+      throw new Error('Connections bridge requires the assigned loopback app endpoint')
+    }
+    if (options.token.length < MIN_TOKEN_LENGTH) throw new Error('Connections runtime bridge is incomplete')
+    this.#options = options
+    setMaxListeners(0, this.#stopped.signal)
+  }
+
+  start(): void {
+    this.#loop ??= this.#keepReading()
+  }
+
+  stop(): void {
+    this.#stopped.abort()
+    this.#agent.destroy()
+  }
+
+  async #keepReading(): Promise<void> {
+    while (!this.#stopped.signal.aborted) {
+      // No failure is reported: an older app has no such endpoint, and would fill the journal several times a second.
+      await this.#readStream().catch(() => {})
+      // Also after a clean end, or an app that answers every path with its page would make both sides spin.
+      await sleep(this.#options.reconnectDelayMs ?? 150)
+    }
+  }
+
+  async #readStream(): Promise<void> {
+    const stream = await this.#send(REQUESTS_PATH, 'Connections request stream failed')
+    for await (const { event, data } of eventFrames(stream, BRIDGE_MAX_FRAME_BYTES)) {
+      if (this.#stopped.signal.aborted) return
+      if (event !== 'request' || data === '') continue
+      try {
+        void this.#answer(JSON.parse(data))
+      } catch (error) {
+        const message = `Connections request frame was dropped: ${errorMessage(error)}`
+        this.#options.onError(new CodedError('INVALID_FRAME', message))
+      }
+      // One chunk can hold thousands of frames.
+      await yieldToLoop()
+    }
+  }
+
+  async #answer(message: unknown): Promise<void> {
+    const call = connectionBridgeRequest.safeParse(message).data
+    if (!call) {
+      const id = callId.safeParse(plainObject(message).id).data
+      return id ? this.#postFailure(id, MALFORMED) : undefined
+    }
+    const { id } = call
+    if (this.#activeCalls.size >= BRIDGE_MAX_ACTIVE_CALLS) return this.#postFailure(id, BUSY)
+
+    this.#activeCalls.add(call)
+    // The app may send its next call as soon as it has the result, before its reply to the post arrives here.
+    const release = () => void this.#activeCalls.delete(call)
+    const overdue = new AbortController()
+    using _timer = setTimeout(() => overdue.abort(), BRIDGE_CALL_TIMEOUT_MS).unref()
+    try {
+      const result = await this.#run(call, AbortSignal.any([overdue.signal, this.#stopped.signal]))
+      await this.#post({ id, ok: true, result }, release)
+    } catch (error) {
+      await this.#postFailure(id, describeFailure(error), release)
+    } finally {
+      release()
+    }
+  }
+
+  #run(call: ConnectionBridgeRequest, signal: AbortSignal): Promise<unknown> {
+    const { facade } = this.#options
+    switch (call.kind) {
+      case 'status':
+        return facade.status()
+      case 'invoke':
+        return facade.invoke({ slot: call.slot, operation: call.operation, input: call.input, signal })
+      case 'request':
+        return facade.request(call.slot, call.request, { signal })
+    }
+  }
+
+  /** If this fails too, there is no other way to tell the app; its own wait times out. */
+  #postFailure(id: string, error: unknown, onSent?: () => void): Promise<void> {
+    return this.#post({ id, ok: false, error }, onSent).catch(() => {})
+  }
+
+  async #post(result: ConnectionBridgeResult, onSent?: () => void): Promise<void> {
+    const reply = await this.#send(
+      RESULTS_PATH,
+      'Connections result delivery failed',
+      JSON.stringify(result),
+      onSent,
+    )
+    const oversized = () => new Error('Connections bridge response is oversized')
+    const body = await readBoundedBody(reply, BRIDGE_MAX_FRAME_BYTES, oversized)
+    // A reply that is not JSON comes from the app's page, so its bridge has not seen the result.
+    if (body.length > 0) JSON.parse(body.toString())
+  }
+
+  #send(path: string, failure: string, json?: string, onSent?: () => void): Promise<IncomingMessage> {
+    const { baseUrl, token } = this.#options
+    const { signal } = this.#stopped
+    signal.throwIfAborted()
+    const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>()
+    const request = httpRequest(new URL(path, baseUrl), {
+      method: json ? 'POST' : 'GET',
+      headers: { authorization: `Bearer ${token}`, ...(json && { 'content-type': 'application/json' }) },
+      agent: this.#agent,
+      signal,
+    })
+    request.on('error', reject)
+    request.on('response', (response) => {
+      const { statusCode = 500 } = response
+      if (statusCode >= 200 && statusCode < 300) resolve(response)
+      else request.destroy(new Error(`${failure} (${statusCode})`))
+    })
+    request.end(json, onSent)
+    return promise
+  }
+}

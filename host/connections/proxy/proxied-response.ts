@@ -1,0 +1,94 @@
+import { promisify } from 'node:util'
+import { brotliDecompress, gunzip, inflate, zstdDecompress } from 'node:zlib'
+import { hasErrorCode } from '../../core/coded-error.ts'
+import { connectionError } from '../connection-error.ts'
+import type { PinnedResponse } from './pinned-fetch.ts'
+import { CONNECTION_BODY_LIMIT } from './proxied-request.ts'
+
+export interface ProxiedHttpResponse {
+  status: number
+  headers: Record<string, string>
+  bodyBase64: string
+}
+
+const REDACTED = '[redacted-credential]'
+/** Shorter texts would blot out ordinary words. */
+const MIN_FORM_LENGTH = 4
+const MAX_CODINGS = 2
+const DROPPED_HEADERS = new Set([
+  'set-cookie',
+  'set-cookie2',
+  'connection',
+  'keep-alive',
+  'transfer-encoding',
+])
+
+type Decoder = (bytes: Buffer, options: { maxOutputLength: number }) => Promise<Buffer>
+
+const DECODERS = new Map<string, Decoder>([
+  ['gzip', promisify(gunzip)],
+  ['x-gzip', promisify(gunzip)],
+  ['deflate', promisify(inflate)],
+  ['br', promisify(brotliDecompress)],
+  ['zstd', promisify(zstdDecompress)],
+  ['identity', async (bytes) => bytes],
+])
+
+const tooLarge = () => connectionError('RESULT_TOO_LARGE', 'Connection response exceeds 4 MiB')
+const unsupported = () =>
+  connectionError('INVALID_RESPONSE', 'Connection response uses an unsupported encoding')
+
+/** The answer as the app may see it: decoded, and with every form of the credential blotted out. */
+export async function buildProxiedResponse(
+  answer: PinnedResponse,
+  credentialForms: Iterable<string>,
+): Promise<ProxiedHttpResponse> {
+  const forms = [...credentialForms].filter((form) => form.length >= MIN_FORM_LENGTH)
+  const pattern = formsPattern(forms)
+  const isHidden = (name: string) =>
+    DROPPED_HEADERS.has(name) || forms.some((form) => name.includes(form.toLowerCase()))
+  const headers = Object.fromEntries(
+    Object.entries(answer.headers)
+      .filter(([name]) => !isHidden(name))
+      .map(([name, value]) => [name, value.replace(pattern, REDACTED)]),
+  )
+
+  let body = answer.body ?? Buffer.alloc(0)
+  const encoding = answer.headers['content-encoding']
+  if (encoding && body.length > 0) {
+    body = await decodeResponseBody(body, encoding)
+    delete headers['content-encoding']
+    delete headers['content-length']
+  }
+  // Latin-1 maps each byte to one character and back, so a binary body survives.
+  const text = body.toString('latin1')
+  const redacted = text.replace(pattern, REDACTED)
+  if (redacted.length > CONNECTION_BODY_LIMIT) throw tooLarge()
+  if (redacted !== text) {
+    body = Buffer.from(redacted, 'latin1')
+    delete headers['content-length']
+  }
+  return { status: answer.status, headers, bodyBase64: body.toString('base64') }
+}
+
+/** Longest first, so that a header value is replaced whole and not only the key inside it. */
+function formsPattern(forms: string[]): RegExp {
+  const texts = new Set(forms.flatMap((form) => [form, Buffer.from(form).toString('latin1')]))
+  const alternatives = [...texts].sort((a, b) => b.length - a.length).map((text) => RegExp.escape(text))
+  return new RegExp(alternatives.join('|') || '(?!)', 'g')
+}
+
+async function decodeResponseBody(bytes: Buffer, encoding: string): Promise<Buffer> {
+  const codings = encoding.toLowerCase().split(',')
+  if (codings.length > MAX_CODINGS) throw unsupported()
+  let decoded = bytes
+  for (const coding of codings.reverse()) {
+    const decode = DECODERS.get(coding.trim())
+    if (!decode) throw unsupported()
+    decoded = await decode(decoded, { maxOutputLength: CONNECTION_BODY_LIMIT }).catch((error) => {
+      if (hasErrorCode(error, 'ERR_BUFFER_TOO_LARGE')) throw tooLarge()
+      throw connectionError('INVALID_RESPONSE', 'Connection response could not be decompressed')
+    })
+  }
+  return decoded
+}
