@@ -1,5 +1,6 @@
 import type { Desktop } from '../../platform/desktop/desktop.ts'
 import type { ModelService } from '../assistant/models/model-service.ts'
+import type { ConnectionsService } from '../connections/connections-service.ts'
 import type { SendShellEvent } from '../core/ipc/channels.ts'
 import type { ValidatedIpc } from '../core/ipc/validated-ipc.ts'
 import type { HostRecoveryRecord } from '../core/records/app-records.ts'
@@ -74,6 +75,7 @@ export interface Host {
   /** Stays null while Connect is turned off. */
   connect: DesktopConnect | null
   modelService: ModelService | null
+  connections: ConnectionsService | null
   apps: Apps | null
 }
 

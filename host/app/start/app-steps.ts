@@ -48,13 +48,15 @@ function isBusy(appKernel: Kernel): boolean {
 }
 
 function createAppKernel(host: Host, registry: WorkspaceRegistry, router: WorkspaceIpcRouter): Kernel {
-  const { desktop, locations, dialogs, sendEvent, deviceIdentity, window, modelService } = host
+  const { desktop, locations, dialogs, sendEvent, deviceIdentity, window, modelService, connections } = host
   if (!modelService) throw new Error('The model service must be started first')
+  if (!connections) throw new Error('Connections must be started first')
   const { application } = desktop
   const appKernel: Kernel = new AppKernel<WorkspaceSession>({
     registry,
     auth: modelService,
     connect: host.connect,
+    connections,
     emit: sendEvent,
     createSession: ({ record, paths }) =>
       new WorkspaceSession({
@@ -70,6 +72,7 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
           sendEvent,
           dialogs,
           modelService,
+          globalConnections: connections,
           deviceId: deviceIdentity?.deviceId ?? 'local-device',
           deviceIdentity,
           connect: host.connect,

@@ -90,6 +90,7 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions): Host 
     deviceIdentity: null,
     connect: null,
     modelService: null,
+    connections: null,
     apps: null,
   }
   return host

@@ -2,6 +2,7 @@ import type { Host } from '../host.ts'
 import { quitOnSignals } from '../termination-signals.ts'
 import { joinApps, readRegistry } from './app-steps.ts'
 import { joinConnect } from './connect-steps.ts'
+import { startConnections } from './connection-steps.ts'
 import type { HostOptions } from './create-host.ts'
 import { joinModels } from './model-steps.ts'
 import { startHost } from './start-host.ts'
@@ -41,6 +42,7 @@ export function start(options: HostOptions): Host {
       startModelService,
       loadDevice,
       startConnect,
+      startConnections,
       openLastApp,
       recordModelDiagnostics,
       awaitPageServer,

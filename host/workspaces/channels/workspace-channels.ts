@@ -3,6 +3,7 @@ import type { KernelContext } from '../kernel/kernel-context.ts'
 import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
 import { registerAssistantChannels } from './assistant-channels.ts'
 import { registerCheckpointChannels } from './checkpoint-channels.ts'
+import { registerConnectionsIpc } from './connection-channels.ts'
 import { registerDesignChannels } from './design-channels.ts'
 import { registerFolderChannels } from './folder-channels.ts'
 import { registerInterfaceChannels } from './interface-channels.ts'
@@ -21,5 +22,6 @@ export const workspaceChannelGroups: readonly ChannelGroup[] = [
   registerAssistantChannels,
   registerModelChannels,
   registerInterfaceChannels,
+  registerConnectionsIpc,
   registerFolderChannels,
 ]

@@ -5,6 +5,7 @@ import type { ToolServices } from '../../assistant/tools/tool-services.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { SourceWork } from '../../runtime/source/source-work.ts'
 import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
+import type { TurnWatch } from './connections-part.ts'
 import type { KernelContext } from './kernel-context.ts'
 import { setSourceState } from './project-part.ts'
 
@@ -12,6 +13,7 @@ interface Needs {
   models: ModelAccess
   toolServices: ToolServices
   approvals: { clear(): void }
+  turnWatch: TurnWatch
   project: ProjectLifecycle
   sourceWork: SourceWork
   diagnostics: DiagnosticsRecorder
@@ -19,7 +21,7 @@ interface Needs {
 
 export async function buildAssistant(context: KernelContext, needs: Needs): Promise<AssistantService> {
   const { paths, modelService, sendEvent, stopIn } = context
-  const { models, toolServices, approvals, project, sourceWork, diagnostics } = needs
+  const { models, toolServices, approvals, turnWatch, project, sourceWork, diagnostics } = needs
   const assistant = new AssistantService({
     paths,
     models,
@@ -31,6 +33,7 @@ export async function buildAssistant(context: KernelContext, needs: Needs): Prom
     createPreTurnCheckpoint: (label, auto) => project.create(label, auto),
     onSourceChanged: () => setSourceState(context, 'shaped'),
     onConversationSwitch: () => approvals.clear(),
+    ...turnWatch,
   })
   stopIn('stop-assistant', () => assistant.dispose())
   await assistant.initialize()

@@ -1,5 +1,6 @@
 import type { Desktop } from '../../../platform/desktop/desktop.ts'
 import type { ModelService } from '../../assistant/models/model-service.ts'
+import type { ConnectionsService } from '../../connections/connections-service.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import type { DesktopConnect } from '../../membership/desktop-connect.ts'
@@ -40,6 +41,7 @@ export interface KernelOptions {
   /** Renames the app that is being opened. */
   renameApp?: (name: string) => unknown
   modelService: ModelService
+  globalConnections: ConnectionsService
   /** Both create an app and open it in place of this one. */
   openRecoveryPrivateCopy?: (copy: { sourceDir: string; name: string }) => Promise<object>
   importRecoveryPrivateCopy?: (archive: {

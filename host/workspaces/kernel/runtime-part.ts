@@ -1,6 +1,6 @@
 import { statfsSync } from 'node:fs'
 import type { WorkspaceCollaboration } from '../../collaboration/collaboration.ts'
-import { createBridgeToken } from '../../core/bridge-token.ts'
+import type { ConnectionBridgeKeeper } from '../../connections/bridge/bridge-keeper.ts'
 import { resolveRuntimeQuotas } from '../../runtime/policy/runtime-quotas.ts'
 import { RuntimeService } from '../../runtime/runtime-service.ts'
 import { createSecureRuntime } from '../../runtime/setup/secure-runtime.ts'
@@ -17,6 +17,7 @@ interface Needs {
   diagnostics: DiagnosticsRecorder
   audit: Audit
   collaboration: WorkspaceCollaboration
+  connectionBridge: ConnectionBridgeKeeper
   view: AppView
   assertStartAllowed?: () => void
 }
@@ -34,7 +35,7 @@ function fileSystemBytes(folder: string): number {
 
 export async function buildRuntime(context: KernelContext, needs: Needs) {
   const { application, record, paths, sendEvent, stopIn } = context
-  const { journal, diagnostics, audit, collaboration, view } = needs
+  const { journal, diagnostics, audit, collaboration, connectionBridge, view } = needs
   const sourceWork = new SourceWork()
   stopIn('flush-state', () => sourceWork.dispose())
   await sourceWork.run('recoverInterruptedRestore', paths.sourceDir, paths.checkpointsDir)
@@ -63,9 +64,12 @@ export async function buildRuntime(context: KernelContext, needs: Needs) {
         deviceId: context.deviceId,
         collaboration,
         appSyncRuntimeRoot: secure.appSyncRuntimeRoot,
-        connectionsBridgeToken: createBridgeToken(),
+        connectionsBridgeToken: connectionBridge.newToken(),
       }),
-    sendEvent: (name, status) => sendEvent(name, view.shownStatus(status)),
+    sendEvent(name, status) {
+      connectionBridge.follow(status)
+      sendEvent(name, view.shownStatus(status))
+    },
     assertStartAllowed: needs.assertStartAllowed,
     onAppReady: () => {
       if (!collaboration.syncBootstrapPending) view.reloadApp()

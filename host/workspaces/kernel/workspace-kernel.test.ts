@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { mock, test } from 'node:test'
 import { createTestModelService } from '../../assistant/models/testing/test-model-service.ts'
+import { createTestConnectionsService } from '../../connections/testing/test-service.ts'
 import type { Channel, ChannelArgument, ChannelResults } from '../../core/ipc/channels.ts'
 import type { IpcResult } from '../../core/ipc/ipc-result.ts'
 import { createValidatedIpc, type MainIpc } from '../../core/ipc/validated-ipc.ts'
@@ -52,8 +53,10 @@ function openHost() {
   const router = new WorkspaceIpcRouter(ipc)
   const events: { name: string; payload: unknown }[] = []
   const sendEvent = (name: string, payload: unknown) => events.push({ name, payload })
+  const connections = createTestConnectionsService(folder.path)
   const kernel = new AppKernel<WorkspaceSession>({
     registry,
+    connections,
     emit: sendEvent,
     createSession: ({ record, paths }) =>
       new WorkspaceSession({
@@ -62,6 +65,7 @@ function openHost() {
           application: { packaged: true, version: '1', frameworkVersion: '', engineVersion: '' },
           ...{ projectRoot: '', compiledRoot: '', resourcesPath: '', sendEvent, deviceId: 'device' },
           modelService: createTestModelService(folder.path),
+          globalConnections: connections,
           createOffscreenWindow: () => assert.fail('No window opens here'),
           dialogs: {
             chooseFolder: async () => null,

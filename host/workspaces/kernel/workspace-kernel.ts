@@ -3,6 +3,7 @@ import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import { createAppOperations, createAppView } from './app-operations.ts'
 import { buildAssistant } from './assistant-part.ts'
 import { buildCollaboration } from './collaboration-part.ts'
+import { buildConnections } from './connections-part.ts'
 import { buildDiagnostics } from './diagnostics-part.ts'
 import { buildFolders } from './folders-part.ts'
 import type { KernelContext } from './kernel-context.ts'
@@ -34,11 +35,19 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
   const { config, zen, reloadPreferences } = buildSettings(context, { diagnostics })
   const { identity, collaboration } = await buildCollaboration(context)
   const view = createAppView(context, { collaboration })
+  const { connections, connectionBridge, turnWatch } = buildConnections(context, {
+    config,
+    journal,
+    diagnostics,
+    audit,
+    view,
+  })
   const { runtime, sourceWork } = await parts.buildRuntime(context, {
     journal,
     diagnostics,
     audit,
     collaboration,
+    connectionBridge,
     view,
     assertStartAllowed: () => recovery?.assertRuntimeStartAllowed(),
   })
@@ -81,7 +90,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     project,
     view,
     preview,
-    connections: null,
+    connections,
     folderGrants,
   })
   const models = buildModels(context, { config })
@@ -89,6 +98,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     models,
     toolServices,
     approvals,
+    turnWatch,
     project,
     sourceWork,
     diagnostics,
@@ -115,6 +125,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     project,
     designPacks,
     preview,
+    connections,
     approvals,
     toolServices,
     models,

@@ -1,0 +1,87 @@
+import { ConnectionBridgeKeeper } from '../../connections/bridge/bridge-keeper.ts'
+import {
+  connectionActivationRequirements,
+  connectionBindingsChanged,
+  connectionSlotSnapshot,
+  type SlotView,
+} from '../../connections/slots/slot-activation.ts'
+import type { WorkspaceConnections } from '../../connections/workspace-connections.ts'
+import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
+import { errorMessage } from '../../core/coded-error.ts'
+import type { WorkspaceConfigStore } from '../config-store.ts'
+import type { Audit } from '../diagnostics/audit.ts'
+import type { DiagnosticJournal } from '../diagnostics/diagnostic-journal.ts'
+import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
+import type { AppView } from './app-operations.ts'
+import type { KernelContext } from './kernel-context.ts'
+
+interface Needs {
+  config: WorkspaceConfigStore
+  journal: DiagnosticJournal
+  diagnostics: DiagnosticsRecorder
+  audit: Audit
+  view: AppView
+}
+
+export function buildConnections(context: KernelContext, needs: Needs) {
+  const { record, paths, globalConnections, stopIn } = context
+  const { config, journal, diagnostics, audit, view } = needs
+  const loadDeclaration = () => loadAppRuntimeConfig(paths.sourceDir)
+  const connections = globalConnections.forWorkspace({
+    localWorkspaceId: record.localWorkspaceId,
+    workspaceId: record.workspaceId,
+    loadDeclaration,
+    configStore: config,
+    audit: (operation, detail) => audit('connections', operation, `Connection: ${operation}`, detail),
+    startOperation: (operation) => journal.startOperation(operation),
+  })
+  const connectionBridge = new ConnectionBridgeKeeper({
+    facade: connections,
+    loadDeclaration,
+    runtimeAllowed: view.runtimeAllowed,
+    onError: (error) =>
+      diagnostics.record({ kind: 'connections', level: 'error', message: errorMessage(error) }),
+  })
+  view.onAppReady(() => void connectionBridge.restart())
+  stopIn('stop-bridges', () => connectionBridge.dispose())
+  return { connections, connectionBridge, turnWatch: watchTurns(context, connections, needs) }
+}
+
+/** Tells the page of the slots that a turn of the assistant has added or widened. */
+function watchTurns(
+  { record, sendEvent }: KernelContext,
+  connections: WorkspaceConnections,
+  { audit, diagnostics }: Needs,
+) {
+  async function reconciledStatus() {
+    await connections.reconcileBindings()
+    return connections.status()
+  }
+
+  async function announceChanges(before: SlotView[]): Promise<void> {
+    const after = await reconciledStatus()
+    if (connectionBindingsChanged(before, after)) {
+      sendEvent('connections-changed', { workspace: record.localWorkspaceId })
+    }
+    const requirements = connectionActivationRequirements(before, after)
+    if (requirements.length === 0) return
+    sendEvent('connection-activation-required', { requirements })
+    audit('connections', 'activation_required', 'Connection activation required', {
+      slots: requirements.map(({ slot }) => slot),
+      providers: requirements.map(({ provider }) => provider),
+      states: requirements.map(({ state }) => state),
+      outcome: 'succeeded',
+    })
+  }
+
+  return {
+    captureForegroundTurnState: async () => connectionSlotSnapshot(await reconciledStatus()),
+    onForegroundTurnSettled: (before: SlotView[] | null) =>
+      announceChanges(before ?? []).catch(() => {
+        const message = 'Connection activation requirements could not be reconciled'
+        diagnostics.record({ kind: 'connections', level: 'error', message })
+      }),
+  }
+}
+
+export type TurnWatch = ReturnType<typeof watchTurns>
