@@ -33,6 +33,7 @@ const fixedCommands: Command[] = [
   { group: groups.action, label: paletteTexts.conversations, run: () => ui().toggleSidebar() },
   { group: groups.action, label: paletteTexts.zen, run: () => runInBackground(shellApi().setZen(true)) },
   { group: groups.settings, label: paletteTexts.providers, run: () => ui().openSettings('model-providers') },
+  { group: groups.settings, label: paletteTexts.connections, run: () => ui().openSettings('connections') },
   { group: groups.settings, label: paletteTexts.appControls, run: () => ui().openSettings('runtime') },
   { group: groups.settings, label: paletteTexts.recovery, run: () => ui().openSettings('shapes') },
   { group: groups.settings, label: paletteTexts.appearance, run: () => ui().openSettings('appearance') },

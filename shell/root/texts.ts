@@ -27,6 +27,7 @@ export const paletteTexts = {
   zen: 'Hide controls (Zen)',
   providers: 'Open Model providers',
   modelGroup: (provider: string) => `Model · ${provider}`,
+  connections: 'Open Connections',
   appControls: 'Open App controls',
   recovery: 'Open Shapes & Recovery',
   appearance: 'Open Appearance',

@@ -1,8 +1,9 @@
-import { Bot, History, Palette, RefreshCw, SlidersHorizontal, Trash2 } from 'lucide-react'
+import { Bot, History, Palette, Plug, RefreshCw, SlidersHorizontal, Trash2 } from 'lucide-react'
 import { Tabs } from 'radix-ui'
 import type { ComponentType } from 'react'
 import { AppControlsSection } from '../app-controls/app-controls-section.tsx'
 import { DeleteAppSection } from '../apps/delete-app-section.tsx'
+import { ConnectionsSection } from '../connections/connections-section.tsx'
 import { classes } from '../controls/classes.ts'
 import { Dialog, DialogTitle } from '../controls/dialog.tsx'
 import { ModelProvidersSection } from '../models/model-providers-section.tsx'
@@ -23,6 +24,7 @@ interface Tab {
 
 const SETTINGS_TABS: Tab[] = [
   { value: 'model-providers', ...settingsTexts.providers, Icon: Bot, Section: ModelProvidersSection },
+  { value: 'connections', ...settingsTexts.connections, Icon: Plug, Section: ConnectionsSection },
   { value: 'appearance', ...settingsTexts.appearance, Icon: Palette, Section: AppearanceSection },
   { value: 'runtime', ...settingsTexts.runtime, Icon: SlidersHorizontal, Section: AppControlsSection },
   { value: 'shapes', ...settingsTexts.recovery, Icon: History, Section: RecoverySection },

@@ -4,6 +4,10 @@ export const settingsTexts = {
     label: 'Model providers',
     description: 'Quorlin runs the official coding agents with your own account.',
   },
+  connections: {
+    label: 'Connections',
+    description: 'Manage accounts, keys, and permissions used by this app.',
+  },
   appearance: {
     label: 'Appearance',
     description: 'Choose how Quorlin looks on this device.',
