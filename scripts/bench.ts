@@ -12,6 +12,7 @@ import {
 import { callRoundTrip, startAndSwitch } from '../tests/bench/application.ts'
 import { chat } from '../tests/bench/chat.ts'
 import { streamingAnswer } from '../tests/bench/chat-page.ts'
+import { connections } from '../tests/bench/connections.ts'
 import { modelList } from '../tests/bench/model-list.ts'
 
 /** One line for each thing that a person waits for. Machines differ: compare ratios within one run. */
@@ -25,6 +26,7 @@ const measures = [
   diskCapture,
   longestBlock,
   previewSnapshot,
+  connections,
   chunkStore,
   recoveryPoint,
   recoveryStatus,
