@@ -153,7 +153,10 @@ export class ConnectionsRuntimeBridge {
     const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>()
     const request = httpRequest(new URL(path, baseUrl), {
       method: json ? 'POST' : 'GET',
-      headers: { authorization: `Bearer ${token}`, ...(json && { 'content-type': 'application/json' }) },
+      headers: {
+        authorization: `Bearer ${token}`,
+        ...(json ? { 'content-type': 'application/json' } : { accept: 'text/event-stream' }),
+      },
       agent: this.#agent,
       signal,
     })

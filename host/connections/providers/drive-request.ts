@@ -1,5 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { backOffMs } from '../../core/async/back-off.ts'
 import { abortError, CodedError } from '../../core/coded-error.ts'
 import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
 import { readBoundedBody } from '../../core/net/bounded-body.ts'
@@ -11,6 +12,7 @@ export const DRIVE_HOST = 'www.googleapis.com'
 
 const DRIVE_RESPONSE_MAX_BYTES = 6 * 1024 * 1024
 const MAX_ATTEMPTS = 5
+const RETRY_PAUSE = { baseMs: 250, maxMs: 8000 }
 const ATTEMPT_TIMEOUT_MS = 20_000
 const RATE_LIMIT_REASONS: unknown[] = ['rateLimitExceeded', 'userRateLimitExceeded', 'quotaExceeded']
 
@@ -63,7 +65,7 @@ export async function driveRequest(
       }
       const failure = driveFailure(response, bytes)
       if (!failure.retryable || attempt === MAX_ATTEMPTS - 1) throw failure
-      await wait(250 * 2 ** attempt + randomInt(100), signal)
+      await wait(backOffMs(attempt, RETRY_PAUSE) + randomInt(100), signal)
     }
   } catch (error) {
     throw signal?.aborted ? abortError('Google Drive operation cancelled') : error
