@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
+import { closeSync, createReadStream, openSync, readSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { pipeline } from 'node:stream/promises'
 
@@ -9,6 +9,25 @@ export async function fileSha256(path: string): Promise<string> {
   const hash = createHash('sha256')
   await pipeline(createReadStream(path, { highWaterMark: PIECE_BYTES }), hash)
   return hash.digest('hex')
+}
+
+let piece: Buffer | undefined
+
+/** For workers and small files. */
+export function fileSha256Sync(path: string | Buffer): { bytes: number; sha256: string } {
+  piece ??= Buffer.allocUnsafe(PIECE_BYTES)
+  const file = openSync(path, 'r')
+  try {
+    const hash = createHash('sha256')
+    let bytes = 0
+    for (let count = readSync(file, piece); count > 0; count = readSync(file, piece)) {
+      hash.update(piece.subarray(0, count))
+      bytes += count
+    }
+    return { bytes, sha256: hash.digest('hex') }
+  } finally {
+    closeSync(file)
+  }
 }
 
 const known = new Map<string, { identity: string; digest: string }>()

@@ -2,9 +2,9 @@ import { chmodSync, existsSync, lstatSync, mkdirSync, unlinkSync } from 'node:fs
 import { join } from 'node:path'
 import { encodePath, type FolderEntry } from '../../core/files/file-names.ts'
 import { removeTree } from '../../core/files/remove-tree.ts'
+import { SourceFolder } from '../../core/files/source-folder.ts'
 import { copyEntry } from './copy-source.ts'
 import { isEnvFileName, isExcludedName } from './portable-source.ts'
-import { SourceFolder } from './source-folder.ts'
 
 export interface CarryRule {
   /** Whether the entry is carried over; a folder with all that is in it. */

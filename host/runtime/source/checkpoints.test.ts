@@ -21,6 +21,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { removeTree } from '../../core/files/remove-tree.ts'
+import { SourceFolder } from '../../core/files/source-folder.ts'
 import {
   createCheckpoint,
   listCheckpoints,
@@ -28,7 +29,6 @@ import {
   restoreCheckpoint,
 } from './checkpoints.ts'
 import { isBackendSourcePath } from './portable-source.ts'
-import { SourceFolder } from './source-folder.ts'
 import { sourceTreeSignature } from './source-signature.ts'
 import { refuseHardLinks, sourceBytes } from './source-size.ts'
 import { SourceWork } from './source-work.ts'

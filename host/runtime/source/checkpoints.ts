@@ -137,23 +137,30 @@ export function restoreCheckpoint(
   if (snapshotFirst && !isMissingOrEmpty(sourceDir)) {
     createCheckpoint(sourceDir, checkpointsDir, { label: `before restoring ${id}`, auto: true })
   }
+  replaceSource(sourceDir, (restored) => {
+    copySource(project, restored)
+    carryOver(sourceDir, restored)
+    if (isMissingOrEmpty(restored)) {
+      throw refusal('CHECKPOINT_EMPTY', `Checkpoint contains no project files: ${id}`)
+    }
+  })
+  return { restored: id }
+}
+
+/** Has `build` make the new tree beside the source, and swaps the two by renames. A failure changes nothing. */
+export function replaceSource(sourceDir: string, build: (staged: string) => void): void {
   const workspaceRoot = dirname(sourceDir)
   mkdirSync(workspaceRoot, { recursive: true, mode: 0o700 })
   const pair = `${process.pid}-${randomUUID()}`
   const restored = join(workspaceRoot, `${RESTORE_PREFIX}${pair}`)
   const previous = join(workspaceRoot, `${PREVIOUS_PREFIX}${pair}`)
   try {
-    copySource(project, restored)
-    carryOver(sourceDir, restored)
-    if (isMissingOrEmpty(restored)) {
-      throw refusal('CHECKPOINT_EMPTY', `Checkpoint contains no project files: ${id}`)
-    }
+    build(restored)
     swapSource(sourceDir, restored, previous)
   } finally {
     removeTree(restored)
   }
   removeQuietly(previous)
-  return { restored: id }
 }
 
 function removeQuietly(leftover: string): void {

@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { encodePath, type FolderEntry } from '../../core/files/file-names.ts'
-import { SourceFolder } from './source-folder.ts'
+import { SourceFolder } from '../../core/files/source-folder.ts'
 
 type NameFilter = (name: string) => boolean
 

@@ -76,6 +76,11 @@ export class ProjectLifecycle {
     return this.#options.sourceWork.run('restoreCheckpoint', sourceDir, checkpointsDir, id, options)
   }
 
+  /** Makes a copy of `tree` the source, whole or not at all. The `.env` files and the version history stay. */
+  installSource(tree: string): Promise<void> {
+    return this.#options.sourceWork.run('installSource', tree, this.paths.sourceDir)
+  }
+
   /** Stops the guest, so that it doesn't use the source while it is exchanged, and keeps what is there. */
   async coordinatedRecovery(label: string): Promise<{ checkpoint: CheckpointMeta }> {
     await this.#runtime.backend.stopProject()

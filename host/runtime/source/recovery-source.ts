@@ -1,13 +1,12 @@
-import { createHash } from 'node:crypto'
-import { closeSync, constants, copyFileSync, fsyncSync, mkdirSync, openSync, readSync } from 'node:fs'
+import { closeSync, constants, copyFileSync, fsyncSync, mkdirSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import { CodedError } from '../../core/coded-error.ts'
+import { fileSha256Sync } from '../../core/files/file-digest.ts'
 import { encodePath, listFolder } from '../../core/files/file-names.ts'
+import { SourceFolder } from '../../core/files/source-folder.ts'
 import { carryOver } from './carry-over.ts'
-import { SourceFolder } from './source-folder.ts'
 
 const RECOVERY_SOURCE_EXCLUDED_NAMES = new Set(['node_modules', '.git', 'dist', '.vite-cache'])
-const PIECE_BYTES = 1024 * 1024
 
 export interface RecoverySourceFile {
   path: string
@@ -89,21 +88,11 @@ function withOpenFile<T>(path: string, use: (file: number) => T): T {
 
 /** The regular files of a copied tree, sorted by path. */
 export function recoverySourceInventory(root: string): RecoverySourceFile[] {
-  const piece = Buffer.allocUnsafe(PIECE_BYTES)
-  const describe = (file: number) => {
-    const digest = createHash('sha256')
-    let bytes = 0
-    for (let count = readSync(file, piece); count > 0; count = readSync(file, piece)) {
-      digest.update(piece.subarray(0, count))
-      bytes += count
-    }
-    return { bytes, sha256: digest.digest('hex') }
-  }
   const filesBelow = (prefix: string): RecoverySourceFile[] =>
     listFolder(join(root, prefix)).flatMap(({ name, kind }) => {
       const path = `${prefix}${name}`
       if (kind === 'folder') return filesBelow(`${path}/`)
-      return kind === 'file' ? [{ path, ...withOpenFile(join(root, path), describe) }] : []
+      return kind === 'file' ? [{ path, ...fileSha256Sync(encodePath(join(root, path))) }] : []
     })
   const { compare } = new Intl.Collator()
   return filesBelow('').sort((a, b) => compare(a.path, b.path))

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
+import { SourceFolder } from '../../core/files/source-folder.ts'
 import { isPortableSourcePath } from './portable-source.ts'
-import { SourceFolder } from './source-folder.ts'
 
 /** Equal exactly when the accepted tree has the same paths, sizes and times; no content is read. */
 export function sourceTreeSignature(

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { hasErrorCode } from '../../core/coded-error.ts'
+import { SourceFolder } from '../../core/files/source-folder.ts'
 import { ExecutionContractError } from '../contract/execution-contract.ts'
-import { SourceFolder } from './source-folder.ts'
 
 const MAX_ENTRIES = 250_000
 

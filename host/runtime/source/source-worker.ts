@@ -1,5 +1,10 @@
 import { serveOperations } from '../../core/async/worker-pool.ts'
-import { createCheckpoint, recoverInterruptedRestore, restoreCheckpoint } from './checkpoints.ts'
+import {
+  createCheckpoint,
+  recoverInterruptedRestore,
+  replaceSource,
+  restoreCheckpoint,
+} from './checkpoints.ts'
 import { isBackendSourcePath } from './portable-source.ts'
 import { copyRecoverySource, recoverySourceInventory, stageRecoverySource } from './recovery-source.ts'
 import { sourceTreeSignature } from './source-signature.ts'
@@ -10,6 +15,8 @@ const sourceOperations = {
   createCheckpoint,
   restoreCheckpoint,
   recoverInterruptedRestore,
+  installSource: (tree: string, sourceDir: string) =>
+    replaceSource(sourceDir, (staged) => stageRecoverySource(tree, sourceDir, staged)),
   copyRecoverySource,
   stageRecoverySource,
   recoverySourceInventory,

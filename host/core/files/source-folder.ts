@@ -1,4 +1,5 @@
 import {
+  type BigIntStats,
   chmodSync,
   closeSync,
   constants,
@@ -11,8 +12,8 @@ import {
   type Stats,
 } from 'node:fs'
 import { join } from 'node:path'
-import { hasErrorCode } from '../../core/coded-error.ts'
-import { encodePath, type FolderEntry, listFolder } from '../../core/files/file-names.ts'
+import { hasErrorCode } from '../coded-error.ts'
+import { encodePath, type FolderEntry, listFolder } from './file-names.ts'
 
 const NO_FOLLOW = constants.O_NOFOLLOW ?? 0
 const DIRECTORY = constants.O_DIRECTORY ?? 0
@@ -85,9 +86,14 @@ export class SourceFolder {
     return unlessVanished(() => lstatSync(this.#pathOf(name)))
   }
 
+  /** With times in nanoseconds. */
+  exactStat(name: string): BigIntStats | null {
+    return unlessVanished(() => lstatSync(this.#pathOf(name), { bigint: true }))
+  }
+
   /** The same for all hard links of one file. Read as bigint: large inode numbers would collide when rounded. */
   identity(name: string): string | null {
-    const stats = unlessVanished(() => lstatSync(this.#pathOf(name), { bigint: true }))
+    const stats = this.exactStat(name)
     return stats && `${stats.dev}:${stats.ino}`
   }
 
