@@ -1,0 +1,114 @@
+import { existsSync } from 'node:fs'
+import { mkdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { stableStringify } from '../../core/canonical-json.ts'
+import { fileSha256 } from '../../core/files/file-digest.ts'
+import { writeJsonAtomic } from '../../core/files/json-file.ts'
+import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
+import { METADATA_FILE, SOURCE_FOLDER } from './bundle-files.ts'
+import { type ReceivedShapes, STAGED_MANIFEST } from './received-shapes.ts'
+import { invalidTransfer, type ShapeTransferManifest } from './shape-manifest.ts'
+import type { ShapeFile } from './shape-source.ts'
+import { shapeWork } from './shape-work.ts'
+import { openStagedFile, pathInside, type ShapeChunk, type StagedChunks } from './staged-chunks.ts'
+
+export const bundleMismatch = () => new Error('Activated Shape bundle no longer matches its manifest')
+export const chunkMismatch = () => invalidTransfer('Shape transfer chunk does not match its manifest')
+
+const sourceListing = (files: ShapeFile[]) =>
+  stableStringify(files.filter(({ path }) => path !== METADATA_FILE))
+
+/** The bundle of one manifest, from its first staged file until it lies verified under its Shape id. */
+export class IncomingBundle {
+  readonly manifest: ShapeTransferManifest
+  readonly #files: Map<string, ShapeFile>
+  readonly #bundleDir: string
+  readonly #stagingDir: string
+  readonly #metadataDir: string
+  #state: { phase: 'staging'; missing: Set<string> } | { phase: 'complete' } = { phase: 'complete' }
+
+  private constructor(shapes: ReceivedShapes, manifest: ShapeTransferManifest) {
+    this.manifest = manifest
+    this.#files = new Map(manifest.files.map((file) => [file.path, file]))
+    this.#bundleDir = shapes.bundleDir(manifest.shapeId)
+    this.#stagingDir = shapes.stagingDir(manifest.shapeId)
+    this.#metadataDir = shapes.metadataDir(manifest.shapeId)
+  }
+
+  /** Takes stock of what is on disk already. */
+  static async open(shapes: ReceivedShapes, manifest: ShapeTransferManifest): Promise<IncomingBundle> {
+    const bundle = new IncomingBundle(shapes, manifest)
+    if (!existsSync(bundle.#bundleDir)) await bundle.#beginStaging()
+    else if (await bundle.#needsRenewal()) {
+      await removeTreeInPieces(join(bundle.#stagingDir, SOURCE_FOLDER))
+      await shapeWork.run(
+        'copyShapeSource',
+        join(bundle.#bundleDir, SOURCE_FOLDER),
+        join(bundle.#stagingDir, SOURCE_FOLDER),
+      )
+      await bundle.#beginStaging()
+    }
+    return bundle
+  }
+
+  get complete(): boolean {
+    return this.#state.phase === 'complete'
+  }
+
+  lists({ path, totalBytes, sha256 }: ShapeChunk): boolean {
+    const file = this.#files.get(path)
+    return file?.bytes === totalBytes && file.sha256 === sha256
+  }
+
+  /** Takes a chunk that the manifest lists. A file that is whole already is left alone. */
+  async add(chunk: ShapeChunk, chunks: StagedChunks): Promise<void> {
+    if (this.#state.phase === 'complete' || !this.#state.missing.has(chunk.path)) return
+    const target = pathInside(this.#stagingDir, chunk.path)
+    const coverage = await chunks.write(target, chunk)
+    if (coverage === 'partial') return
+    if ((await fileSha256(target)) === chunk.sha256) this.#state.missing.delete(chunk.path)
+    else if (coverage === 'whole') throw chunkMismatch()
+  }
+
+  /** Once no file is missing, moves the bundle into place, provided that `verify` accepts it. */
+  async finish(verify: (stagingDir: string) => Promise<void>): Promise<void> {
+    if (this.#state.phase === 'complete' || this.#state.missing.size > 0) return
+    await verify(this.#stagingDir)
+    if (existsSync(this.#bundleDir)) {
+      await rename(join(this.#stagingDir, METADATA_FILE), join(this.#bundleDir, METADATA_FILE))
+    } else await rename(this.#stagingDir, this.#bundleDir)
+    this.#state = { phase: 'complete' }
+    await rm(join(this.#bundleDir, STAGED_MANIFEST), { force: true })
+    await removeTreeInPieces(this.#stagingDir)
+  }
+
+  /** True when the stored bundle differs in `shape.json` alone: the owner has signed it again. */
+  async #needsRenewal(): Promise<boolean> {
+    const { files } = this.manifest
+    const mismatching = await shapeWork.run('mismatchingFiles', this.#bundleDir, files)
+    if (mismatching.length === 0) return false
+    if (mismatching.some((path) => path !== METADATA_FILE)) throw bundleMismatch()
+    if (sourceListing(await shapeWork.run('bundleFiles', this.#bundleDir)) !== sourceListing(files)) {
+      throw new Error('Renewed Shape source inventory differs from its cached bundle')
+    }
+    return true
+  }
+
+  async #beginStaging(): Promise<void> {
+    const { files } = this.manifest
+    await mkdir(join(this.#stagingDir, SOURCE_FOLDER), { recursive: true, mode: 0o700 })
+    writeJsonAtomic(join(this.#stagingDir, STAGED_MANIFEST), this.manifest)
+    for (const { path, bytes } of files) {
+      const target = pathInside(this.#stagingDir, path)
+      if (bytes > 0) continue
+      await using file = await openStagedFile(target)
+      await file.truncate(0)
+    }
+    const metadata = this.#files.get(METADATA_FILE)
+    if (metadata && existsSync(join(this.#metadataDir, metadata.sha256))) {
+      await rename(join(this.#metadataDir, metadata.sha256), join(this.#stagingDir, METADATA_FILE))
+    }
+    const missing = new Set(await shapeWork.run('mismatchingFiles', this.#stagingDir, files))
+    this.#state = { phase: 'staging', missing }
+  }
+}

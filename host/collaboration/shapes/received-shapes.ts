@@ -1,0 +1,116 @@
+import { mkdirSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import { z } from 'zod'
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { writeJsonAtomic } from '../../core/files/json-file.ts'
+import { type ShapeTransferManifest, validateShapeTransferManifest } from './shape-manifest.ts'
+
+export const STAGED_MANIFEST = '.manifest.json'
+
+const markerSchema = z.object({
+  version: z.number(),
+  workspaceId: z.string(),
+  dataGeneration: z.number(),
+  shapeId: z.string(),
+  syncSchemaVersion: z.number(),
+  bundleManifestDigest: z.string(),
+  sourceDigest: z.string(),
+  runtimeReady: z.boolean(),
+  activatedAt: z.string(),
+})
+
+export type ShapeActivationMarker = z.output<typeof markerSchema>
+
+export type LatestShapePublication = { activationRevision: number; manifest: ShapeTransferManifest }
+
+export function isShapeActivationMarker(value: unknown): value is ShapeActivationMarker {
+  return markerSchema.safeParse(value).success
+}
+
+export const markerPath = (root: string, shapeId: string) => join(root, `${shapeId}.activated.json`)
+
+/** Undefined for a file that is missing or damaged: the owner's next transfer writes it again. */
+const readRecord = (path: string): Promise<unknown> =>
+  readFile(path, 'utf8')
+    .then(JSON.parse)
+    .catch(() => undefined)
+
+/** The folder in which a member keeps the Shapes that it was sent, and its records about them. */
+export class ReceivedShapes {
+  readonly workspaceId: string
+  readonly dataGeneration: () => number
+  readonly #root: string
+  readonly #latestPath: string
+  #latest: Promise<LatestShapePublication | null> | undefined
+
+  constructor(root: string, workspaceId: string, dataGeneration: () => number) {
+    this.workspaceId = workspaceId
+    this.dataGeneration = dataGeneration
+    this.#root = resolve(root)
+    this.#latestPath = join(this.#root, 'latest-publication.json')
+    mkdirSync(this.#root, { recursive: true, mode: 0o700 })
+  }
+
+  bundleDir(shapeId: string): string {
+    return join(this.#root, shapeId)
+  }
+
+  stagingDir(shapeId: string): string {
+    return join(this.#root, `${shapeId}.staging`)
+  }
+
+  /** Holds each incoming `shape.json` under its digest, until a manifest asks for it. */
+  metadataDir(shapeId: string): string {
+    return join(this.#root, `${shapeId}.metadata`)
+  }
+
+  validate(manifest: unknown): ShapeTransferManifest {
+    return validateShapeTransferManifest(manifest, this.workspaceId, this.dataGeneration())
+  }
+
+  isCurrent({ dataGeneration }: { dataGeneration: number }): boolean {
+    return dataGeneration === this.dataGeneration()
+  }
+
+  async latestPublication(): Promise<LatestShapePublication | null> {
+    this.#latest ??= readRecord(this.#latestPath).then((record) => {
+      const { activationRevision, manifest: stored } = fields(record)
+      const manifest = this.#storedManifest(stored)
+      return manifest && typeof activationRevision === 'number' ? { activationRevision, manifest } : null
+    })
+    const latest = await this.#latest
+    return latest && this.isCurrent(latest.manifest) ? latest : null
+  }
+
+  setLatestPublication(publication: LatestShapePublication): void {
+    writeJsonAtomic(this.#latestPath, publication)
+    this.#latest = Promise.resolve(publication)
+  }
+
+  /** The manifest under which a Shape was being received before this process began. */
+  async findManifest(shapeId: string): Promise<ShapeTransferManifest | null> {
+    const latest = await this.latestPublication()
+    if (latest?.manifest.shapeId === shapeId) return latest.manifest
+    const staged = this.#storedManifest(await readRecord(join(this.stagingDir(shapeId), STAGED_MANIFEST)))
+    return staged?.shapeId === shapeId && this.isCurrent(staged) ? staged : null
+  }
+
+  readMarker(shapeId: string): Promise<unknown> {
+    return readRecord(markerPath(this.#root, shapeId))
+  }
+
+  writeMarker(marker: ShapeActivationMarker): void {
+    writeJsonAtomic(markerPath(this.#root, marker.shapeId), marker)
+  }
+
+  /** Of whichever generation it names. */
+  #storedManifest(value: unknown): ShapeTransferManifest | null {
+    try {
+      return validateShapeTransferManifest(value, this.workspaceId, Number(fields(value).dataGeneration))
+    } catch {
+      // A damaged record counts as absent.
+      return null
+    }
+  }
+}

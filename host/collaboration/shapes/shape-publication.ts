@@ -1,0 +1,255 @@
+import { join } from 'node:path'
+import type { MembershipCertificate } from '../../../runtime/app-sync/protocol/membership.mts'
+import { SerialQueue } from '../../core/async/serial-queue.ts'
+import { errorMessage, userError } from '../../core/coded-error.ts'
+import type { WorkspaceAccessState, WorkspaceRecord } from '../../core/records/app-records.ts'
+import type { DeviceIdentity } from '../../membership/device-identity.ts'
+import type { RuntimeService } from '../../runtime/runtime-service.ts'
+import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
+import type { WorkspacePaths } from '../../workspaces/paths.ts'
+import { SOURCE_FOLDER } from './bundle-files.ts'
+import { type PublishedShape, publishShape, type ShapeMetadata, verifyShapeBundle } from './shape-bundle.ts'
+import { assertFitsOutbox, assertShareable } from './shape-limits.ts'
+import { type ShapeSendingMesh, sendShapeBundle } from './shape-transfer.ts'
+import { shapeWork } from './shape-work.ts'
+import { type ShapeVersion, SourceShape } from './source-shape.ts'
+
+export interface PublishingMesh extends ShapeSendingMesh {
+  readonly started: boolean
+  readonly closed: boolean
+  readonly crypto: { assertMemberActive(deviceId: string): unknown }
+  outboxRoomForShape(peerIds: string[]): number
+  activateLocalShape(scope: ShapeVersion): unknown
+  shapeActivationState(peerId: string): { state: string; shapeId: string } | null
+  waitForShapeActivation(peerId: string, scope: ShapeVersion): Promise<unknown>
+  sendInitialState(peerId: string): Promise<unknown>
+}
+
+/** What publication needs of the open app's sharing. */
+export interface PublicationSession {
+  readonly paths: Pick<
+    WorkspacePaths,
+    'sourceDir' | 'publishedShapesDir' | 'receivedShapesDir' | 'checkpointsDir'
+  >
+  readonly record: Pick<WorkspaceRecord, 'workspaceId' | 'sourceState'>
+  readonly identity: DeviceIdentity
+  readonly connect: object | null
+  readonly access: Pick<WorkspaceAccessState, 'remoteSyncAllowed'>
+  readonly certificate: MembershipCertificate
+  readonly ownerCertificate: MembershipCertificate | undefined
+  readonly keyEpoch: number
+  readonly isOwner: boolean
+  readonly peerIds: string[]
+  readonly mesh: PublishingMesh | null
+  readonly activeMesh: PublishingMesh
+  readonly openApprovals: readonly unknown[]
+  readonly openGenerationJobs: readonly unknown[]
+  getRuntime(): Pick<RuntimeService, 'status' | 'start'>
+  getProject(): Pick<ProjectLifecycle, 'replace' | 'coordinatedRecovery' | 'restoreSource' | 'installSource'>
+}
+
+export interface PublicationNeighbours {
+  approvalPreparationRunning(): boolean
+  syncMembershipFor(deviceId: string): Promise<void>
+}
+
+export interface ShapeActivationResult {
+  activated: string
+  sourceDigest: string
+  syncSchemaVersion: number
+  runtimeReady: boolean
+  unchanged?: true
+}
+
+/** Deals with Shapes as whole versions of the app: the owner publishes them, a member activates them. */
+export class ShapePublication {
+  readonly #session: PublicationSession
+  readonly #neighbours: PublicationNeighbours
+  readonly #source: SourceShape
+  readonly #localPublications = new SerialQueue()
+  readonly #sharedPublications = new SerialQueue()
+  #shapeResendRunning = false
+
+  constructor(session: PublicationSession, neighbours: PublicationNeighbours) {
+    this.#session = session
+    this.#neighbours = neighbours
+    this.#source = new SourceShape(session.paths)
+  }
+
+  get activeShapeScope(): ShapeVersion | null {
+    return this.#source.active
+  }
+
+  set activeShapeScope(scope: ShapeVersion | null) {
+    this.#source.active = scope
+  }
+
+  /** True until the last frame of a publication is queued. Work that publishes a Shape of its own waits for that. */
+  get publishing(): boolean {
+    return this.#sharedPublications.pending > 0
+  }
+
+  resolveActiveShapeScope(): ShapeVersion | null {
+    if (!this.#source.active && this.#session.record.sourceState === 'blank') return null
+    return this.#source.resolve()
+  }
+
+  /** The Shape id of the app's source; null for one that can't be a Shape. It reads ahead for the scope's resolution. */
+  sourceDigest(): Promise<string | null> {
+    return this.#source.digest().catch(() => null)
+  }
+
+  async unpublishedChanges(): Promise<boolean> {
+    const { isOwner, access, peerIds } = this.#session
+    if (!isOwner || !access.remoteSyncAllowed || peerIds.length === 0 || !this.#runningMesh) return false
+    const shapeId = await this.sourceDigest()
+    const mesh = this.#runningMesh
+    if (!shapeId || !mesh) return false
+    return peerIds.some((peerId) => {
+      const barrier = mesh.shapeActivationState(peerId)
+      const runsIt = barrier?.state === 'active' && barrier.shapeId === shapeId
+      return !runsIt && mesh.shapeDelivery(peerId) !== shapeId
+    })
+  }
+
+  /** Saves the source as a Shape and makes it the active one, unless it could not be sent to that many devices. */
+  publishLocally(recipients: string[] = []): Promise<PublishedShape> {
+    const session = this.#session
+    return this.#localPublications.run(async () => {
+      const shape = await publishShape({
+        sourceDir: session.paths.sourceDir,
+        outputDir: session.paths.publishedShapesDir,
+        workspaceId: session.record.workspaceId,
+        publisherIdentity: session.identity,
+        publisherCertificate: session.certificate,
+        admit: (files) => {
+          assertShareable(files)
+          const room = recipients.length > 0 ? this.#runningMesh?.outboxRoomForShape(recipients) : undefined
+          if (room !== undefined) assertFitsOutbox(files, recipients.length, room)
+        },
+      })
+      await this.sourceDigest()
+      const scope = { shapeId: shape.shapeId, syncSchemaVersion: shape.syncSchemaVersion }
+      this.activeShapeScope = scope
+      if (session.mesh && !session.mesh.closed) session.mesh.activateLocalShape(scope)
+      return shape
+    })
+  }
+
+  publishSharingShape(): Promise<PublishedShape> {
+    return this.#sharedPublications.run(async () => {
+      const { peerIds } = this.#session
+      this.#assertPublishable(peerIds)
+      const shape = await this.publishLocally(peerIds)
+      if (peerIds.length === 0) return shape
+      try {
+        await sendShapeBundle({ mesh: this.#session.activeMesh, peerIds, bundleDir: shape.root })
+      } catch (cause) {
+        throw new Error(
+          `Shape saved locally, but it could not be sent to shared devices. Publish again to retry. ${errorMessage(cause)}`,
+          { cause },
+        )
+      }
+      return shape
+    })
+  }
+
+  async resendSharingShape(deviceId: string) {
+    const session = this.#session
+    if (this.#shapeResendRunning)
+      throw userError('OPERATION_IN_PROGRESS', 'Finish the current Shape transfer first')
+    if (!session.connect) throw userError('SHARING_UNAVAILABLE', 'Sharing is unavailable')
+    if (!session.peerIds.includes(deviceId) || deviceId === session.ownerCertificate?.deviceId) {
+      throw userError('INVALID_INPUT', 'Select an active workspace member')
+    }
+    if (!session.mesh) throw userError('APP_NOT_RUNNING', 'Start the app before resending its Shape')
+    this.#shapeResendRunning = true
+    try {
+      await this.#neighbours.syncMembershipFor(deviceId)
+      const shape = await this.publishLocally([deviceId])
+      const mesh = session.activeMesh
+      const transfer = await sendShapeBundle({ mesh, peerIds: [deviceId], bundleDir: shape.root })
+      const activation = await mesh.waitForShapeActivation(deviceId, shape)
+      const initialState = await mesh.sendInitialState(deviceId)
+      return { sent: true as const, deviceId, shapeId: shape.shapeId, transfer, activation, initialState }
+    } finally {
+      this.#shapeResendRunning = false
+    }
+  }
+
+  async verifySharedShape(bundleDir: string, { earlierEpoch = false } = {}): Promise<ShapeMetadata> {
+    const { ownerCertificate: publisherCertificate, keyEpoch, record } = this.#session
+    if (publisherCertificate?.keyEpoch !== keyEpoch) {
+      throw new Error('Shape publisher does not match the current membership epoch')
+    }
+    return verifyShapeBundle({
+      bundleDir,
+      workspaceId: record.workspaceId,
+      publisherCertificate,
+      earlierEpoch,
+    })
+  }
+
+  async activateSharedShape({ bundleDir }: { bundleDir: string }): Promise<ShapeActivationResult> {
+    const { shapeId, syncSchemaVersion } = await this.verifySharedShape(bundleDir)
+    const runtime = this.#session.getRuntime()
+    const isLive = () => runtime.status().state === 'live'
+    const unchanged = (await this.sourceDigest()) === shapeId
+    if (!unchanged) await this.#replaceSource(join(bundleDir, SOURCE_FOLDER))
+    else if (!isLive()) await runtime.start()
+    this.activeShapeScope = { shapeId, syncSchemaVersion }
+    const result = { activated: shapeId, sourceDigest: shapeId, syncSchemaVersion, runtimeReady: isLive() }
+    return unchanged ? { ...result, unchanged } : result
+  }
+
+  get #runningMesh(): PublishingMesh | null {
+    const { mesh } = this.#session
+    return mesh?.started && !mesh.closed ? mesh : null
+  }
+
+  #assertPublishable(peerIds: string[]): void {
+    const session = this.#session
+    if (!session.isOwner) throw userError('NOT_OWNER', 'Only a verified owner can publish Shapes')
+    if (peerIds.length > 0 && !this.#runningMesh) {
+      throw userError('APP_NOT_RUNNING', 'Start the app before publishing its Shape to shared devices')
+    }
+    if (peerIds.length > 0 && !session.access.remoteSyncAllowed) {
+      throw userError(
+        'WORKSPACE_ACCESS_RESTRICTED',
+        'Workspace access does not permit shared Shape publication',
+      )
+    }
+    if (
+      this.#shapeResendRunning ||
+      this.#neighbours.approvalPreparationRunning() ||
+      session.openApprovals.length > 0
+    ) {
+      throw userError(
+        'OPERATION_IN_PROGRESS',
+        'Finish pending device approval transfers before publishing a Shape',
+      )
+    }
+    if (session.openGenerationJobs.length > 0) {
+      throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before publishing a Shape')
+    }
+    for (const peerId of peerIds) session.activeMesh.crypto.assertMemberActive(peerId)
+  }
+
+  async #replaceSource(tree: string): Promise<void> {
+    const { sourceDir, checkpointsDir } = this.#session.paths
+    const project = this.#session.getProject()
+    const dependenciesOf = (root: string) => shapeWork.run('sourceDependencyDigest', root)
+    await project.replace('shared-shape', async () => {
+      const { checkpoint } = await project.coordinatedRecovery('before activating shared Shape')
+      const dependenciesChanged = (await dependenciesOf(sourceDir)) !== (await dependenciesOf(tree))
+      await project.installSource(tree)
+      await this.sourceDigest()
+      return {
+        sourceState: 'shaped' as const,
+        dependenciesChanged,
+        rollback: () =>
+          project.restoreSource(sourceDir, checkpointsDir, checkpoint.id, { snapshotFirst: false }),
+      }
+    })
+  }
+}

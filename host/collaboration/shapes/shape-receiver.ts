@@ -1,0 +1,127 @@
+import { existsSync } from 'node:fs'
+import {
+  fields,
+  isSafeInteger,
+  matches,
+  type PlainObject,
+  SHA256,
+} from '../../../runtime/app-sync/protocol/values.mts'
+import { SerialQueue } from '../../core/async/serial-queue.ts'
+import { METADATA_FILE } from './bundle-files.ts'
+import { chunkMismatch, IncomingBundle } from './incoming-bundle.ts'
+import { ReceivedShapes } from './received-shapes.ts'
+import { type ActivationOutcome, type ActivationSteps, ShapeActivations } from './shape-activation.ts'
+import { invalidTransfer, type ShapeTransferManifest } from './shape-manifest.ts'
+import { parseShapeChunk, pathInside, StagedChunks } from './staged-chunks.ts'
+
+export interface ShapeReceiverOptions extends ActivationSteps {
+  root: string
+  workspaceId: string
+  dataGeneration: () => number
+}
+
+/** `recovered`: the bundle was complete before this frame. */
+type ReadyResult = { ready: true; recovered: boolean; shapeId: string; bundleDir: string } & ActivationOutcome
+
+/** Null: the frame was ignored, or there is nothing to activate yet. */
+export type ShapeReceipt = ReadyResult | { ready: false; superseded: true; shapeId: string } | null
+
+interface Transfer {
+  bundle: IncomingBundle
+  /** The chunk that asked for the activation; null when the manifest frame did. */
+  trigger?: string | null
+}
+
+/** An activation that has been queued. It is wrapped, so that the next frame need not wait for it. */
+type Stored = { receipt: ShapeReceipt | Promise<ShapeReceipt> }
+
+/** Turns the owner's `shape` frames, in any order and however often they come, into a verified and active bundle. */
+export class ShapeReceiver {
+  readonly #shapes: ReceivedShapes
+  readonly #activations: ShapeActivations
+  readonly #chunks = new StagedChunks()
+  readonly #transfers = new Map<string, Transfer>()
+  readonly #frames = new SerialQueue()
+
+  constructor(options: ShapeReceiverOptions) {
+    if (!options.root || !options.workspaceId) throw new Error('Shape receiver input is incomplete')
+    this.#shapes = new ReceivedShapes(options.root, options.workspaceId, options.dataGeneration)
+    this.#activations = new ShapeActivations(this.#shapes, options)
+  }
+
+  /** The frame that completes a bundle resolves only when the bundle is active, and fails when its activation does. */
+  async receive(payload: unknown): Promise<ShapeReceipt> {
+    const frame = fields(payload)
+    const { receipt } = await this.#frames.run(() =>
+      frame.kind === 'manifest' ? this.#takeManifest(frame) : this.#takeChunk(frame),
+    )
+    return receipt
+  }
+
+  recoverActivation(shapeId: string, verifyBundle: (bundleDir: string) => unknown) {
+    return this.#activations.recover(shapeId, verifyBundle)
+  }
+
+  async #takeManifest({ manifest: sent, activationRevision }: PlainObject): Promise<Stored> {
+    const manifest = this.#shapes.validate(sent)
+    if (!isSafeInteger(activationRevision, 1)) throw invalidTransfer('Shape transfer revision is invalid')
+    const latest = await this.#shapes.latestPublication()
+    if (!latest || activationRevision > latest.activationRevision) {
+      this.#shapes.setLatestPublication({ activationRevision, manifest })
+    } else if (manifest.manifestDigest !== latest.manifest.manifestDigest) {
+      return { receipt: { ready: false, superseded: true, shapeId: manifest.shapeId } }
+    }
+    return this.#advance(await this.#open(manifest), null)
+  }
+
+  async #takeChunk(frame: PlainObject): Promise<Stored> {
+    const shapes = this.#shapes
+    const { kind, shapeId, workspaceId, dataGeneration } = frame
+    const inScope = workspaceId === shapes.workspaceId && dataGeneration === shapes.dataGeneration()
+    if (kind !== 'chunk' || !matches(shapeId, SHA256) || !inScope) return { receipt: null }
+    const chunk = parseShapeChunk(frame)
+    const transfer = await this.#transferOf(shapeId)
+    if (transfer?.bundle.lists(chunk)) {
+      await transfer.bundle.add(chunk, this.#chunks)
+      return this.#advance(transfer, `${chunk.path}:${chunk.offset}`)
+    }
+    // Metadata that was signed again may arrive before the manifest that lists it.
+    if (chunk.path === METADATA_FILE) {
+      await this.#chunks.write(pathInside(shapes.metadataDir(shapeId), chunk.sha256), chunk)
+    } else if (transfer) throw chunkMismatch()
+    else if (!existsSync(shapes.bundleDir(shapeId))) {
+      await this.#chunks.write(pathInside(shapes.stagingDir(shapeId), chunk.path), chunk)
+    }
+    return { receipt: null }
+  }
+
+  async #transferOf(shapeId: string): Promise<Transfer | null> {
+    const known = this.#transfers.get(shapeId)
+    if (known && this.#shapes.isCurrent(known.bundle.manifest)) return known
+    const manifest = await this.#shapes.findManifest(shapeId)
+    return manifest && this.#open(manifest)
+  }
+
+  async #open(manifest: ShapeTransferManifest): Promise<Transfer> {
+    this.#transfers.delete(manifest.shapeId)
+    const transfer = { bundle: await IncomingBundle.open(this.#shapes, manifest) }
+    this.#transfers.set(manifest.shapeId, transfer)
+    return transfer
+  }
+
+  /**
+   * Only one frame of a transfer answers for the activation, and the Mesh delivers that frame again until it has
+   * succeeded. Otherwise every chunk of a repeated transfer would verify the whole bundle, or restart the app.
+   */
+  async #advance(transfer: Transfer, trigger: string | null): Promise<Stored> {
+    const { bundle } = transfer
+    const { manifest, complete: recovered } = bundle
+    await bundle.finish((stagingDir) => this.#activations.verify(manifest, stagingDir))
+    const taken = transfer.trigger !== undefined && transfer.trigger !== trigger
+    if (!bundle.complete || taken) return { receipt: null }
+    transfer.trigger = trigger
+    const { shapeId } = manifest
+    const ready = { ready: true as const, recovered, shapeId, bundleDir: this.#shapes.bundleDir(shapeId) }
+    return { receipt: this.#activations.activate(manifest).then((outcome) => ({ ...ready, ...outcome })) }
+  }
+}

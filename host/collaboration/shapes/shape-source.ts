@@ -1,0 +1,125 @@
+import { hash } from 'node:crypto'
+import { type BigIntStats, copyFileSync, mkdirSync, readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { canonicalSha256 } from '../../core/canonical-json.ts'
+import { hasErrorCode } from '../../core/coded-error.ts'
+import { fileSha256Sync } from '../../core/files/file-digest.ts'
+import { encodePath } from '../../core/files/file-names.ts'
+import { SourceFolder } from '../../core/files/source-folder.ts'
+
+const SHAPE_EXCLUDED_NAMES = new Set(['node_modules', '.git', 'dist', '.vite-cache'])
+const DEPENDENCY_FILES = [
+  'package.json',
+  'package-lock.json',
+  'npm-shrinkwrap.json',
+  'pnpm-lock.yaml',
+  'yarn.lock',
+]
+
+/** Fixed, because the order is part of the Shape id: the process's own language would give one source two ids. */
+export const collatePaths = new Intl.Collator('en').compare
+
+export interface ShapeFile {
+  path: string
+  bytes: number
+  sha256: string
+}
+
+/** Files by their path and status, as last read. One whose status is unchanged need not be read again. */
+export type KnownFiles = Map<string, ShapeFile>
+
+type Entry = { folder: SourceFolder; name: string; path: string; stats: BigIntStats }
+
+const isExcluded = (name: string) => SHAPE_EXCLUDED_NAMES.has(name) || name.startsWith('.env')
+const unsafeLink = () => new Error('Shape source contains an unsafe link')
+
+const statusOf = ({ path, stats }: Entry) =>
+  [path, stats.size, stats.ino, stats.nlink, stats.mtimeNs, stats.ctimeNs].join(':')
+
+/** Visits all but folders, excluded names and what vanishes meanwhile. */
+function walk(root: string, visit: (entry: Entry) => void): void {
+  const descend = (folder: SourceFolder, prefix: string) => {
+    for (const { name, kind } of folder.entries()) {
+      if (isExcluded(name)) continue
+      if (kind === 'folder') {
+        using child = folder.folder(name)
+        if (child) descend(child, `${prefix}${name}/`)
+      } else {
+        const stats = folder.exactStat(name)
+        if (stats) visit({ folder, name, path: prefix + name, stats })
+      }
+    }
+  }
+  using source = SourceFolder.open(root)
+  descend(source, '')
+}
+
+function withRegularFile<T>({ folder, name, stats }: Entry, use: (file: string | Buffer) => T): T | null {
+  if (!stats.isFile()) throw unsafeLink()
+  return folder.withFile(name, (file, { nlink }) => {
+    if (nlink > 1) throw unsafeLink()
+    return use(file)
+  })
+}
+
+export function readShapeSource(root: string, known: KnownFiles = new Map()): KnownFiles {
+  const files: KnownFiles = new Map()
+  walk(root, (entry) => {
+    const status = statusOf(entry)
+    const file =
+      known.get(status) ??
+      withRegularFile(entry, (opened) => ({ path: entry.path, ...fileSha256Sync(opened) }))
+    if (file) files.set(status, file)
+  })
+  return files
+}
+
+export function inPathOrder(files: Iterable<ShapeFile>): ShapeFile[] {
+  return [...files].sort((a, b) => collatePaths(a.path, b.path) || (a.path < b.path ? -1 : 1))
+}
+
+export function shapeSourceInventory(root: string): ShapeFile[] {
+  return inPathOrder(readShapeSource(root).values())
+}
+
+export function shapeIdOf(files: Iterable<ShapeFile>): string {
+  return canonicalSha256(inPathOrder(files))
+}
+
+/** Changes whenever a file is touched. It tells whether a cache is valid, never which Shape this is. */
+export function shapeSourceSignature(root: string): string {
+  const items: string[] = []
+  walk(root, (entry) => items.push(statusOf(entry)))
+  return items.sort().join('\0')
+}
+
+export function copyShapeSource(from: string, to: string): void {
+  mkdirSync(to, { recursive: true })
+  walk(from, (entry) => {
+    const target = join(to, entry.path)
+    mkdirSync(encodePath(dirname(target)), { recursive: true })
+    withRegularFile(entry, (file) => copyFileSync(file, encodePath(target)))
+  })
+}
+
+/** Equal for two sources that need the same packages installed. */
+export function sourceDependencyDigest(root: string): string {
+  using source = SourceFolder.open(root)
+  const content = (name: string) => source.withFile(name, (file) => readFileSync(file)) ?? Buffer.alloc(0)
+  const pieces = DEPENDENCY_FILES.flatMap((name) => [Buffer.from(`${name}\0`), content(name), Buffer.of(0)])
+  return hash('sha256', Buffer.concat(pieces))
+}
+
+/** The paths of those files that are not in the folder with their size and digest. */
+export function mismatchingFiles(root: string, files: ShapeFile[]): string[] {
+  const matches = ({ path, bytes, sha256 }: ShapeFile) => {
+    try {
+      const found = fileSha256Sync(join(root, path))
+      return found.bytes === bytes && found.sha256 === sha256
+    } catch (error) {
+      if (hasErrorCode(error, 'ENOENT', 'ENOTDIR', 'EISDIR')) return false
+      throw error
+    }
+  }
+  return files.filter((file) => !matches(file)).map(({ path }) => path)
+}

@@ -1,0 +1,75 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
+import type { WorkspacePaths } from '../../workspaces/paths.ts'
+import { METADATA_FILE } from './bundle-files.ts'
+import { markerPath } from './received-shapes.ts'
+import { type KnownFiles, readShapeSource, shapeIdOf, shapeSourceSignature } from './shape-source.ts'
+import { shapeWork } from './shape-work.ts'
+
+export type ShapeVersion = { shapeId: string; syncSchemaVersion: number }
+
+type Paths = Pick<WorkspacePaths, 'sourceDir' | 'publishedShapesDir' | 'receivedShapesDir'>
+
+/** Knows which Shape the app's source is. Only files that were touched since the last look are read. */
+export class SourceShape {
+  readonly #paths: Paths
+  #known: KnownFiles = new Map()
+  #active: ShapeVersion | null = null
+  #resolved: { signature: string; scope: ShapeVersion | null } | null = null
+
+  constructor(paths: Paths) {
+    this.#paths = paths
+  }
+
+  get active(): ShapeVersion | null {
+    return this.#active
+  }
+
+  set active(scope: ShapeVersion | null) {
+    this.#active = scope && { shapeId: scope.shapeId, syncSchemaVersion: scope.syncSchemaVersion }
+    this.#resolved = null
+  }
+
+  /** The source's Shape id, read off the main loop. It leaves `resolve` nothing to read. */
+  async digest(): Promise<string> {
+    const { files, shapeId } = await shapeWork.run('readShapeSource', this.#paths.sourceDir, this.#known)
+    this.#known = files
+    return shapeId
+  }
+
+  /** Null when the source is no Shape that this device has published or activated. */
+  resolve(): ShapeVersion | null {
+    try {
+      const signature = shapeSourceSignature(this.#paths.sourceDir)
+      if (this.#resolved?.signature !== signature) {
+        this.#resolved = { signature, scope: null }
+        this.#known = readShapeSource(this.#paths.sourceDir, this.#known)
+        this.#resolved.scope = this.#scopeOf(shapeIdOf(this.#known.values()))
+      }
+      return this.#resolved.scope
+    } catch {
+      // A source that can't be read, or has a link in it, is no Shape.
+      return null
+    }
+  }
+
+  #scopeOf(shapeId: string): ShapeVersion | null {
+    if (this.#active?.shapeId === shapeId) return this.#active
+    const { receivedShapesDir, publishedShapesDir } = this.#paths
+    return (
+      storedScope(markerPath(receivedShapesDir, shapeId), shapeId) ??
+      storedScope(join(publishedShapesDir, shapeId, METADATA_FILE), shapeId)
+    )
+  }
+}
+
+function storedScope(path: string, shapeId: string): ShapeVersion | null {
+  try {
+    const { shapeId: named, syncSchemaVersion } = fields(JSON.parse(readFileSync(path, 'utf8')))
+    return named === shapeId && isSafeInteger(syncSchemaVersion, 1) ? { shapeId, syncSchemaVersion } : null
+  } catch {
+    // An edited source has neither a marker nor a bundle.
+    return null
+  }
+}
