@@ -103,6 +103,12 @@ test('a request outside the declaration is refused before anything connects', as
     [{ url: 'https://me@api.example' }, 'ORIGIN_NOT_ALLOWED', /api.example/],
     [{ body: '' }, 'INVALID_REQUEST', 'GET requests cannot have a body'],
     [{ method: 'put', body: 'é'.repeat(LIMIT / 2 + 1) }, 'INVALID_REQUEST', /exceeds 4 MiB/],
+    [{ headers: { 'a b': '' } }, 'INVALID_REQUEST', /is not a valid header name/],
+    [
+      { headers: Object.fromEntries(Array(51).fill('').entries()) },
+      'INVALID_REQUEST',
+      /has too many headers/,
+    ],
     [{ method: 'TRACE' }, 'INVALID_REQUEST', /is not a supported method/],
     [{ headers: { a: 'b\r\nhost: other.example' } }, 'INVALID_REQUEST', /has an invalid value/],
   ] as const) {

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import type { CustomConnectionDeclaration } from '../../core/app-config/connection-declarations.ts'
+import { plainObject } from '../../core/loose-values.ts'
 import { parseOrThrow } from '../../core/schema-checks.ts'
 import { connectionError } from '../connection-error.ts'
 
@@ -17,13 +18,15 @@ const headerValue = z
   .string()
   .refine((value) => value.length <= MAX_TEXT_LENGTH && !/[\r\n\0]/.test(value), 'has an invalid value')
 
-const requestHeaders = z.record(z.string(), headerValue).superRefine((headers, context) => {
-  const names = Object.keys(headers)
-  if (names.length > MAX_HEADERS) context.addIssue({ code: 'custom', message: 'has too many headers' })
-  for (const name of names.filter((name) => !HEADER_NAME.test(name))) {
-    context.addIssue({ code: 'custom', message: 'is not a valid header name', path: [name] })
-  }
-})
+// Counted first: judging a frame full of headers one by one would hold the event loop for a second.
+const requestHeaders = z
+  .unknown()
+  .refine((headers) => Object.keys(plainObject(headers)).length <= MAX_HEADERS, 'has too many headers')
+  .pipe(
+    z.record(z.string().regex(HEADER_NAME), headerValue, {
+      error: ({ code }) => (code === 'invalid_key' ? 'is not a valid header name' : undefined),
+    }),
+  )
 
 const proxiedHttpRequest = z.strictObject({
   method: z

@@ -1,3 +1,4 @@
+import { setImmediate as yieldToLoop } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { brotliDecompress, gunzip, inflate, zstdDecompress } from 'node:zlib'
 import { hasErrorCode } from '../../core/coded-error.ts'
@@ -15,6 +16,7 @@ const REDACTED = '[redacted-credential]'
 /** Shorter texts would blot out ordinary words. */
 const MIN_FORM_LENGTH = 4
 const MAX_CODINGS = 2
+const MATCHES_PER_TURN = 2000
 const DROPPED_HEADERS = new Set([
   'set-cookie',
   'set-cookie2',
@@ -60,15 +62,26 @@ export async function buildProxiedResponse(
     delete headers['content-encoding']
     delete headers['content-length']
   }
+  const redacted = await redactBody(body, pattern)
+  if (redacted !== body) delete headers['content-length']
+  return { status: answer.status, headers, bodyBase64: redacted.toString('base64') }
+}
+
+/** Returns `body` itself when nothing matches. */
+async function redactBody(body: Buffer, pattern: RegExp): Promise<Buffer> {
   // Latin-1 maps each byte to one character and back, so a binary body survives.
   const text = body.toString('latin1')
-  const redacted = text.replace(pattern, REDACTED)
-  if (redacted.length > CONNECTION_BODY_LIMIT) throw tooLarge()
-  if (redacted !== text) {
-    body = Buffer.from(redacted, 'latin1')
-    delete headers['content-length']
+  const between: string[] = []
+  let size = text.length
+  let end = 0
+  for (const { 0: form, index } of text.matchAll(pattern)) {
+    between.push(text.slice(end, index))
+    end = index + form.length
+    size += REDACTED.length - form.length
+    if (between.length % MATCHES_PER_TURN === 0) await yieldToLoop()
   }
-  return { status: answer.status, headers, bodyBase64: body.toString('base64') }
+  if (size > CONNECTION_BODY_LIMIT) throw tooLarge()
+  return between.length === 0 ? body : Buffer.from([...between, text.slice(end)].join(REDACTED), 'latin1')
 }
 
 /** Longest first, so that a header value is replaced whole and not only the key inside it. */
