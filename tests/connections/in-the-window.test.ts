@@ -1,5 +1,7 @@
 import assert from 'node:assert/strict'
+import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { chromium } from 'playwright-core'
@@ -139,9 +141,19 @@ test('an app gets outside accounts, from the turn that asks for them to their re
     await assert.rejects(late, { code: 'APPROVAL_EXPIRED' })
   })
 
-  await t.test('the bridge comes back with a restarted app', async () => {
-    await quorlin.call('app-runtime-restart')
+  await t.test('a program that takes a stopped app’s port is not asked for calls', async () => {
+    const { port } = new URL(await quorlin.appIsLive())
+    await quorlin.call('app-runtime-stop')
+    const asked: string[] = []
+    const stranger = createServer((request, response) => {
+      if (request.url?.includes('quorlin-connections')) asked.push(request.url)
+      response.end()
+    })
+    t.after(() => stranger.close().closeAllConnections())
+    await once(stranger.listen(Number(port), '127.0.0.1'), 'listening')
+    await quorlin.call('app-runtime-start')
     assert.equal((await ask('plants')).url, '/v1/fern')
+    assert.deepEqual(asked, [])
   })
 
   await t.test(
