@@ -13,6 +13,8 @@ import { CodedError, hasErrorCode } from '../coded-error.ts'
 
 export interface UntrustedReadOptions {
   maxBytes: number
+  /** Gives the first `maxBytes` of a larger file instead of refusing it. */
+  truncate?: boolean
   /** What the refusal says. It stands alone: nothing that was found on the way is added to it. */
   refusal: string
   code?: string
@@ -46,7 +48,7 @@ export function readUntrustedFile(
     const { descriptorPaths = existsSync('/proc/self/fd') } = options
     const file = descriptorPaths ? openByDescriptors(root, steps) : openByPath(root, steps)
     try {
-      return readRegularFile(file, options.maxBytes)
+      return readRegularFile(file, options)
     } finally {
       closeSync(file)
     }
@@ -94,10 +96,10 @@ function openByPath(root: string, steps: string[]): number {
   }
 }
 
-function readRegularFile(file: number, maxBytes: number): Buffer {
+function readRegularFile(file: number, { maxBytes, truncate }: UntrustedReadOptions): Buffer {
   const status = fstatSync(file)
   // No name at all is fine: the app has just replaced the file by a newer one.
-  if (!status.isFile() || status.nlink > 1 || status.size > maxBytes) throw new Refused()
+  if (!status.isFile() || status.nlink > 1 || (status.size > maxBytes && !truncate)) throw new Refused()
   const chunks: Buffer[] = []
   let length = 0
   for (;;) {
@@ -105,8 +107,9 @@ function readRegularFile(file: number, maxBytes: number): Buffer {
     const count = readSync(file, chunk, 0, chunk.length, null)
     if (count === 0) return Buffer.concat(chunks, length)
     length += count
+    chunks.push(chunk.subarray(0, count))
+    if (length > maxBytes && truncate) return Buffer.concat(chunks, maxBytes)
     // Its size was checked above, but the app may be writing on.
     if (length > maxBytes) throw new Refused()
-    chunks.push(chunk.subarray(0, count))
   }
 }
