@@ -1,7 +1,8 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { hasErrorCode } from '../../core/coded-error.ts'
-import { readAppJson, writeAppJson } from './app-source.ts'
+import { appHas, readAppJson, writeAppJson } from './app-source.ts'
+import type { KnownSystemPack } from './design-catalog.ts'
 import { requireRecord, requireText } from './record-checks.ts'
 
 type Versions = Record<string, string>
@@ -58,6 +59,35 @@ export function mergeStarterDependencies(
     dependencies: { ...app.dependencies, ...Object.fromEntries(added) },
     devDependencies: { ...app.devDependencies, ...starter.devDependencies },
   }
+}
+
+export function mergePackDependencies(app: AppPackage, pack: KnownSystemPack): AppPackage {
+  return {
+    ...app,
+    dependencies: { ...app.dependencies, ...pack.dependencies },
+    devDependencies: { ...app.devDependencies, ...pack.devDependencies },
+  }
+}
+
+export function withoutPackages(
+  app: AppPackage,
+  dependencies: string[],
+  devDependencies: string[],
+): AppPackage {
+  const without = (all: Versions, names: string[]) =>
+    Object.fromEntries(Object.entries(all).filter(([name]) => !names.includes(name)))
+  return {
+    ...app,
+    dependencies: without(app.dependencies, dependencies),
+    devDependencies: without(app.devDependencies, devDependencies),
+  }
+}
+
+/** `npm ci` refuses to run without a lock file. */
+export function installsFromLockFile(root: string): boolean {
+  if (!appHas(root, 'quorlin.json')) return false
+  const { packageManager } = readAppJson(root, 'quorlin.json')
+  return requireRecord(packageManager ?? {}, INVALID_METADATA).install === 'ci'
 }
 
 /** The lock file no longer fits the changed package.json, so the next installation may not insist on it. */

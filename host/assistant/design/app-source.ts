@@ -37,6 +37,13 @@ export function readAppText(root: string, path: string): string | null {
   return bytes === null ? null : bytes.toString('utf8')
 }
 
+/** The first characters of a file of any size. */
+export function readAppTextStart(root: string, path: string, characters: number): string | null {
+  // No UTF-16 unit takes more than three bytes of UTF-8.
+  const options = { maxBytes: characters * 3, truncate: true, refusal: ESCAPED }
+  return readUntrustedFile(resolve(root), path, options)?.toString('utf8').slice(0, characters) ?? null
+}
+
 export function requireAppText(root: string, path: string): string {
   const text = readAppText(root, path)
   if (text === null) throw new CodedError('ENOENT', `The app has no ${path}`)

@@ -74,9 +74,14 @@ ${ownStyles}
   useNpmInstall(root)
 }
 
-export function applyKnownSystemPack(root: string, pack: KnownSystemPack): DesignPackManifest {
+export function curatedStarterDir(pack: KnownSystemPack): string {
   const starter = designPackPath(DESIGN_PACKS_DIR, join('starters', pack.starter))
   if (!existsSync(starter)) throw new Error('Curated starter is unavailable')
+  return starter
+}
+
+export function applyKnownSystemPack(root: string, pack: KnownSystemPack): DesignPackManifest {
+  const starter = curatedStarterDir(pack)
   const lockFile = readStarterLock(starter, pack)
   writeAppJson(root, 'package.json', knownSystemPackage(readAppPackage(root), pack))
   writeAppText(root, 'vite.config.mjs', PLAIN_VITE_CONFIG)

@@ -69,3 +69,19 @@ export function ensureTailwindPlugin(root: string, starterDir: string): void {
   }
   writeAppText(root, file, text)
 }
+
+const TAILWIND_PLUGIN_IMPORT =
+  /^[ \t]*import\s+([\w$]+)\s+from\s*(["'])@tailwindcss\/vite\2;?[ \t]*(?:\r?\n|$)/m
+
+export function removeTailwindPlugin(root: string): void {
+  const file = 'vite.config.mjs'
+  const text = readAppText(root, file) ?? ''
+  const binding = TAILWIND_PLUGIN_IMPORT.exec(text)?.[1]
+  if (!binding) return
+  const call = String.raw`(?<![\w$.])${RegExp.escape(binding)}\(\s*\)`
+  const without = text
+    .replace(TAILWIND_PLUGIN_IMPORT, '')
+    .replace(new RegExp(String.raw`,\s*${call}|${call}\s*,\s*|${call}`, 'g'), '')
+    .replace(/\n{3,}/g, '\n\n')
+  writeAppText(root, file, without)
+}
