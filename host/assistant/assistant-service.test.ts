@@ -287,7 +287,7 @@ test('new credentials and new instructions each give the next turn a new harness
   await completeTurn('Two')
   await chat.quiesce()
   await completeTurn('Three')
-  assistant.renewInstructions()
+  await assistant.reset()
   await completeTurn('Four')
   assert.deepEqual(
     harnesses.map(({ turns, disposed }) => [turns.length, disposed]),
@@ -324,6 +324,16 @@ test('an instruction of the host announces a turn only when one follows', async 
     { title: 'Design', detail: 'Migrate', startsTurn: true },
     { title: 'Quorlin activity', detail: 'Adapt', category: 'quorlin', startsTurn: false },
   ])
+})
+
+test('an instruction of the host that joins a run is awaited to the end of that run', async (t) => {
+  const { assistant, nextTurn, ofType } = await openAssistant(t)
+  void assistant.prompt({ text: 'One' })
+  await nextTurn()
+  const action = assistant.promptHostAction({ text: 'Migrate' })
+  await until('the instruction to be queued', () => ofType('activity').length > 0)
+  await assistant.abort()
+  assert.equal(await action, 'cancelled')
 })
 
 test('detached for a restore it is idle and unavailable; afterwards a new chat tells of the restore', async (t) => {

@@ -88,7 +88,7 @@ export class AssistantService {
     await this.#open.prompt(request)
   }
 
-  /** Shows an instruction of the host in the chat and prompts with it. Answers how the latest run stands. */
+  /** Shows an instruction of the host in the chat and prompts with it. Answers how the last run ended. */
   async promptHostAction({
     text,
     title = 'Quorlin activity',
@@ -106,6 +106,8 @@ export class AssistantService {
     // The page shows "working" from this event until `done`, which only a run sends.
     session.appendActivity({ ...activity, startsTurn: session.available })
     await session.prompt(request)
+    // During a run the instruction has only joined the queue.
+    await session.waitForIdle()
     return runs.at(-1)?.status
   }
 
@@ -121,13 +123,10 @@ export class AssistantService {
     await this.#session?.waitForIdle()
   }
 
+  /** After the source was replaced. The system prompt quotes its design and APP.md, so the next turn gets a new one. */
   reset(): Promise<void> {
-    return this.abort()
-  }
-
-  /** For a change that the system prompt tells of, such as the app's design: the next turn gets a new one. */
-  renewInstructions(): void {
     this.#session?.renewHarness()
+    return this.abort()
   }
 
   profileStatus() {
