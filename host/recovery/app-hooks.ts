@@ -13,6 +13,8 @@ export interface RecoveryAssistant {
 export interface AppHookOptions extends Pick<RecoveryHooks, 'onCapture' | 'onPreferencesRestored'> {
   runtime: Pick<RuntimeService, 'status' | 'start' | 'stop' | 'invalidateDependencies'>
   applyDeclaredPackages(): unknown
+  /** Left alone, a design change whose agent is stopped would restore its checkpoint in the middle of ours. */
+  interruptDesignChange?(): unknown
   /** Null while the app is being opened: the assistant is built after Recovery. */
   getAssistant(): RecoveryAssistant | null
 }
@@ -37,6 +39,7 @@ export function createAppHooks(options: AppHookOptions): RecoveryHooks {
     async quiesce() {
       // A start that the stop cuts short counts as running: the person wants the app up.
       wasRunning = ['live', 'starting', 'restarting'].includes(runtime.status().state)
+      await options.interruptDesignChange?.()
       await Promise.all([runtime.stop(), stopAssistant()])
     },
 

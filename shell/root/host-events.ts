@@ -25,7 +25,11 @@ const reactions: Partial<Subscriptions> = {
   onModelsChanged: receiveModels,
   onAuthChanged: ({ status }) => useSettingsStore.getState().setProviderStatus(status),
   onAuthLoginEvent: (event) => useSettingsStore.getState().handleAuthLoginEvent(event),
-  onCheckpointsChanged: () => void useSettingsStore.getState().loadCheckpoints(),
+  onCheckpointsChanged: () => {
+    void useSettingsStore.getState().loadCheckpoints()
+    // A restored source may have another design.
+    void useDesignPackStore.getState().load()
+  },
   onWorkspacesChanged: () => void useWorkspaceStore.getState().load(),
   onDesignPacksChanged: () => void useDesignPackStore.getState().load(),
   onBugReportRequested: () => useShellUiStore.getState().openBugReport(),

@@ -1,30 +1,51 @@
-import { CodedError, errorMessage } from '../../core/coded-error.ts'
+import { abortError, CodedError, errorMessage, hasErrorCode, userError } from '../../core/coded-error.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import type { DesignChange, DesignPackCatalog } from '../../core/records/design-records.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
-import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
+import type { Audit } from '../../workspaces/diagnostics/audit.ts'
 import type { WorkspaceRegistry } from '../../workspaces/registry/workspace-registry.ts'
+import type { AssistantService } from '../assistant-service.ts'
 import { applyDesignPack } from './apply-design-pack.ts'
-import { designPackById, designPackCatalogView } from './design-catalog.ts'
+import {
+  assertDesignPackId,
+  type DesignPack,
+  designPackById,
+  designPackCatalogView,
+} from './design-catalog.ts'
 import { readActiveDesignPack, recordDesignMigration } from './design-manifest.ts'
+import { type DesignTransition, describeDesignTransition } from './design-transition.ts'
+import { designDependencyConflicts } from './migration-checks.ts'
+import {
+  finalizeDesignPackTransition,
+  prepareDesignPackTransition,
+  writeMigrationTarget,
+} from './migration-files.ts'
+import { completeMigrationChecklist, promptDesignMigration } from './migration-turns.ts'
+import { type ChangeSurroundings, ReversibleChange } from './reversible-change.ts'
+import { runDesignVerificationBuild } from './verification-build.ts'
 
-const VERIFICATION_TIMEOUT_MS = 180_000
-const MAX_BUILD_OUTPUT = 1200
+const NOT_STARTED =
+  'Design change could not start because Quorlin could not prepare a safe checkpoint. Your app and current design were left unchanged'
 
-export interface DesignPackServiceOptions {
+export interface DesignPackServiceOptions extends ChangeSurroundings {
   /** The app's source. */
   workspaceDir: string
   workspaceId: string
   starterDir: string
-  project: Pick<ProjectLifecycle, 'paths' | 'replace' | 'coordinatedRecovery' | 'restoreSource' | 'restore'>
-  runtime: Pick<RuntimeService, 'restart' | 'workspaceCommands'>
+  runtime: Pick<
+    RuntimeService,
+    'serialize' | 'status' | 'stop' | 'restart' | 'ensureDependencies' | 'workspaceCommands'
+  >
   registry: Pick<WorkspaceRegistry, 'get' | 'setActiveDesignPack'>
+  getAssistant(): Pick<AssistantService, 'promptHostAction' | 'abort'> | null
   sendEvent: SendShellEvent
+  audit: Audit
 }
 
 /** The design of one open app. Which pack is active stands in the app's source alone. */
 export class DesignPackService {
   readonly #options: DesignPackServiceOptions
+  #running: { interruption: AbortController; ended: Promise<void> } | null = null
 
   constructor(options: DesignPackServiceOptions) {
     this.#options = options
@@ -34,93 +55,184 @@ export class DesignPackService {
     return { packs: designPackCatalogView(), active: this.#active() }
   }
 
-  #active() {
-    return readActiveDesignPack(this.#options.workspaceDir)
-  }
-
   /** The first design of a new app. Nothing of the person's is in it yet, so any pack is applied as it comes. */
-  async initializeSelection(packId: string): Promise<DesignChange> {
-    const { workspaceDir, workspaceId, starterDir, project, runtime, registry } = this.#options
-    if (registry.get(workspaceId).onboardingCompletedAt)
-      throw new Error('Initial design selection is only available during first-app onboarding')
-    const pack = designPackById(packId)
-    const previous = this.#active()
-    if (previous?.id === pack.id) return { noop: true, active: previous }
+  initializeSelection(packId: string): Promise<DesignChange> {
+    return this.#alone(async (change) => {
+      const { workspaceDir, workspaceId, starterDir, registry } = this.#options
+      if (registry.get(workspaceId).onboardingCompletedAt)
+        throw new Error('Initial design selection is only available during first-app onboarding')
+      const pack = designPackById(packId)
+      const previous = this.#active()
+      if (previous?.id === pack.id) return { noop: true, active: previous }
 
-    const change = await project.replace('initialize-design-pack', async () => {
-      const { checkpoint } = await project.coordinatedRecovery(`before selecting ${pack.label}`)
-      const rollback = () =>
-        project.restoreSource(workspaceDir, project.paths.checkpointsDir, checkpoint.id, {
-          snapshotFirst: false,
-        })
+      const staged = await change.stage('initialize-design-pack', `before selecting ${pack.label}`, () =>
+        applyDesignPack(workspaceDir, pack.id, { starterDir }),
+      )
+      if (!('recoveryCheckpointId' in staged)) return this.#superseded()
       try {
-        applyDesignPack(workspaceDir, pack.id, { starterDir })
+        await this.#buildAndRestart(change)
+        return { ...staged, ...this.#record(pack, staged.recoveryCheckpointId, previous?.id ?? null) }
       } catch (error) {
-        await rollback().catch(restoreFailed)
-        throw error
-      }
-      return {
-        designPack: pack.id,
-        previousDesignPack: previous?.id ?? null,
-        recoveryCheckpointId: checkpoint.id,
-        rollback,
+        await change.undo()
+        throw new Error(`Initial design selection failed and was rolled back: ${errorMessage(error)}`, {
+          cause: error,
+        })
       }
     })
-    // A newer wish of the person's came first: the app keeps the design it has.
-    if (!('recoveryCheckpointId' in change)) return { ...change, active: this.#active() }
-
-    try {
-      await this.#verifyBuild()
-      await runtime.restart()
-    } catch (error) {
-      await project.restore(change.recoveryCheckpointId).catch(restoreFailed)
-      throw new Error(`Initial design selection failed and was rolled back: ${errorMessage(error)}`, {
-        cause: error,
-      })
-    }
-    const active = recordDesignMigration(workspaceDir, change.recoveryCheckpointId, change.previousDesignPack)
-    registry.setActiveDesignPack(workspaceId, pack.id)
-    this.#announce()
-    return { ...change, active }
   }
 
-  async #verifyBuild(): Promise<void> {
-    const result = await this.#options.runtime.workspaceCommands.runWorkspaceShell({
-      command: 'npm run build',
-      cwd: '.',
-      timeoutMs: VERIFICATION_TIMEOUT_MS,
+  /** Changes the design of an app that may be in use. Whatever fails, the source is put back. */
+  transition(packId: string): Promise<DesignChange> {
+    return this.#alone(async (change) => {
+      const pack = designPackById(assertDesignPackId(packId))
+      const active = this.#active()
+      const transition = describeDesignTransition(active, pack)
+      if (transition.action === 'active') return { noop: true, active, transition }
+
+      const staged = await this.#stageDesignTransition(change, pack, transition)
+      if (!('recoveryCheckpointId' in staged)) return this.#superseded()
+      const { recoveryCheckpointId } = staged
+      try {
+        await this.#migrate(change, pack, transition)
+        const recorded = this.#record(pack, recoveryCheckpointId, transition.sourceId)
+        this.#audit(
+          transition,
+          transition.fullMigration ? 'design_migrated' : 'theme_applied',
+          `Migrated ${transition.sourceLabel} to ${pack.label}`,
+          { recoveryCheckpointId, outcome: 'succeeded' },
+        )
+        return { ...staged, ...recorded, transition }
+      } catch (error) {
+        if (await change.overtaken()) return this.#superseded()
+        throw await this.#takeBack(change, transition, error)
+      }
     })
-    if (result.exitCode === 0 && result.status === 'succeeded') return
-    const output = (result.stderr.trim() || result.stdout.trim() || result.error || '').slice(
-      -MAX_BUILD_OUTPUT,
-    )
-    const reason = `Design verification failed (${result.exitCode ?? result.status})`
-    throw new Error(output ? `${reason}: ${output}` : reason)
   }
 
   /** Undoes a change with the checkpoint that was taken before it. */
-  async rollback(checkpointId: string): Promise<DesignChange> {
-    const { project, registry, workspaceId } = this.#options
-    const restored = await project.restore(checkpointId)
-    const active = this.#active()
-    registry.setActiveDesignPack(workspaceId, active?.id ?? null)
+  rollback(checkpointId: string): Promise<DesignChange> {
+    return this.#alone(async () => {
+      const { project, registry, workspaceId } = this.#options
+      const restored = await project.restore(checkpointId)
+      const active = this.#active()
+      registry.setActiveDesignPack(workspaceId, active?.id ?? null)
+      this.#announce()
+      return { ...restored, active }
+    })
+  }
+
+  /** Before the app is closed or restored: a change under way is taken back, and the app stays stopped. */
+  async interrupt(): Promise<void> {
+    if (!this.#running) return
+    const { runtime, getAssistant } = this.#options
+    const { interruption, ended } = this.#running
+    interruption.abort(abortError('The app was closed or restored'))
+    await Promise.all([runtime.stop(), getAssistant()?.abort(), ended])
+  }
+
+  async #alone(run: (change: ReversibleChange) => Promise<DesignChange>): Promise<DesignChange> {
+    if (this.#running)
+      throw userError('OPERATION_IN_PROGRESS', 'The app’s design is being changed. Wait until that is done.')
+    const interruption = new AbortController()
+    const { promise: ended, resolve: end } = Promise.withResolvers<void>()
+    this.#running = { interruption, ended }
+    try {
+      return await run(new ReversibleChange(this.#options, interruption.signal))
+    } finally {
+      this.#running = null
+      end()
+    }
+  }
+
+  async #stageDesignTransition(change: ReversibleChange, pack: DesignPack, transition: DesignTransition) {
+    const { workspaceDir, starterDir } = this.#options
+    const write = () => {
+      if (transition.fullMigration) return prepareDesignPackTransition(workspaceDir, pack, starterDir)
+      writeMigrationTarget(workspaceDir, pack, starterDir)
+      return applyDesignPack(workspaceDir, pack.id, { allowKnownSystem: false, starterDir })
+    }
+    try {
+      const label = `before migrating ${transition.sourceLabel} to ${pack.label}`
+      return await change.stage(transition.action, label, write)
+    } catch (error) {
+      const sourceChanged = hasErrorCode(error, 'DESIGN_RESTORE_FAILED')
+      this.#audit(transition, 'checkpoint_failed', `Could not prepare migration to ${pack.label}`, {
+        phase: 'checkpoint',
+        sourceChanged,
+        error: errorMessage(error),
+        outcome: 'failed',
+      })
+      if (sourceChanged) throw error
+      throw new CodedError('CHECKPOINT_FAILED', `${NOT_STARTED}: ${errorMessage(error)}`, {
+        cause: error,
+        userMessage: `${NOT_STARTED}.`,
+      })
+    }
+  }
+
+  async #migrate(change: ReversibleChange, pack: DesignPack, transition: DesignTransition): Promise<void> {
+    const { workspaceDir: root, starterDir, runtime, getAssistant } = this.#options
+    const migration = { root, pack, transition, assistant: getAssistant(), change }
+    await promptDesignMigration(migration)
+    await completeMigrationChecklist(migration)
+    await change.proceed(async () => {
+      finalizeDesignPackTransition(root, pack, starterDir)
+      const conflicts = designDependencyConflicts(root, pack)
+      if (conflicts.length > 0) throw new Error(`Final dependency check failed: ${conflicts.join('; ')}`)
+      // The build would otherwise pass on the strength of packages that have just been dropped.
+      await runtime.ensureDependencies()
+    })
+    await this.#buildAndRestart(change)
+  }
+
+  async #buildAndRestart(change: ReversibleChange): Promise<void> {
+    const { runtime } = this.#options
+    await change.proceed()
+    await runDesignVerificationBuild(runtime.workspaceCommands)
+    await change.proceed()
+    await runtime.restart()
+    await change.proceed()
+  }
+
+  /** Answers the error for the caller. */
+  async #takeBack(change: ReversibleChange, transition: DesignTransition, cause: unknown): Promise<unknown> {
+    const migration = `Migration to ${transition.targetLabel}`
+    const detail = { phase: 'staged-migration', error: errorMessage(cause), outcome: 'failed' }
+    try {
+      await change.undo()
+    } catch (error) {
+      this.#audit(transition, 'migration_recovery_failed', `${migration} and recovery failed`, {
+        ...detail,
+        recoveryError: errorMessage((error as Error).cause),
+      })
+      return error
+    }
+    this.#audit(transition, 'migration_failed', `${migration} rolled back`, detail)
+    return new Error(`Design migration failed verification and was rolled back: ${detail.error}`, { cause })
+  }
+
+  #record(pack: DesignPack, checkpointId: string, previousDesignPack: string | null) {
+    const { workspaceDir, workspaceId, registry } = this.#options
+    const active = recordDesignMigration(workspaceDir, checkpointId, previousDesignPack)
+    registry.setActiveDesignPack(workspaceId, pack.id)
     this.#announce()
-    return { ...restored, active }
+    return { designPack: pack.id, previousDesignPack, active }
+  }
+
+  /** The answer when a newer action of the person's has decided what the app's source is. */
+  #superseded(): DesignChange {
+    return { ...this.#options.runtime.status(), active: this.#active() }
+  }
+
+  #active() {
+    return readActiveDesignPack(this.#options.workspaceDir)
   }
 
   #announce(): void {
     this.#options.sendEvent('design-packs-changed', this.catalog())
   }
-}
 
-function restoreFailed(error: unknown): never {
-  throw new CodedError(
-    'DESIGN_RESTORE_FAILED',
-    `The design change failed and the source before it could not be put back: ${errorMessage(error)}`,
-    {
-      cause: error,
-      userMessage:
-        'The new design failed, and Quorlin could not put the previous one back. Restore a checkpoint in Settings, under “Recovery & checkpoints”.',
-    },
-  )
+  #audit({ targetId, sourceId }: DesignTransition, operation: string, message: string, detail: object): void {
+    this.#options.audit('design-packs', operation, message, { id: targetId, sourceId, ...detail })
+  }
 }

@@ -51,11 +51,17 @@ export class ProjectLifecycle {
   readonly paths: ProjectLifecycleOptions['paths']
   readonly #options: ProjectLifecycleOptions
   readonly #runtime: RuntimeService
+  #revision = 0
 
   constructor(options: ProjectLifecycleOptions) {
     this.#options = options
     this.paths = options.paths
     this.#runtime = options.runtime
+  }
+
+  /** Grows with each replacement that has taken effect. */
+  get revision(): number {
+    return this.#revision
   }
 
   list(): CheckpointEntry[] {
@@ -171,6 +177,7 @@ export class ProjectLifecycle {
       if (!rollback || intent !== runtime.intent || isAbortError(error)) throw error
       throw await this.#rollBack(intent, rollback, error)
     }
+    this.#revision++
     if (sourceState === 'blank' || sourceState === 'shaped') this.#options.onSourceStateChange?.(sourceState)
     return { ...result, runtime: status }
   }
