@@ -5,6 +5,7 @@ import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { SourceWork } from '../../runtime/source/source-work.ts'
+import type { Audit } from '../diagnostics/audit.ts'
 import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
 import type { KernelContext } from './kernel-context.ts'
 
@@ -13,6 +14,7 @@ interface Needs {
   runtime: RuntimeService
   sourceWork: SourceWork
   diagnostics: DiagnosticsRecorder
+  audit: Audit
   getAssistant(): AssistantService | null
 }
 
@@ -31,9 +33,9 @@ export function setSourceState(
 
 export function buildProject(
   context: KernelContext,
-  { preview, runtime, sourceWork, diagnostics, getAssistant }: Needs,
+  { preview, runtime, sourceWork, diagnostics, audit, getAssistant }: Needs,
 ) {
-  const { paths, record, registry, sendEvent } = context
+  const { paths, record, registry, sendEvent, stopIn } = context
   const project = new ProjectLifecycle({
     paths,
     runtime,
@@ -52,7 +54,10 @@ export function buildProject(
     project,
     runtime,
     registry,
+    getAssistant,
     sendEvent,
+    audit,
   })
+  stopIn('stop-assistant', () => designPacks.interrupt())
   return { project, designPacks }
 }

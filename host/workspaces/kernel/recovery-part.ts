@@ -17,7 +17,8 @@ import type { DiagnosticJournal } from '../diagnostics/diagnostic-journal.ts'
 import type { AppView } from './app-operations.ts'
 import type { KernelContext } from './kernel-context.ts'
 
-interface Needs extends Pick<AppHookOptions, 'getAssistant' | 'onPreferencesRestored'> {
+interface Needs
+  extends Pick<AppHookOptions, 'getAssistant' | 'interruptDesignChange' | 'onPreferencesRestored'> {
   runtime: RuntimeService
   sourceWork: SourceWork
   systemPackages: SystemPackageService | null

@@ -1,4 +1,5 @@
 import type { AssistantService } from '../../assistant/assistant-service.ts'
+import type { DesignPackService } from '../../assistant/design/design-pack-service.ts'
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import { createAppOperations, createAppView } from './app-operations.ts'
 import { buildAssistant } from './assistant-part.ts'
@@ -28,6 +29,7 @@ export interface KernelParts {
 export async function buildKernel(context: KernelContext, parts: KernelParts = { buildRuntime }) {
   const { record, paths, application } = context
   let assistant: AssistantService | null = null
+  let designs: DesignPackService | null = null
   let recovery: RecoveryService | null = null
   const getAssistant = () => assistant
   const { journal, diagnostics, audit } = buildDiagnostics(context)
@@ -72,6 +74,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
       audit,
       view,
       getAssistant,
+      interruptDesignChange: () => designs?.interrupt(),
       onPreferencesRestored: reloadPreferences,
     })
   }
@@ -82,8 +85,10 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     runtime,
     sourceWork,
     diagnostics,
+    audit,
     getAssistant,
   })
+  designs = designPacks
   const { approvals, toolServices } = buildTools(context, {
     runtime,
     diagnostics,
