@@ -14,6 +14,11 @@ const REFUSALS: Record<number, string> = {
   413: 'Report is too large. Shorten the description or copy it for manual email.',
 }
 
+interface SupportReceipt {
+  received?: unknown
+  reference?: unknown
+}
+
 export type Delivery =
   { outcome: 'received' } | { outcome: 'refused'; reason: string } | { outcome: 'unconfirmed' }
 
@@ -40,7 +45,7 @@ export async function sendReport(origin: string, submission: ReportSubmission): 
     )
     const reason = REFUSALS[response.status]
     if (reason) return { outcome: 'refused', reason }
-    const receipt = response.ok ? JSON.parse(body.toString()) : null
+    const receipt: SupportReceipt | null = response.ok ? JSON.parse(body.toString()) : null
     const confirmed = receipt?.received === true && receipt.reference === submission.submissionId
     return { outcome: confirmed ? 'received' : 'unconfirmed' }
   } catch {

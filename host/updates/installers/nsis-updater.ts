@@ -26,10 +26,7 @@ export class VerifiedNsisUpdater implements Installer {
   }
 
   async install({ file }: UpdateCandidate): Promise<void> {
-    check(
-      (await this.#windows.verifySignature(file, this.#publisherNames)) === null,
-      'Installer publisher verification failed',
-    )
+    await this.#verifyInstallerPublisher(file)
     try {
       await runWithDeadline(() => this.#windows.startInstaller(file), {
         ms: START_LIMIT_MS,
@@ -41,5 +38,10 @@ export class VerifiedNsisUpdater implements Installer {
       throw cause instanceof Error ? cause : new Error('Installer handoff failed', { cause })
     }
     this.#quit()
+  }
+
+  async #verifyInstallerPublisher(file: string): Promise<void> {
+    const problem = await this.#windows.verifySignature(file, this.#publisherNames)
+    check(problem === null, 'Installer publisher verification failed')
   }
 }
