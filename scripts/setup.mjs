@@ -41,11 +41,18 @@ function prepareToMeasure() {
   installSystemPackages(BENCH_PACKAGES)
 }
 
+function prepareToPackage() {
+  installNodePackages()
+  installSystemPackages(APPLICATION_PACKAGES)
+  buildApplication()
+}
+
 const goals = {
   start: prepareToRun,
   dev: prepareToRun,
   test: prepareToTest,
   bench: prepareToMeasure,
+  package: prepareToPackage,
   tools: installNodePackages,
 }
 

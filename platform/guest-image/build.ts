@@ -27,12 +27,16 @@ const WORKPLACE = '/var/tmp'
 const UNUSED_AFTER_MS = 30 * 24 * 60 * 60 * 1000
 
 /** Puts the signed guest image into `target`; builds it only when this computer has no such image yet. */
-export async function placeGuestImage(target: string, say: (line: string) => void): Promise<void> {
+export async function placeGuestImage(
+  target: string,
+  say: (line: string) => void,
+  trusted = tls.getCACertificates('system'),
+): Promise<void> {
   const { arch, platform } = process
   if (platform !== 'linux' || (arch !== 'x64' && arch !== 'arm64')) {
     throw new Error(`The guest image can't be built on ${platform}-${arch}`)
   }
-  const authorities = [...new Set(tls.getCACertificates('system'))].sort()
+  const authorities = [...new Set(trusted)].sort()
   const cache = join(cacheHome(), 'quorlin', 'guest-image')
   const image = join(cache, await contentKey(arch, authorities))
   if (await isPlaced(image, target, arch)) return

@@ -16,8 +16,10 @@ export const APPLICATION_PACKAGES = [
   { name: 'nftables', programs: ['nft'] },
   { name: 'fuse2fs', programs: ['fuse2fs'] },
   { name: 'e2fsprogs', programs: ['mkfs.ext4'] },
-  { name: 'mmdebstrap', programs: ['mmdebstrap'] },
+  { name: 'mmdebstrap', programs: ['mmdebstrap'], onlyToBuild: true },
   { name: 'zstd', programs: ['zstd'] },
+  // The coding engines come through it.
+  { name: 'npm', programs: ['npm'] },
 ]
 
 /** What only tests and measurements start: a display, a keyring and a bus of their own. */
@@ -48,6 +50,9 @@ function isUsable({ programs, oldest }) {
 const describe = (packages) =>
   packages.map(({ name, oldest }) => (oldest ? `${name} (${oldest.join('.')} or later)` : name)).join(', ')
 
+export const installAdvice = (names) =>
+  `Quorlin needs a few of the system's packages. Install them, then start again:\n  sudo apt-get update && sudo apt-get install --no-install-recommends ${names.join(' ')}`
+
 /** Installs what is missing or too old. Tells whether there was anything. */
 export function installSystemPackages(wanted, isRoot = process.getuid?.() === 0) {
   const missing = wanted.filter((one) => !isUsable(one))
@@ -57,9 +62,7 @@ export function installSystemPackages(wanted, isRoot = process.getuid?.() === 0)
     throw new SetupFailure(`Quorlin needs these programs, which this system lacks: ${describe(missing)}`)
   }
   if (!isRoot) {
-    throw new SetupFailure(
-      `Quorlin needs a few of the system's packages. Install them, then start again:\n  sudo apt-get update && sudo apt-get install --no-install-recommends ${names.join(' ')}`,
-    )
+    throw new SetupFailure(installAdvice(names))
   }
   console.log(`Installing the system's packages: ${names.join(', ')}…`)
   const options = {
