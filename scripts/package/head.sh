@@ -1,0 +1,57 @@
+#!/bin/sh
+# release: @RELEASE@
+# Quorlin in one file: this script, then tar archives packed with zstd. They are unpacked once, into the cache.
+set -eu
+
+fail() {
+  printf '%s\n' "$1" >&2
+  if [ ! -t 2 ] && [ -n "${DISPLAY-}${WAYLAND_DISPLAY-}" ]; then
+    zenity --error --no-markup --title='Quorlin could not start' --text="$1" 2>/dev/null || :
+  fi
+  exit 1
+}
+
+unpack() {
+  command -v zstd >/dev/null || fail @ZSTD_MISSING@
+  part=$own.part
+  rm -rf "$part" && mkdir "$part" || return
+  # A pipeline has the status of its last command alone, so zstd leaves a mark of its success.
+  { tail -n +@FIRST_PACKED_LINE@ "$APPIMAGE" | zstd -dcq && : >"$part/.intact"; } |
+    tar -x --ignore-zeros --preserve-permissions --no-same-owner -C "$part" || return
+  # The id is another's when an update has replaced the file since this script was read.
+  [ -e "$part/.intact" ] && [ -e "$part/.id-@ID@" ] || return
+  find "$part" -type f -exec sync {} + && mv "$part" "$own"
+}
+
+APPIMAGE=$(readlink -f -- "$0")
+export APPIMAGE
+case ${XDG_CACHE_HOME-} in
+/*) versions=$XDG_CACHE_HOME ;;
+*) versions=$HOME/.cache ;;
+esac
+versions=$versions/quorlin/unpacked/@NAME@
+own=$versions/@ID@
+[ -d "$versions" ] || mkdir -p "$versions" || fail "Quorlin can't write to $versions."
+
+# One start at a time unpacks and removes. A running version holds a shared lock on its folder, through descriptor 9.
+exec 8<"$versions"
+flock 8
+if [ ! -d "$own" ] && ! unpack; then
+  rm -rf "$own.part"
+  fail "Quorlin could not be unpacked into $versions. The disk may be full, or the file damaged."
+fi
+exec 9<"$own"
+flock --shared 9
+for other in "$versions"/*; do
+  if [ "$other" != "$own" ] && flock --nonblock "$other" true; then
+    # Renamed first: half a version must never be found under its own name.
+    mv -T "$other" "$other.old" && rm -rf "$other.old" || :
+  fi
+done
+exec 8<&-
+
+if [ ! -e "$own/.system-checked" ]; then
+  problem=$("$own/node" "$own/check-system.mjs" 2>&1) || fail "$problem"
+  : >"$own/.system-checked"
+fi
+exec "$own/node" "$own/host/main.mjs" "$@"
