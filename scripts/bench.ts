@@ -14,11 +14,13 @@ import { chat } from '../tests/bench/chat.ts'
 import { streamingAnswer } from '../tests/bench/chat-page.ts'
 import { connections } from '../tests/bench/connections.ts'
 import { modelList } from '../tests/bench/model-list.ts'
+import { packagedFile } from '../tests/bench/packaged-file.ts'
 
 /** One line for each thing that a person waits for. Machines differ: compare ratios within one run. */
 const measures = [
   startAndSwitch,
   modelList,
+  packagedFile,
   callRoundTrip,
   openingAnApp,
   commands,

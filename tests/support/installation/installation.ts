@@ -37,6 +37,8 @@ export interface InstallationOptions {
   keyring?: boolean
   /** What is started, when it is not the built application in `dist/`. */
   command?: string[]
+  /** The application's name, when it is to choose its usual data root and not be given a custom one. */
+  usualDataRootOf?: string
 }
 
 export interface AppOptions extends CreateOptions {
@@ -51,7 +53,7 @@ type CallArguments<C extends Channel> =
 export class Installation implements AsyncDisposable {
   /** Its home folder and environment; `tool` puts a shell script first on its search path. */
   readonly surroundings = new TestSurroundings()
-  readonly paths: GlobalPaths = globalPaths(this.surroundings.path('data'))
+  readonly paths: GlobalPaths
   readonly keyring = new Keyring(this.surroundings)
   readonly programs = new StandInPrograms(this.surroundings)
   /** Dialogs that are open and that `nextDialog` has not handed out. */
@@ -80,12 +82,13 @@ export class Installation implements AsyncDisposable {
     }
   }
 
-  private constructor(slot: Disposable, { environment, command }: InstallationOptions) {
+  private constructor(slot: Disposable, { environment, command, usualDataRootOf }: InstallationOptions) {
     this.#slot = slot
     this.#command = command ?? [join(DIST, 'node'), join(DIST, 'host', 'main.mjs')]
     const own = this.surroundings.environment
     for (const name of ['NODE_TEST_CONTEXT', 'XDG_CACHE_HOME', 'QUORLIN_MSB_HOME']) delete own[name]
-    Object.assign(own, { QUORLIN_DATA_DIR: this.paths.globalRoot }, environment)
+    this.paths = globalPaths(this.surroundings.path(usualDataRootOf ? `.config/${usualDataRootOf}` : 'data'))
+    Object.assign(own, usualDataRootOf ? {} : { QUORLIN_DATA_DIR: this.paths.globalRoot }, environment)
     shareUnpackedImage(this.paths.microsandboxHome)
     openDebuggingPort(this.surroundings)
     this.programs.set('xdg-open', ([address]) => void this.openedAddresses.push(address!))

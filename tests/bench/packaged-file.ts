@@ -1,0 +1,80 @@
+import { execFileSync } from 'node:child_process'
+import { copyFileSync, mkdtempSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { hashArtifactFile } from '../../host/updates/feed/artifact-hash.ts'
+import { replaceAppImage } from '../../host/updates/installers/app-image.ts'
+import { actAsOrdinaryUser } from '../../host/updates/testing/sample-release.ts'
+import { type ClosedWorld, enterClosedWorld } from '../support/closed-world.ts'
+import { DIST } from '../support/world/places.ts'
+import { installPackaged, packReleases } from '../updates/packaged-installation.ts'
+
+type Releases = Awaited<ReturnType<typeof packReleases>>
+
+const ROUNDS = 3
+
+/** In a process of its own: entering the closed world starts the main module over. */
+export function packagedFile(): string {
+  return execFileSync(process.execPath, [...process.execArgv, import.meta.filename], {
+    encoding: 'utf8',
+  }).trim()
+}
+
+async function secondsOf(step: () => Promise<unknown>): Promise<number> {
+  const start = performance.now()
+  await step()
+  return (performance.now() - start) / 1000
+}
+
+/** Seconds to a usable page: of the first start, and the least of the later ones. */
+async function starts(world: ClosedWorld, command: string[]): Promise<[first: number, later: number]> {
+  await using quorlin = await world.install({ command })
+  const times: number[] = []
+  for (let round = 0; round <= ROUNDS; round++) {
+    times.push(await secondsOf(() => quorlin.start()))
+    await quorlin.kill()
+  }
+  return [times[0]!, Math.min(...times.slice(1))]
+}
+
+async function readyToNewWindow(world: ClosedWorld, releases: Releases): Promise<number> {
+  await using quorlin = (await installPackaged(world, releases)).quorlin
+  await quorlin.start()
+  await quorlin.appIsLive()
+  await quorlin.call('app-update-check')
+  return await secondsOf(async () => {
+    // The window may close before it has the answer.
+    await quorlin.call('app-update-restart').catch(() => {})
+    await quorlin.cameBack()
+  })
+}
+
+async function longestBlockMs({ older, newer }: Releases): Promise<number> {
+  using _user = actAsOrdinaryUser()
+  const image = join(mkdtempSync(join(tmpdir(), 'replaced-')), 'image')
+  copyFileSync(older, image)
+  const delay = monitorEventLoopDelay({ resolution: 1 })
+  delay.enable()
+  await replaceAppImage(image, newer, await hashArtifactFile(newer))
+  delay.disable()
+  return delay.max / 1e6
+}
+
+if (import.meta.main) {
+  const world = await enterClosedWorld()
+  const releases = await packReleases(world)
+  const [first, second] = await starts(world, [releases.older])
+  const [, built] = await starts(world, [join(DIST, 'node'), join(DIST, 'host', 'main.mjs')])
+  console.log(
+    `packaged file: first start ${first.toFixed(2)} s, second ${second.toFixed(2)} s, dist/ ${built.toFixed(2)} s (second at most 0.1 s more)`,
+  )
+  console.log(
+    `update: ${(await readyToNewWindow(world, releases)).toFixed(2)} s from ready to the new window`,
+  )
+  const megabytes = Math.round(statSync(releases.newer).size / 1e6)
+  console.log(
+    `longest block while ${megabytes} MB are hashed and replaced: ${(await longestBlockMs(releases)).toFixed(0)} ms (at most 50)`,
+  )
+  process.exit(0)
+}

@@ -1,0 +1,69 @@
+import assert from 'node:assert/strict'
+import { spawnSync } from 'node:child_process'
+import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, symlinkSync, truncateSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { test } from 'node:test'
+import { fileSha256 } from '../../host/core/files/file-digest.ts'
+import { findProgram } from '../../scripts/setup/programs.mjs'
+import { enterClosedWorld } from '../support/closed-world.ts'
+import { chooseFromHelpMenu } from './help-menu.ts'
+import { installPackaged, packReleases } from './packaged-installation.ts'
+
+const world = await enterClosedWorld()
+const releases = await packReleases(world)
+
+test('the packaged file replaces itself with the signed release, and opens the same app again', async () => {
+  const { file, unpacked, ...installed } = await installPackaged(world, releases)
+  await using quorlin = installed.quorlin
+  await quorlin.start()
+  const address = await quorlin.appIsLive()
+  await chooseFromHelpMenu(quorlin, 'Check for updates…')
+  await quorlin.page.getByText('Installed version 1.0.0').waitFor()
+  await quorlin.page.getByRole('button', { name: 'Restart to update' }).click({ timeout: 180_000 })
+  assert.equal(await quorlin.ended(), 0)
+
+  await quorlin.cameBack()
+  assert.equal(await quorlin.appIsLive(), address)
+  assert.equal((await quorlin.call('workspace-identity-get')).name, 'Plants')
+  assert.partialDeepStrictEqual(await quorlin.call('app-update-check'), {
+    state: 'idle',
+    currentVersion: '1.1.0',
+  })
+  assert.deepEqual(readdirSync(dirname(file)), ['Quorlin.AppImage', 'Quorlin.AppImage.previous'])
+  assert.deepEqual(
+    await Promise.all([file, `${file}.previous`].map(fileSha256)),
+    await Promise.all([releases.newer, releases.older].map(fileSha256)),
+  )
+
+  // The watchdog starts the file too, and each start removes the versions that no longer run.
+  await quorlin.crash()
+  await quorlin.cameBack()
+  assert.equal(readdirSync(unpacked).length, 1)
+  assert.equal(await quorlin.appIsLive(), address)
+})
+
+test('the packaged file names what the computer lacks, and keeps nothing of a damaged copy', () => {
+  const home = mkdtempSync(join(tmpdir(), 'home-'))
+  const programs = join(home, 'programs')
+  mkdirSync(programs)
+  function complaintWith(file: string, ...added: string[]): string {
+    for (const name of added) symlinkSync(findProgram(name)!, join(programs, name))
+    const { status, stderr } = spawnSync(file, { env: { HOME: home, PATH: programs }, encoding: 'utf8' })
+    assert.equal(status, 1)
+    return stderr
+  }
+  const essentials = 'readlink mkdir flock rm mv tail tar find sync true apt-get'.split(' ')
+  assert.match(
+    complaintWith(releases.older, ...essentials),
+    /sudo apt-get install --no-install-recommends zstd\n$/,
+  )
+
+  const cutOff = join(home, 'cut-off.AppImage')
+  copyFileSync(releases.older, cutOff)
+  truncateSync(cutOff, 1024 * 1024)
+  assert.match(complaintWith(cutOff, 'zstd'), /could not be unpacked/)
+  assert.deepEqual(readdirSync(join(home, '.cache', 'quorlin', 'unpacked', releases.productName)), [])
+
+  assert.match(complaintWith(releases.older), /--no-install-recommends chromium .* npm\n$/)
+})
