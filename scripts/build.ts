@@ -92,7 +92,13 @@ const parts: Part[] = [
   },
   {
     name: 'the page',
-    inputs: ['shell', 'host/core/ipc/channels.ts', 'host/core/records', 'package-lock.json'],
+    inputs: [
+      'shell',
+      'host/core/ipc/channels.ts',
+      'host/core/records',
+      'runtime/app-sync/protocol/invite-code.mts',
+      'package-lock.json',
+    ],
     build: () =>
       run(
         join(dist, 'node'),

@@ -11,12 +11,43 @@ export interface SharingMember {
   waitingForApp?: boolean
 }
 
+export interface SharingJoinRequest {
+  key: string
+  name: string
+  deviceId: string
+  inviteId?: string
+}
+
+export interface SharingRepair {
+  peerId: string
+  state: string
+  consequence: string
+  retainedFloor: number
+  recordCount: number
+  chunks: number
+}
+
+/** Of the `pending` files, `waiting` are on no device that is online. */
+export interface FileSyncCounts {
+  pending: number
+  pendingBytes: number
+  waiting: number
+}
+
+/** What the page reads of the Mesh's status. */
+export interface SharingSync {
+  state: string
+  syncProtocol: number
+  peers: { deviceId: string; syncProtocol: number | null }[]
+  files: FileSyncCounts | null
+}
+
 export interface SharingStatus {
   configured: boolean
   state: string
   role: 'owner' | 'publisher' | 'member'
   members: SharingMember[]
-  pending: { key: string; name: string; deviceId: string; inviteId?: string }[]
+  pending: SharingJoinRequest[]
   membershipControl: {
     keyEpoch: number
     transitionId: string | null
@@ -30,7 +61,7 @@ export interface SharingStatus {
   error?: string | null
   /** Absent when this device has no access. */
   mailboxDelivery?: boolean
-  repairs?: Record<string, unknown>[]
-  sync?: Record<string, unknown> | null
+  repairs?: SharingRepair[]
+  sync?: SharingSync | null
   unpublishedChanges?: boolean
 }
