@@ -1,8 +1,11 @@
 import { create } from 'zustand'
 import type { WorkspaceAccessState } from '../../host/core/records/app-records.ts'
 import { shellApi } from '../bridge/bridge.ts'
+import { useSharingStore } from '../sharing/sharing-store.ts'
 import { accessTexts } from './texts.ts'
 import { useWorkspaceStore } from './workspace-store.ts'
+
+const REFRESH_INTERVAL_MS = 30_000
 
 interface WorkspaceAccess {
   access: WorkspaceAccessState | null
@@ -42,6 +45,10 @@ function accept(candidate: unknown): void {
 export function followWorkspaceAccess(): () => void {
   let asked: string | null = null
 
+  function refreshSharing() {
+    if (asked !== null) void useSharingStore.getState().refreshStatus()
+  }
+
   async function ask(id: string) {
     try {
       const answer = await shellApi().workspaceAccessStatus()
@@ -49,6 +56,7 @@ export function followWorkspaceAccess(): () => void {
     } catch {
       if (asked === id) accept(unreadable(accessTexts.unreadable))
     }
+    if (asked === id) refreshSharing()
   }
 
   function follow() {
@@ -61,11 +69,18 @@ export function followWorkspaceAccess(): () => void {
 
   const stopEvents = shellApi().onWorkspaceAccessChanged(accept)
   const stopStore = useWorkspaceStore.subscribe(follow)
+  // Only a new status counts: the one that is stored may be older than the last event.
+  const stopSharing = useSharingStore.subscribe(({ status }, before) => {
+    if (status !== before.status) accept(status?.access)
+  })
+  const timer = setInterval(refreshSharing, REFRESH_INTERVAL_MS)
   follow()
   return () => {
     asked = null
     stopEvents()
     stopStore()
+    stopSharing()
+    clearInterval(timer)
   }
 }
 

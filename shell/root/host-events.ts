@@ -8,6 +8,7 @@ import { showConnectionActivationToast } from '../connections/activation-toast.t
 import { useDesignPackStore } from '../designs/design-pack-store.ts'
 import { receiveModels } from '../models/model-events.ts'
 import { useSettingsStore } from '../settings/settings-store.ts'
+import { useSharingStore } from '../sharing/sharing-store.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 
 type Subscriptions = {
@@ -16,7 +17,10 @@ type Subscriptions = {
 
 const reactions: Partial<Subscriptions> = {
   onWorkspaceIdentityChanged: (identity) => useWorkspaceStore.getState().setIdentity(identity),
-  onAgentEvent: (event) => useChatStore.getState().applyEvent(event),
+  onAgentEvent: (event) => {
+    useChatStore.getState().applyEvent(event)
+    if (event.type === 'done') void useSharingStore.getState().refreshStatus()
+  },
   onConversationsChanged: () => void useConversationListStore.getState().refresh(),
   onZenChanged: ({ zen }) => useShellUiStore.getState().setZen(Boolean(zen)),
   onRuntimeSetupStatus: (status) => useShellUiStore.getState().setRuntimeSetupStatus(status),
@@ -29,6 +33,7 @@ const reactions: Partial<Subscriptions> = {
     void useSettingsStore.getState().loadCheckpoints()
     // A restored source may have another design.
     void useDesignPackStore.getState().load()
+    void useSharingStore.getState().refreshStatus()
   },
   onWorkspacesChanged: () => void useWorkspaceStore.getState().load(),
   onDesignPacksChanged: () => void useDesignPackStore.getState().load(),

@@ -138,6 +138,10 @@ export function createSmallHost(options: HostOptions = {}): ScriptedBridge {
     workspaceList: () => ({ value: state.apps }),
     workspaceIdentity: () => ({ value: identity() }),
     workspaceAccessStatus: { value: activeAccess },
+    sharingStatus: {
+      failure: { code: 'CONNECT_NOT_CONFIGURED', message: 'Quorlin Connect isn’t set up on this device.' },
+    },
+    sharingJoinRequests: { value: [] },
     workspaceSwitchNotice: { value: null },
     workspaceCompleteOnboarding: ({ name }) => {
       change(state.openId, { name, onboardingCompletedAt: new Date().toISOString() })

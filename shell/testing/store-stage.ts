@@ -9,6 +9,7 @@ import { useConversationListStore } from '../chat/conversations/conversation-sto
 import { useDesignPackStore } from '../designs/design-pack-store.ts'
 import { useModelStore } from '../models/model-store.ts'
 import { useSettingsStore } from '../settings/settings-store.ts'
+import { useSharingStore } from '../sharing/sharing-store.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { useUpdateStore } from '../updates/update-store.ts'
 import { createSmallHost, type HostOptions } from './small-host.ts'
@@ -20,6 +21,7 @@ const stores = [
   useConversationListStore,
   useDraftStore,
   useDesignPackStore,
+  useSharingStore,
   useShellUiStore,
   useUpdateStore,
   useWorkspaceAccess,

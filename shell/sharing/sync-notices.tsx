@@ -1,0 +1,56 @@
+import { useState } from 'react'
+import type { SharingRepair, SharingStatus } from '../../host/core/records/sharing-records.ts'
+import { Button } from '../controls/button.tsx'
+import { DisclosureToggle } from '../controls/disclosure.tsx'
+import type { ShareActions } from './share-actions.ts'
+import { incompatiblePeers } from './sharing-wording.ts'
+import { compatibilityTexts, repairTexts } from './texts.ts'
+
+const noticeClass = 'flex flex-col items-start gap-2 rounded-xl bg-hover/60 p-4 text-[13px]'
+const headingClass = 'text-sm font-medium'
+
+export function SyncCompatibilityNotice({ status, onUpdate }: { status: SharingStatus; onUpdate(): void }) {
+  const peers = incompatiblePeers(status)
+  if (peers.length === 0) return null
+  return (
+    <section aria-label={compatibilityTexts.label} className={noticeClass}>
+      <h3 className={headingClass}>{compatibilityTexts.heading}</h3>
+      <p className="text-soft">{compatibilityTexts.text}</p>
+      <ul aria-live="polite" className="flex list-disc flex-col gap-1 pl-4">
+        {peers.map(({ deviceId, text }) => (
+          <li key={deviceId}>{text}</li>
+        ))}
+      </ul>
+      {peers.some(({ isNewer }) => isNewer) && (
+        <>
+          <Button variant="outline" size="sm" onClick={onUpdate}>
+            {compatibilityTexts.update}
+          </Button>
+          <p className="text-soft">{compatibilityTexts.updateHelp}</p>
+        </>
+      )}
+      <p className="text-soft">{compatibilityTexts.afterwards}</p>
+    </section>
+  )
+}
+
+export function RepairCard({ repair, actions }: { repair: SharingRepair; actions: ShareActions }) {
+  const [open, setOpen] = useState(false)
+  return (
+    <section className={noticeClass}>
+      <h3 className={headingClass}>{repairTexts.title}</h3>
+      <p className="text-soft">{repair.consequence}</p>
+      <div>
+        <DisclosureToggle label={repairTexts.details} open={open} onToggle={() => setOpen(!open)} />
+        {open && <p>{repairTexts.figures(repair.retainedFloor, repair.recordCount, repair.chunks)}</p>}
+      </div>
+      {repair.state === 'reset-required' ? (
+        <Button variant="outline" size="sm" disabled={actions.busy} onClick={() => actions.repair(repair)}>
+          {repairTexts.repair}
+        </Button>
+      ) : (
+        <p role="status">{repairTexts.inProgress}</p>
+      )}
+    </section>
+  )
+}
