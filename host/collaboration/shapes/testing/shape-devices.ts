@@ -1,0 +1,40 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { Device } from '../../../membership/testing/sharing-devices.ts'
+import { type PublishShapeInput, publishShape } from '../shape-bundle.ts'
+import { buildShapeTransferManifest } from '../shape-manifest.ts'
+import { shapeTransferFrames } from '../shape-transfer.ts'
+
+export type Tree = Record<string, string | Buffer>
+
+export function writeTree(root: string, files: Tree): string {
+  mkdirSync(root, { recursive: true })
+  for (const [path, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, path)), { recursive: true })
+    writeFileSync(join(root, path), content)
+  }
+  return root
+}
+
+/** Publishes the files as `device`, with `folder` for its source and its bundles. */
+export function publishTree(
+  device: Device,
+  folder: string,
+  files: Tree,
+  changes: Partial<PublishShapeInput> = {},
+) {
+  const { certificate } = device.authority()
+  return publishShape({
+    sourceDir: writeTree(join(folder, 'source'), files),
+    outputDir: join(folder, 'published'),
+    workspaceId: certificate.workspaceId,
+    publisherIdentity: device.identity,
+    publisherCertificate: certificate,
+    ...changes,
+  })
+}
+
+export async function framesOf(bundleDir: string, { revision = 1, generation = 1 } = {}) {
+  const manifest = await buildShapeTransferManifest(bundleDir, generation)
+  return Array.fromAsync(shapeTransferFrames(manifest, bundleDir, revision))
+}
