@@ -76,10 +76,10 @@ export class Broadcast {
   }
 
   readonly #onAppOperations = (record: unknown): void => {
-    const { shapes, report } = this.#deps
-    Promise.try(() => (shapes.localUnverified() ? undefined : this.broadcastOperations(record))).catch(
-      report.fail,
-    )
+    this.broadcastOperations(record).catch((error) => {
+      // An owner who is changing the app is no failure: catch-up follows the next Shape.
+      if (errorCodeOf(error) !== 'SHAPE_ACTIVATION_REQUIRED') this.#deps.report.fail(error)
+    })
   }
 
   /** Null for operations of another generation. */

@@ -121,7 +121,9 @@ export class PendingOperations {
   #shapeFor(peerId: string, { shapeId, syncSchemaVersion }: PendingRow): ShapeVersion | null | undefined {
     const { shapes } = this.#deps
     const queued = shapeId === null || syncSchemaVersion === null ? null : { shapeId, syncSchemaVersion }
-    const scope = [queued, shapes.currentScope()].find((candidate) => shapes.activeForPeer(peerId, candidate))
+    if (shapes.activeForPeer(peerId, queued)) return queued
+    const scope = shapes.currentScope()
+    if (!shapes.activeForPeer(peerId, scope)) return undefined
     return scope && { shapeId: scope.shapeId, syncSchemaVersion: scope.syncSchemaVersion }
   }
 
