@@ -1,0 +1,331 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { createWorkspaceKeyEpoch } from '../../runtime/app-sync/protocol/membership.mts'
+import { fields } from '../../runtime/app-sync/protocol/values.mts'
+import type { SyncOperation } from '../../runtime/app-sync/protocol.mts'
+import { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
+import { openMeshDatabase } from './database/mesh-database.ts'
+import { OUTBOX_MAX_ROWS } from './outbox/outbox-rows.ts'
+import { meshMessage } from './peers/peer-links.ts'
+import type { MeshDevice } from './testing/mesh-device.ts'
+import { DAY_MS, MeshGroup } from './testing/mesh-group.ts'
+
+const UPLOAD = 'POST /v1/mailbox'
+
+const ownOperations = async (device: MeshDevice) =>
+  (await device.bridge.operations({}, { cursor: null })).operations
+const batch = (operations: unknown[], more = {}) => ({
+  syncProtocol: 4,
+  dataGeneration: 1,
+  operations,
+  frontier: {},
+  ...more,
+})
+const queues = (device: MeshDevice) => device.mesh.diagnosticSummary().queues
+
+test('an edit reaches every device without a refresh pass, and then nothing is left to do', async () => {
+  await using group = await MeshGroup.start(3)
+  const [a, b, c] = group.abc
+  const note = a.store.create('notes', { text: 'Water the plants' })
+  await group.until('the note everywhere', () => c.store.get('notes', note.id) && group.inStep)
+  b.store.patch('notes', note.id, { done: true })
+  await group.until('the change everywhere', () => a.store.get('notes', note.id)?.done && group.inStep)
+  assert.deepEqual(c.records(), [{ ...note, done: true }])
+  assert.equal(group.connect.count(UPLOAD), 0)
+  await group.until(
+    'the history compacted',
+    async () => (await a.bridge.syncStatus()).retainedFloor[a.id] === 1,
+  )
+})
+
+test('a burst of many batches drains without a refresh pass', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  a.write(1_600, { text: 'x'.repeat(2_500) })
+  await group.until('all of it', () => b.records().length === 1_600 && group.inStep)
+})
+
+test('two devices that are never on together exchange an edit through the mailbox', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await b.stop()
+  a.write(1)
+  await group.until(
+    'waiting',
+    () =>
+      group.connect.count(UPLOAD) && a.mesh.status().state === 'waiting for another device to come online',
+  )
+  await a.stop()
+  await b.start()
+  assert.equal(b.records().length, 1)
+  await b.stop()
+  await a.start()
+  assert.equal(queues(a).outboxItems, 0)
+})
+
+test('with the owner’s switch off nothing is uploaded, and a message outlives its envelope', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await a.membership.connect.setMailboxDelivery(a.membership.workspace, false)
+  await group.refresh()
+  await a.stop()
+  b.write(1)
+  await group.until('a queued batch', () => queues(b).operationBatches === 1)
+  await group.refresh(8 * DAY_MS)
+  await a.start()
+  await group.settle()
+  assert.equal(a.records().length, 1)
+  assert.equal(group.connect.count(UPLOAD), 0)
+})
+
+test('a device that is far behind gets one page after the other', async () => {
+  await using group = await MeshGroup.start(2, { live: false })
+  const [a, b] = group.abc
+  const seen: unknown[] = []
+  group.network.fate = ({ envelope }) => {
+    const payload = fields(a.mesh.crypto.open(envelope).payload)
+    if (envelope.type === 'operations') seen.push((payload.operations as unknown[]).length)
+    if (envelope.type === 'ack') seen.push('ack')
+    return [0]
+  }
+  a.write(1_200)
+  await a.mesh.refresh()
+  await group.until('all pages', () => b.records().length === 1_200 && group.inStep)
+  assert.deepEqual(seen, [500, 'ack', 500, 'ack', 200, 'ack'])
+})
+
+test('a hole is asked for, and a batch that is formed again is still answered', async () => {
+  await using group = await MeshGroup.start(2, { live: false })
+  const [a, b] = group.abc
+  a.write(3)
+  const [first, , third] = await ownOperations(a)
+  await a.mesh.broadcastOperations({ operations: [third] })
+  await group.until('the hole filled', () => b.records().length === 3 && group.inStep)
+  for (const seq of [4, 5]) {
+    await a.mesh.broadcastOperations({ operations: [first], frontier: { [a.id]: seq } })
+    await group.until('the answer', () => a.mesh.pendingCount() === 0)
+  }
+  assert.deepEqual([a.reasons(), b.reasons()], [[], []])
+})
+
+test('copies of one message reach the app once, and its id can’t be used for another', async (t) => {
+  await using group = await MeshGroup.start(2, { live: false })
+  const [a, b] = group.abc
+  a.write(2)
+  const [first, second] = await ownOperations(a)
+  const apply = t.mock.method(b.bridge, 'apply')
+  const message = a.seal('operations', batch([first]))
+  const outcomes = await Promise.all([b.mesh.receiveEnvelope(message), b.mesh.receiveEnvelope(message)])
+  assert.deepEqual(outcomes.map((answer) => answer?.outcome).sort(), ['committed', 'retryable'])
+  assert.deepEqual(await b.mesh.receiveEnvelope(message), { outcome: 'idempotent' })
+  await assert.rejects(b.mesh.receiveEnvelope(a.seal('operations', batch([second]), message.envelope.id)), {
+    code: 'MESH_DELIVERY_CONFLICT',
+  })
+  assert.equal(apply.mock.callCount(), 1)
+})
+
+test('bad messages reach no app and hold up nobody', async (t) => {
+  await using group = await MeshGroup.start(3, { live: false })
+  const [a, b, c] = group.abc
+  a.write(1)
+  const operations = await ownOperations(a)
+  const apply = t.mock.method(b.bridge, 'apply')
+  const { envelope } = a.seal('operations', batch(operations))
+  const sealedWith = (changes: object) => {
+    const crypto = new MeshCrypto({
+      ...a.mesh.crypto,
+      workspace: createWorkspaceKeyEpoch({ ...a.mesh.crypto.workspace, ...changes }),
+    })
+    crypto.members.set(a.id, a.mesh.crypto.assertMemberActive(a.id))
+    return crypto.seal({
+      type: 'operations',
+      payload: batch(operations),
+      senderIdentity: a.membership.identity,
+    })
+  }
+  const unopenable = [
+    { ...envelope, id: 'altered' },
+    sealedWith({ workspaceId: crypto.randomUUID() }),
+    sealedWith({ epoch: 2 }),
+    { ...c.seal('operations', batch(operations)).envelope, senderDeviceId: a.id },
+  ]
+  let answers = 0
+  group.network.fate = ({ envelope }) => (envelope.type === 'ack' && ++answers ? [] : [0])
+  for (const envelope of unopenable)
+    await assert.rejects(b.mesh.receiveEnvelope(meshMessage(envelope)), { code: 'INVALID_ENVELOPE' })
+  assert.deepEqual([b.mesh.inboundQueue(), b.reasons(), answers], [[], [], 0])
+
+  for (const [index, envelope] of [...unopenable, 'junk', c.seal('presence', {}).envelope].entries()) {
+    await a.mesh.connect?.uploadMailbox({ recipientDeviceId: b.id, envelope, idempotencyKey: `bad-${index}` })
+  }
+  await b.mesh.pollMailbox()
+  const signed = [
+    c.seal('operations', batch(operations)),
+    a.seal('operations', batch(operations, { dataGeneration: 2 })),
+    a.seal('operations', batch(operations, { syncProtocol: 3 })),
+    a.seal('sync-control', { syncProtocol: 4, dataGeneration: 1, kind: 'toString' }),
+    c.seal('sync-control', {
+      syncProtocol: 4,
+      dataGeneration: 1,
+      kind: 'replica-incarnation',
+      deviceId: a.id,
+    }),
+  ]
+  for (const message of signed) await Promise.allSettled([b.mesh.receiveEnvelope(message)])
+  assert.deepEqual(b.reasons(), [
+    'mailbox-copy-rejected:INVALID_ENVELOPE',
+    'mailbox-copy-rejected:MESH_SENDER_MISMATCH',
+    ...Array(4).fill('rejected-before-admission:INVALID_ENVELOPE'),
+    'invalid-inbound-operation:SPOOFED_OPERATION_ORIGIN',
+    'stale-inbound-operation',
+    'incompatible-sync-protocol',
+    ...Array(2).fill('rejected-sync-control:INVALID_SYNC_CONTROL'),
+  ])
+  assert.deepEqual([b.mesh.status().quarantined, answers, apply.mock.callCount()], [11, signed.length, 0])
+  group.network.fate = () => [0]
+  await group.settle()
+  assert.equal(b.records().length, 1)
+})
+
+test('a full inbound queue answers nothing, keeps room for control messages, and loses nothing', async () => {
+  await using group = await MeshGroup.start(2, { live: false, options: () => ({ maxPendingInboundRows: 2 }) })
+  const [a, b] = group.abc
+  a.write(2)
+  const [first, second] = await ownOperations(a)
+  b.mesh.quiesceForGeneration()
+  const receive = (type: 'operations' | 'membership', payload: object) =>
+    b.mesh.receiveEnvelope(a.seal(type, payload))
+  assert.equal((await receive('operations', batch([first])))?.code, 'GENERATION_TRANSITION_ACTIVE')
+  assert.equal((await receive('operations', batch([second])))?.code, 'INBOUND_FULL')
+  assert.equal((await receive('membership', {}))?.outcome, 'committed')
+  b.mesh.resumeAfterGeneration()
+  await group.settle()
+  assert.equal(b.records().length, 2)
+})
+
+/** Changes the Mesh's file while the device is off. */
+async function withDatabase(device: MeshDevice, sql: string): Promise<void> {
+  await device.stop()
+  using db = openMeshDatabase(device.dbPath)
+  db.exec(sql)
+}
+
+const manyRows = (count: number) =>
+  `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${count})`
+
+test('full queues refuse, and catch-up brings the edits later', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await withDatabase(
+    a,
+    `${manyRows(OUTBOX_MAX_ROWS)} INSERT INTO mesh_outbox (id, peer_id, type, envelope_json, next_attempt_at) SELECT i, 'lost', 'shape', '{}', 9e15 FROM n;
+    ${manyRows(100_000)} INSERT INTO mesh_pending_operations SELECT 'lost', i, '{}', '{}', 1, '', NULL, NULL, NULL FROM n`,
+  )
+  await a.start({ live: false })
+  a.write(1)
+  await assert.rejects(a.mesh.broadcastOperations({ operations: await ownOperations(a) }), {
+    code: 'SYNC_BACKPRESSURE',
+  })
+  const control = { type: 'membership', payload: {}, peerId: b.id } as const
+  assert.throws(() => a.mesh.queueDurableAll([control, { ...control, type: 'shape' }]), {
+    code: 'SYNC_BACKPRESSURE',
+  })
+  assert.equal(queues(a).outboxItems, OUTBOX_MAX_ROWS)
+  a.mesh.queueDurableAll([control])
+  a.mesh.blockPeer('lost')
+  await group.settle()
+  assert.equal(b.records().length, 1)
+})
+
+test('a lost device doesn’t fill the outbox, and one that can’t take operations blocks nobody', async () => {
+  await using group = await MeshGroup.start(3)
+  const [a, b, c] = group.abc
+  await c.stop()
+  await withDatabase(
+    a,
+    `${manyRows(OUTBOX_MAX_ROWS / 2 + 1)} INSERT INTO mesh_outbox (id, peer_id, type, envelope_json) SELECT i, '${c.id}', 'operations', '{}' FROM n;
+    UPDATE mesh_peer_state SET sync_protocol = 3 WHERE device_id = '${c.id}'`,
+  )
+  // Connect has forgotten by now that the lost device spoke the present protocol.
+  group.connect.advance(DAY_MS)
+  await group.refresh()
+  await a.start()
+  a.write(1)
+  await group.until(
+    'the edit on the device that is there',
+    () => b.records().length === 1 && queues(a).outboxItems === OUTBOX_MAX_ROWS / 2 + 1,
+  )
+  assert.equal(queues(a).pendingOperations, 0)
+  assert.equal(a.mesh.status().state, 'upgrade required')
+})
+
+test('an operation that fits no batch is set aside, and the next one goes on', async () => {
+  await using group = await MeshGroup.start(2, { live: false })
+  const [a, b] = group.abc
+  a.write(2)
+  const [first, second] = (await ownOperations(a)) as [SyncOperation, SyncOperation]
+  const padding = 'x'.repeat(1_048_576 - JSON.stringify({ ...second, padding: '' }).length)
+  await a.mesh.broadcastOperations({ operations: [{ ...second, padding }, first] })
+  await group.until('the small one', () => b.records().length === 1)
+  assert.deepEqual(a.reasons(), ['oversized-operation'])
+})
+
+test('a page that the peer’s app refuses is set aside once, and tried ever more rarely', async (t) => {
+  await using group = await MeshGroup.start(2, { live: false })
+  const [a, b] = group.abc
+  const apply = t.mock.method(b.bridge, 'apply', async () => ({ outcome: 'rejected', code: 'NO', error: '' }))
+  for (let pass = 0; pass < 20; pass++) {
+    a.write(1)
+    await group.refresh(30_000)
+    await group.until('the answer', () => queues(a).outboxItems === 0)
+  }
+  assert.deepEqual(a.reasons(), ['remote-rejected:NO'])
+  assert.equal(apply.mock.callCount(), 4)
+  apply.mock.restore()
+  a.write(1)
+  await group.settle()
+  assert.equal(b.records().length, 21)
+})
+
+test('a transport that can’t start is reported and tried again, and the mailbox works meanwhile', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await b.stop()
+  a.write(1)
+  await group.until('the copy', () => queues(a).operationBatches && group.connect.count(UPLOAD))
+  await a.mesh.flush()
+  group.network.broken.add(b.id)
+  await b.start()
+  const { state, error } = b.mesh.status()
+  assert.deepEqual([state, error, b.records().length], ['error', 'The transport is broken', 1])
+  group.network.broken.clear()
+  await group.settle()
+  await group.passesUntil('a direct route', () => b.mesh.status().onlinePeers === 1)
+})
+
+test('while Connect is away edits wait, and the status says so', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  const outage = group.connect.misbehave('*', { status: 503 })
+  await group.refresh(60_000)
+  a.write(1)
+  await group.until('the queued edit', () => queues(a).pendingOperations === 1)
+  assert.equal(a.mesh.status().state, 'offline—saved locally')
+  outage.end()
+  await group.settle()
+  assert.equal(b.records().length, 1)
+})
+
+test('after a removal, what was sealed with the old key is set aside and catch-up sends it anew', async () => {
+  await using group = await MeshGroup.start(3)
+  const [a, b, c] = group.abc
+  await b.stop()
+  a.write(1)
+  await group.until('the batch', () => c.records().length === 1 && queues(a).outboxItems === 1)
+  await group.remove(c)
+  await b.start()
+  await group.settle()
+  assert.equal(b.records().length, 1)
+  assert(a.reasons().includes('obsolete-membership-epoch-outbound'))
+  assert.deepEqual([...a.mesh.members.keys()], [b.id])
+})

@@ -1,0 +1,134 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
+import {
+  generationRoles,
+  prepareGeneration,
+  publishGeneration,
+  type Transition,
+} from '../testing/generation-roles.ts'
+import type { MeshDevice } from '../testing/mesh-device.ts'
+import { MeshGroup } from '../testing/mesh-group.ts'
+
+const ids = (device: MeshDevice) => device.records().map(({ id }) => id)
+
+async function nextGeneration(group: MeshGroup): Promise<Transition> {
+  const [owner] = group.abc
+  const transition = await prepareGeneration(owner)
+  await publishGeneration(owner, transition)
+  await group.settle()
+  return transition
+}
+
+test('an owner and two members go to the next generation, and no edit lands in the wrong one', async () => {
+  await using group = await MeshGroup.start(3, { options: generationRoles })
+  const [a, b, c] = group.abc
+  b.store.create('notes', { id: 'before' })
+  await group.until('the first note', () => ids(a).length === 1 && group.inStep)
+  await c.stop()
+
+  const transition = await prepareGeneration(a)
+  b.store.create('notes', { id: 'too-late' })
+  await group.until('the edit waiting', () =>
+    a.mesh.inboundQueue().some(({ lastError }) => lastError === 'generation-transition-active'),
+  )
+  a.store.create('notes', { id: 'meanwhile' })
+  await publishGeneration(a, transition)
+  await group.passesUntil('one member', () => a.mesh.generationAcknowledgements().length === 2)
+  b.store.create('notes', { id: 'after' })
+  await assert.rejects(a.mesh.releaseGenerationBaseline(transition.baseline.id), /unacknowledged recipients/)
+  assert.deepEqual([a.pins.size, a.mesh.retainedBaselines().length], [1, 1])
+
+  await c.start()
+  await group.passesUntil('the end', () => group.inStep && a.pins.size === 0)
+  for (const device of group.devices) {
+    assert.deepEqual([device.mesh.currentGeneration(), ids(device)], [2, ['after', 'before', 'meanwhile']])
+  }
+  assert(a.reasons().includes('stale-inbound-operation'))
+  assert.deepEqual(a.mesh.retainedBaselines(), [])
+
+  const claim = (replicaIncarnationId: string) =>
+    c.mesh.receiveEnvelope(
+      b.seal('sync-control', {
+        syncProtocol: 4,
+        dataGeneration: 2,
+        kind: 'replica-incarnation',
+        deviceId: b.id,
+        replicaIncarnationId,
+      }),
+    )
+  for (const taken of [a.mesh.localReplicaIncarnation(), c.mesh.localReplicaIncarnation(), 'f'.repeat(64)]) {
+    assert.deepEqual(await claim(taken), { outcome: 'rejected', code: 'INVALID_REPLICA_INCARNATION' })
+  }
+})
+
+test('a forged certificate or another baseline changes nothing', async () => {
+  await using group = await MeshGroup.start(3, { options: generationRoles })
+  const [a, b, c] = group.abc
+  const { certificate, baseline } = await prepareGeneration(a)
+  const { signature: _, ...body } = certificate
+  const forgeries = [
+    { certificate: signRecord(b.membership.identity, body), baseline },
+    { certificate: { ...certificate, shapeId: 'b'.repeat(64) }, baseline },
+    { certificate, baseline: { ...baseline, manifest: { ...baseline.manifest, recordCount: 7 } } },
+    { certificate },
+  ]
+  for (const forgery of forgeries) {
+    const answer = await c.mesh.receiveEnvelope(b.seal('data-generation', forgery))
+    assert.deepEqual(answer, { outcome: 'rejected', code: 'INVALID_DATA_GENERATION' })
+  }
+  assert.deepEqual(
+    [c.mesh.currentGeneration(), c.mesh.generationQuiesced, (await c.bridge.syncStatus()).dataGeneration],
+    [1, false, 1],
+  )
+})
+
+test('a device that joins in generation 3 verifies the way there, through an epoch that it never saw', async () => {
+  await using group = await MeshGroup.start(2, { options: generationRoles })
+  const [owner, removed] = group.abc
+  owner.write(2)
+  await nextGeneration(group)
+  await group.remove(removed)
+  await group.passesUntil('the next epoch', () => owner.mesh.crypto.workspace.epoch === 2)
+  await nextGeneration(group)
+
+  const joiner = await group.join()
+  await joiner.start()
+  assert.deepEqual(
+    [joiner.mesh.currentGeneration(), joiner.mesh.status().error],
+    [1, 'Generation admission scope is invalid'],
+  )
+  await joiner.stop()
+  const generationAdmission = await owner.mesh.prepareGenerationAdmission(joiner.id)
+  assert.throws(
+    () => owner.mesh.acceptGenerationAdmission(generationAdmission),
+    /requires blank initial enrollment/,
+  )
+  await owner.mesh.sendDurable('membership', { generationAdmission }, joiner.id)
+  await joiner.start()
+  assert.equal(joiner.mesh.currentGeneration(), 3)
+  const altered = {
+    ...generationAdmission,
+    transitions: generationAdmission?.transitions.map((entry) => ({ ...entry, digest: 'e'.repeat(64) })),
+  }
+  assert.throws(() => joiner.mesh.acceptGenerationAdmission(altered), {
+    code: 'INVALID_GENERATION_ADMISSION',
+  })
+
+  await owner.mesh.sendPreparedInitialState(joiner.id, await owner.mesh.prepareInitialState())
+  group.endApproval(joiner)
+  await group.passesUntil('the first data', () => !joiner.joining)
+  joiner.write(1)
+  await group.passesUntil('the joiner’s edit', () => owner.records().length === 3 && group.inStep)
+})
+
+test('a generation that is rolled back leaves its parent’s certificate, so that devices can still join', async () => {
+  await using group = await MeshGroup.start(2, { options: generationRoles })
+  const [a, b] = group.abc
+  await nextGeneration(group)
+  const incarnation = a.mesh.localReplicaIncarnation()
+  a.mesh.activateGeneration(await prepareGeneration(a))
+  a.mesh.rollbackUnpublishedGeneration({ parentGeneration: 2, generation: 3 })
+  assert.equal(a.mesh.localReplicaIncarnation(), incarnation)
+  assert.equal((await a.mesh.prepareGenerationAdmission(b.id))?.generation, 2)
+})

@@ -1,0 +1,202 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { MeshDevice } from '../testing/mesh-device.ts'
+import { DAY_MS, MeshGroup } from '../testing/mesh-group.ts'
+
+const CONFIRMED = { confirmed: true, evidenceId: 'a-recovery-point' }
+
+const repairState = (device: MeshDevice) => device.mesh.repairStates()[0]?.state
+
+/** The owner has data whose history is gone, and a device joins. */
+async function joinAfter(group: MeshGroup, records: number, text = '') {
+  const [owner] = group.abc
+  owner.write(records, { text })
+  await owner.mesh.compactOutbound()
+  const joiner = await group.join()
+  const initialState = await owner.mesh.prepareInitialState()
+  const send = async () => {
+    await owner.mesh.sendPreparedInitialState(joiner.id, initialState)
+    group.endApproval(joiner)
+  }
+  return { owner, joiner, send, chunks: initialState.manifest.chunks.length }
+}
+
+/** Each device in turn runs alone a month later, writes, and drops the history that the other lacks. */
+async function driftApart(group: MeshGroup, writers: MeshDevice[]): Promise<void> {
+  for (const device of group.devices) await device.stop()
+  for (const device of writers) {
+    group.connect.advance(31 * DAY_MS)
+    await device.start({ live: false })
+    device.write(3)
+    await device.mesh.compactOutbound()
+    await device.stop()
+  }
+  group.connect.advance(31 * DAY_MS)
+  for (const device of group.devices) await device.start()
+}
+
+test('20,000 records reach an empty app in chunks, though both sides are killed on the way', async () => {
+  await using group = await MeshGroup.start(1, { live: false })
+  const { owner, joiner, send, chunks } = await joinAfter(group, 20_000)
+  assert(chunks > 9)
+  let allowed = 0
+  group.network.fate = ({ envelope }) => (envelope.ciphertext.length > 100_000 && allowed-- <= 0 ? [] : [0])
+  const received = () => Number((joiner.mesh.repairStates()[0]?.progress as { received?: number })?.received)
+  using _noMail = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
+  allowed = 2
+  await send()
+  await joiner.start()
+  await group.passesUntil('the first chunks', () => received() === 2)
+  await owner.kill()
+  allowed = 3
+  await owner.start()
+  await group.passesUntil('more chunks', () => received() > 2)
+  await joiner.kill()
+  assert.equal(owner.pins.size, 1)
+  allowed = Number.POSITIVE_INFINITY
+  await joiner.start()
+  await group.passesUntil('the end', () => owner.pins.size === 0 && group.inStep)
+  assert.equal(joiner.records().length, 20_000)
+  assert.deepEqual([repairState(owner), repairState(joiner)], ['completed', 'snapshot-applied'])
+})
+
+test('a small app goes in one message, and a large one falls back to chunks', async () => {
+  await using group = await MeshGroup.start(1, { live: false })
+  const [owner] = group.abc
+  for (const [text, chunked] of [
+    ['', false],
+    ['x'.repeat(200_000), true],
+  ] as const) {
+    owner.write(6, { text })
+    const joiner = await group.join()
+    await joiner.start()
+    assert.equal('chunked' in (await owner.mesh.sendInitialState(joiner.id)), chunked)
+    group.endApproval(joiner)
+    await group.settle()
+  }
+})
+
+test('a chunk with a changed byte rejects the transfer on both sides', async (t) => {
+  await using group = await MeshGroup.start(1, { live: false })
+  const { owner, joiner, send } = await joinAfter(group, 40, 'x'.repeat(100_000))
+
+  const read = owner.bridge.snapshotChunk.bind(owner.bridge)
+  t.mock.method(owner.bridge, 'snapshotChunk', async (id: string, index: number) => {
+    const chunk = await read(id, index)
+    return index === 1 ? JSON.parse(JSON.stringify(chunk).replace('xxx', 'xyx')) : chunk
+  })
+  await joiner.start()
+  await send()
+  const idle = () =>
+    owner.mesh.diagnosticSummary().queues.outboxItems === 0 && joiner.mesh.pendingCount() === 0
+  await group.until(
+    'the rejection',
+    () => repairState(owner) === 'snapshot-rejected' && owner.pins.size === 0 && idle(),
+  )
+  assert.equal(repairState(joiner), 'snapshot-rejected')
+  assert.deepEqual(
+    [owner.reasons(), joiner.reasons()],
+    [['remote-rejected:INVALID_SNAPSHOT'], ['rejected-sync-control:INVALID_SNAPSHOT']],
+  )
+  assert.deepEqual(joiner.records(), [])
+})
+
+test('an import that can’t be finalized yet keeps its last chunk waiting', async (t) => {
+  await using group = await MeshGroup.start(1, { live: false })
+  const { joiner, send } = await joinAfter(group, 5)
+  await joiner.start()
+  const notYet = async (snapshotId: string) => ({ outcome: 'retryable', snapshotId, received: 0, total: 1 })
+  const finalize = t.mock.method(joiner.bridge, 'finalizeSnapshotImport', notYet)
+  await send()
+  await group.passesUntil('the first try', () => repairState(joiner) === 'retryable')
+  finalize.mock.restore()
+  await group.settle()
+  assert.equal(joiner.records().length, 5)
+})
+
+test('devices that were a month apart go on without a repair when no history is gone', async (t) => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  // While its app doesn't answer, one side keeps the other marked and refuses its batch.
+  const probe = t.mock.method(b.bridge, 'operations', () => Promise.reject(new Error('The app is busy')))
+  await group.refresh(31 * DAY_MS)
+  await group.passesUntil(
+    'one mark',
+    () => a.mesh.status().repairRequired === 0 && b.mesh.status().repairRequired === 1,
+  )
+  a.write(1)
+  await group.until('the refusal', () => a.reasons().includes('remote-rejected:STALE_MEMBER_REPAIR_REQUIRED'))
+  probe.mock.restore()
+  await group.settle()
+  assert.deepEqual([b.records().length, a.mesh.repairStates(), b.mesh.repairStates()], [1, [], []])
+})
+
+test('a repair is offered once, and begins only with a confirmation and a Recovery point', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await driftApart(group, [a])
+  await group.passesUntil('the offer', () => repairState(b) === 'reset-required')
+  let offers = 0
+  b.mesh.on('repair-required', () => offers++)
+  for (let pass = 0; pass < 5; pass++) await group.refresh(31_000)
+  assert.deepEqual([a.pins.size, offers, a.mesh.status().state], [1, 0, 'repair required'])
+
+  for (const confirmation of [
+    { confirmed: true },
+    { confirmed: true, evidenceId: '' },
+    { evidenceId: 'point' },
+  ]) {
+    await assert.rejects(b.mesh.confirmRepair(a.id, confirmation), /requires explicit confirmation/)
+  }
+  const { manifest } = b.mesh.repairStates()[0]!
+  const unasked = a.seal('sync-control', {
+    syncProtocol: 4,
+    dataGeneration: 1,
+    kind: 'snapshot-manifest',
+    mode: 'merge',
+    manifest,
+  })
+  assert.equal((await b.mesh.receiveEnvelope(unasked))?.outcome, 'rejected')
+  assert.deepEqual(b.records(), [])
+
+  await b.mesh.confirmRepair(a.id, CONFIRMED)
+  await assert.rejects(b.mesh.confirmRepair(a.id, CONFIRMED), /offer is unavailable/)
+  await group.settle()
+  assert.deepEqual([b.records().length, a.pins.size], [3, 0])
+})
+
+test('two devices repair each other at once', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await driftApart(group, [a, b])
+  await group.passesUntil(
+    'both offers',
+    () => repairState(a) === 'reset-required' && repairState(b) === 'reset-required',
+  )
+  await Promise.all([a.mesh.confirmRepair(b.id, CONFIRMED), b.mesh.confirmRepair(a.id, CONFIRMED)])
+  await group.settle()
+  assert.deepEqual([a.records().length, a.pins.size, b.pins.size], [6, 0, 0])
+})
+
+test('an approval is stored once, moves only forward, and ends with the removal of its device', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  const request = {
+    requestId: 'join',
+    peerId: b.id,
+    payload: { initialState: await a.mesh.prepareInitialState() },
+  }
+  const { id } = a.mesh.prepareApprovalTransfer(request)
+  for (const state of ['connect-approved', 'membership-queued', 'shape-queued'] as const)
+    a.mesh.transfers.advance(id, state)
+  assert.equal(a.mesh.prepareApprovalTransfer(request).state, 'shape-queued')
+  assert.throws(
+    () => a.mesh.prepareApprovalTransfer({ ...request, payload: {} }),
+    /conflicts with its durable job/,
+  )
+  assert.throws(() => a.mesh.transfers.advance(id, 'abandoned'), /Invalid approvalTransfer transition/)
+  await group.refresh()
+  assert.equal(a.mesh.status().state, 'adding a device')
+  await group.remove(b)
+  await group.passesUntil('the end', () => a.pins.size === 0 && group.inStep)
+})

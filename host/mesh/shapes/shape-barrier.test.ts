@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { MeshDevice } from '../testing/mesh-device.ts'
+import { MeshGroup } from '../testing/mesh-group.ts'
+import type { ShapeScope } from './shape-scope.ts'
+
+const shape = (letter: string, syncSchemaVersion = 1): ShapeScope => ({
+  shapeId: letter.repeat(64),
+  syncSchemaVersion,
+  manifestDigest: 'd'.repeat(64),
+})
+
+const sources = new Map<string, ShapeScope>()
+const options = ({ id }: MeshDevice) => ({ shapeScope: () => sources.get(id) })
+
+async function run(device: MeshDevice, scope: ShapeScope): Promise<void> {
+  sources.set(device.id, scope)
+  device.mesh.localShapeAnnouncement(scope)
+  await device.mesh.announceShapeActivation(scope)
+}
+
+const pending = (device: MeshDevice) => device.mesh.diagnosticSummary().queues.pendingOperations
+
+test('edits wait for each peer until it runs their Shape, also across a new schema', async () => {
+  await using group = await MeshGroup.start(3, { options })
+  const [a, b, c] = group.abc
+  await run(a, shape('a'))
+  await run(b, shape('a'))
+  await a.mesh.waitForShapeActivation(b.id, shape('a'))
+  a.write(1)
+  await group.until('the edit on one peer', () => b.records().length === 1 && pending(a) === 1)
+  await group.refresh(61_000)
+  assert.deepEqual(
+    [a.mesh.awaitingShapeConfirmation(b.id), a.mesh.awaitingShapeConfirmation(c.id), c.records()],
+    [false, true, []],
+  )
+  await assert.rejects(a.mesh.sendInitialState(c.id), { code: 'SHAPE_ACTIVATION_REQUIRED' })
+
+  // The third device never runs the Shape under which the edit was queued.
+  for (const device of group.devices) await run(device, shape('b', 2))
+  await group.settle()
+  assert.equal(c.records().length, 1)
+})
+
+test('nothing travels while the source is no verified Shape, and all of it afterwards', async () => {
+  await using group = await MeshGroup.start(2, { options })
+  const [a, b] = group.abc
+  for (const device of group.devices) await run(device, shape('a'))
+  await group.settle()
+  sources.delete(a.id)
+  a.write(1)
+  b.write(1)
+  await group.until('the waiting batch', () =>
+    a.mesh.inboundQueue().some(({ lastError }) => lastError === 'local-shape-unverified'),
+  )
+  await group.refresh()
+  assert.deepEqual([a.records().length, b.records().length, a.mesh.status().state], [1, 1, 'syncing'])
+  await run(a, shape('a'))
+  await group.settle()
+  assert.equal(b.records().length, 2)
+})
+
+test('a peer’s word on its Shape is judged against its earlier words and the Shape that was sent', async () => {
+  await using group = await MeshGroup.start(2, { options })
+  const [a, b] = group.abc
+  for (const scope of [shape('a'), shape('b', 2)]) await run(a, scope)
+  a.mesh.expectShapeActivation(b.id, shape('b', 2))
+  const attest = (activationRevision: number, scope: ShapeScope, changes = {}) =>
+    a.mesh.recordShapeActivation(b.id, {
+      activationVersion: 1,
+      activationRevision,
+      ...scope,
+      sourceDigest: scope.shapeId,
+      runtimeReady: true,
+      ...changes,
+    })
+  const refusals: [() => unknown, RegExp][] = [
+    [() => attest(0, shape('b', 2)), /version or revision is invalid/],
+    [() => attest(1, shape('b', 2), { runtimeReady: false }), /attestation is invalid/],
+    [() => attest(1, shape('b')), /superseded local schema/],
+    [() => attest(2, shape('a')), /retired local Shape/],
+    [() => attest(3, shape('c', 2)), /does not match the expected transfer/],
+    [() => attest(2, shape('b', 2)), /stale or conflicts/],
+    [() => attest(3, shape('b', 2)), /stale or conflicts/],
+  ]
+  for (const [attempt, message] of refusals) assert.throws(attempt, message)
+  assert.equal(a.mesh.shapeActiveForPeer(b.id), false)
+  attest(4, shape('b', 2))
+  assert.equal(a.mesh.shapeActiveForPeer(b.id), true)
+  assert.throws(() => attest(5, shape('c', 2)), { code: 'AWAITING_SHAPE_ACTIVATION' })
+  assert.equal(a.mesh.shapeActiveForPeer(b.id), false)
+})

@@ -1,0 +1,122 @@
+import assert from 'node:assert/strict'
+import { randomBytes } from 'node:crypto'
+import { setTimeout } from 'node:timers/promises'
+import type { FileReference } from '../../../runtime/app-sync/protocol/file-reference.mts'
+import { type Random, randomFrom } from '../../../runtime/app-sync/testing/random.ts'
+import { storeFile } from './app-files.ts'
+import type { MeshDevice } from './mesh-device.ts'
+import { DAY_MS, MeshGroup } from './mesh-group.ts'
+
+const STEPS = 60
+
+/** What may happen to a group of devices. The seed draws the steps; how the messages interleave is up to the machine. */
+class History {
+  readonly #group: MeshGroup
+  readonly #random: Random
+  /** Each acknowledged write has a field of its own, so none can hide another: record id to its fields. */
+  readonly #written = new Map<string, Record<string, unknown>>()
+  readonly #files: FileReference[] = []
+  #count = 0
+
+  readonly #steps: [weight: number, step: (device: MeshDevice) => unknown][] = [
+    [12, (device) => this.#create(device)],
+    [12, (device) => this.#patch(device)],
+    [2, async (device) => this.#create(device, { file: await this.#addFile(device) })],
+    [1, (device) => device.store.transaction(() => Array.from({ length: 600 }, () => this.#create(device)))],
+    [6, ({ id }) => this.#group.network.isolated.delete(id) || this.#group.network.isolated.add(id)],
+    [6, (device) => device.kill()],
+    [2, ({ id }) => this.#group.connect.misbehave('*', 'lose-answer', { deviceId: id, times: 2 })],
+    [3, ({ mesh }) => mesh.compactOutbound()],
+    [8, () => this.#group.refresh(31_000)],
+    [3, () => this.#group.refresh((20 + this.#random(40)) * DAY_MS)],
+    [3, () => this.#confirmRepairs()],
+    [8, () => setTimeout(this.#random(40))],
+  ]
+
+  constructor(group: MeshGroup, random: Random) {
+    this.#group = group
+    this.#random = random
+  }
+
+  async play(): Promise<void> {
+    const group = this.#group
+    const fates = randomFrom(this.#random(2 ** 30))
+    const unreliable = () => Array.from({ length: [0, 1, 1, 1, 1, 2][fates(6)]! }, () => fates(30))
+    const removalAt = this.#random(2 * STEPS)
+    const steps = this.#steps.flatMap(([weight, step]) => Array<typeof step>(weight).fill(step))
+    for (let count = 0; count < STEPS; count++) {
+      group.network.fate = unreliable
+      const device = this.#pick(group.devices)
+      if (count === removalAt) await this.#removeLast()
+      else if (device.running) await this.#pick(steps)(device)
+      else if (this.#random(3) === 0) await device.start({ live: this.#random(5) > 0 })
+    }
+    await this.#heal()
+    const expected = [...this.#written.values()].sort((left, right) =>
+      String(left.id).localeCompare(String(right.id)),
+    )
+    for (const device of group.devices) {
+      assert.deepEqual(device.records(), expected)
+      for (const file of this.#files) assert(device.store.files.has(file))
+    }
+  }
+
+  #pick<Item>(items: Item[]): Item {
+    return items[this.#random(items.length)]!
+  }
+
+  #create({ store }: MeshDevice, fields = {}): void {
+    const record = store.create('notes', { id: `note-${this.#count++}`, ...fields })
+    this.#written.set(record.id, record)
+  }
+
+  #patch(device: MeshDevice): void {
+    const known = device.records()
+    if (known.length === 0) return
+    const { id } = this.#pick(known)
+    const patch = { [`field${this.#count++}`]: true }
+    device.store.patch('notes', id, patch)
+    Object.assign(this.#written.get(id)!, patch)
+  }
+
+  async #addFile({ bridge }: MeshDevice): Promise<FileReference> {
+    const file = await storeFile(bridge, randomBytes(1 + this.#random(50_000)))
+    this.#files.push(file)
+    return file
+  }
+
+  async #confirmRepairs(): Promise<void> {
+    for (const { mesh } of this.#group.running) {
+      for (const { peerId } of mesh.repairStates().filter(({ state }) => state === 'reset-required')) {
+        // Connect may be away, or the offer be overtaken; the person then tries again.
+        await mesh.confirmRepair(peerId, { confirmed: true, evidenceId: 'a-recovery-point' }).catch(() => {})
+      }
+    }
+  }
+
+  /** Only its origin sends an operation, so a device goes once its writes have arrived. */
+  async #removeLast(): Promise<void> {
+    await this.#heal()
+    await this.#group.remove(this.#group.devices.at(-1)!)
+  }
+
+  async #heal(): Promise<void> {
+    const group = this.#group
+    group.network.fate = () => [0]
+    group.network.isolated.clear()
+    for (const device of group.devices) if (!device.running) await device.start()
+    // One pass at least, or a status from before the last write could pass for the end.
+    await group.refresh()
+    const done = async () => {
+      await this.#confirmRepairs()
+      return group.inStep
+    }
+    await group.passesUntil('all devices in step', done, 61_000)
+  }
+}
+
+export async function playHistory(seed: number): Promise<void> {
+  const random = randomFrom(seed)
+  await using group = await MeshGroup.start(3 + random(2))
+  await new History(group, random).play()
+}
