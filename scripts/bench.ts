@@ -13,6 +13,7 @@ import { callRoundTrip, startAndSwitch } from '../tests/bench/application.ts'
 import { chat } from '../tests/bench/chat.ts'
 import { streamingAnswer } from '../tests/bench/chat-page.ts'
 import { connections } from '../tests/bench/connections.ts'
+import { mesh } from '../tests/bench/mesh.ts'
 import { modelList } from '../tests/bench/model-list.ts'
 import { packagedFile } from '../tests/bench/packaged-file.ts'
 
@@ -40,6 +41,7 @@ const measures = [
   chat,
   envelopes,
   loadingAnAuthority,
+  mesh,
   streamingAnswer,
 ]
 
