@@ -8,11 +8,7 @@ import type { SharedGenerationCoordinator } from './generation-coordinator.ts'
 
 type Dependencies = MeshContext & { generationJobs: SharedGenerationCoordinator; repairs: RepairRows }
 
-const waitFor = (transition: string) =>
-  new MeshError(
-    'GENERATION_TRANSITION_ACTIVE',
-    `Snapshot admission waits for the ${transition} generation transition`,
-  )
+const notYet = (message: string) => new MeshError('GENERATION_TRANSITION_ACTIVE', message)
 
 /** While a change of generation is open, the only snapshot that may come in is the baseline that the owner signed. */
 export class BaselineGate {
@@ -27,7 +23,8 @@ export class BaselineGate {
     const [job, ...others] = generationJobs.incomplete()
     if (!job) return
     const { role, ownerDeviceId, certificate } = fields(job.detail)
-    if (role === 'owner' && others.length === 0) throw waitFor('active owner')
+    if (role === 'owner' && others.length === 0)
+      throw notYet('Snapshot admission waits for the active owner generation transition')
     const { membershipKeyEpoch, baselineId, baselineDigest } = fields(certificate)
     const isChunk = payload.kind === 'snapshot-chunk'
     const isBaseline = isChunk
@@ -47,7 +44,8 @@ export class BaselineGate {
         'Snapshot does not match the pending signed owner generation baseline',
       )
     }
-    if (job.state !== 'waiting-for-peers') throw waitFor('recipient')
+    if (job.state !== 'waiting-for-peers')
+      throw notYet('Snapshot admission waits for the recipient generation transition')
     if (!isChunk) return
     const staged = repairs.of(senderId, baselineId)
     if (!staged)

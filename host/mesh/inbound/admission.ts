@@ -28,6 +28,8 @@ export type AdmissionDependencies = MeshContext & {
   authority: RemoteAuthority
 }
 
+const conflict = (message: string) => meshRejected('MESH_DELIVERY_CONFLICT', message)
+
 /** Opens a message and stores it. One that doesn't open leaves no trace here: any stranger can send such a thing. */
 export class Admission {
   readonly #deps: AdmissionDependencies
@@ -55,7 +57,8 @@ export class Admission {
     if (stored?.admittedAt) {
       if (stored.envelopeJson !== text) this.#assertSameMessage(stored, envelope, payload)
     } else if (stored) {
-      if (stored.type !== envelope.type) throw conflict('pending record')
+      if (stored.type !== envelope.type)
+        throw conflict('Mesh delivery identity conflicts with its pending record')
       if (stored.envelopeJson !== text || stored.state === 'rejected') {
         if (!intake.room(envelope, text, stored)) return INBOUND_FULL
         rows.replaceUnadmitted(envelope, text)
@@ -105,11 +108,7 @@ export class Admission {
     const content = (value: unknown) =>
       stableStringify(envelope.type === 'operations' ? { ...fields(value), frontier: null } : fields(value))
     if (first.envelope.type !== envelope.type || content(first.payload) !== content(payload)) {
-      throw conflict('admitted payload')
+      throw conflict('Mesh delivery identity conflicts with its admitted payload')
     }
   }
-}
-
-function conflict(other: string) {
-  return meshRejected('MESH_DELIVERY_CONFLICT', `Mesh delivery identity conflicts with its ${other}`)
 }

@@ -113,7 +113,7 @@ export class MeshGroup {
     )
   }
 
-  /** Waits without a refresh pass. */
+  /** Waits without a refresh pass. `PATIENCE`, in seconds, makes a test that is stuck tell its state sooner. */
   async until(what: string, look: () => unknown): Promise<void> {
     await until(what, look, { seconds: Number(process.env.PATIENCE ?? 240) }).catch((cause) => {
       throw new Error(`Waited in vain: ${what}\n${this.#describe()}`, { cause })
