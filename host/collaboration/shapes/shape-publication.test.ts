@@ -1,0 +1,190 @@
+import assert from 'node:assert/strict'
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { after, type TestContext, test } from 'node:test'
+import { type Device, SharingDevices } from '../../membership/testing/sharing-devices.ts'
+import { RuntimeService } from '../../runtime/runtime-service.ts'
+import { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
+import { SourceWork } from '../../runtime/source/source-work.ts'
+import { ScriptedBackend } from '../../runtime/testing/scripted-backend.ts'
+import { type PublishingMesh, ShapePublication } from './shape-publication.ts'
+import { sendShapeBundle } from './shape-transfer.ts'
+import { publishTree, type Tree, writeTree } from './testing/shape-devices.ts'
+
+const devices = await SharingDevices.start({ members: 1 })
+const server = createServer((_, response) => response.end()).listen(0, '127.0.0.1')
+await once(server, 'listening')
+after(async () => {
+  server.close()
+  await devices.dispose()
+})
+const { owner } = devices
+const newFolder = () => mkdtempSync(join(owner.root, 'case-'))
+
+/** The outbox of a Mesh whose peers are all offline. */
+function offlineMesh() {
+  const delivered = new Map<string, string>()
+  const outbox = { frames: [] as { peerId: string; payload: unknown }[], maxFrames: 1000, roomBytes: 2 ** 28 }
+  const mesh: PublishingMesh = {
+    started: true,
+    closed: false,
+    crypto: { assertMemberActive() {} },
+    currentGeneration: () => 1,
+    activateLocalShape() {},
+    expectShapeActivation() {},
+    localShapeAnnouncement: () => ({ activationRevision: 1 }),
+    queueDurableAll(messages) {
+      if (outbox.frames.length >= outbox.maxFrames) throw new Error('The outbox is full')
+      outbox.frames.push(...messages.filter(({ type }) => type === 'shape'))
+      return messages.map(({ peerId }) => ({ id: '', peerId }))
+    },
+    recordShapeDelivery(shapeId, deliveries) {
+      for (const { peerId } of deliveries) delivered.set(peerId, shapeId)
+    },
+    shapeDelivery: (peerId) => delivered.get(peerId) ?? null,
+    holdsShapeFrames: (peerId) => outbox.frames.some((frame) => frame.peerId === peerId),
+    dropShapeFrames(peerId) {
+      outbox.frames = outbox.frames.filter((frame) => frame.peerId !== peerId)
+      delivered.delete(peerId)
+    },
+    outboxRoomForShape: () => outbox.roomBytes,
+    shapeActivationState: () => null,
+    waitForShapeActivation: () => new Promise(() => {}),
+    sendInitialState: async () => {},
+    flushSoon() {},
+  }
+  return { mesh, outbox }
+}
+
+/** An app with the real runtime and project. It doesn't start while its source has a file `broken`. */
+function openApp(t: TestContext, device: Device, files: Tree) {
+  const root = newFolder()
+  const paths = {
+    sourceDir: writeTree(join(root, 'source'), files),
+    publishedShapesDir: writeTree(join(root, 'published'), {}),
+    receivedShapesDir: join(root, 'received'),
+    checkpointsDir: join(root, 'checkpoints'),
+    runtimeCacheDir: root,
+  }
+  const sourceWork = new SourceWork()
+  const runtime = new RuntimeService({
+    paths,
+    backend: new ScriptedBackend((server.address() as AddressInfo).port),
+    backendKind: 'microsandbox',
+    sourceWork,
+    assertStartAllowed: () => assert(!existsSync(join(paths.sourceDir, 'broken'))),
+  })
+  t.after(() => runtime.disposeWorkloads())
+  const project = new ProjectLifecycle({ paths, runtime, sourceWork })
+  const { mesh, outbox } = offlineMesh()
+  const { certificate } = device.authority()
+  const session = {
+    paths,
+    record: { workspaceId: certificate.workspaceId, sourceState: 'shaped' as const },
+    identity: device.identity,
+    connect: device.connect,
+    access: { remoteSyncAllowed: true },
+    certificate,
+    ownerCertificate: owner.authority().certificate,
+    keyEpoch: 1,
+    isOwner: device === owner,
+    peerIds: ['laptop', 'tablet'],
+    mesh,
+    activeMesh: mesh,
+    openApprovals: [] as unknown[],
+    openGenerationJobs: [] as unknown[],
+    getRuntime: () => runtime,
+    getProject: () => project,
+  }
+  const shapes = new ShapePublication(session, {
+    approvalPreparationRunning: () => false,
+    syncMembershipFor: async () => {},
+  })
+  const read = (path: string) => readFileSync(join(paths.sourceDir, path), 'utf8')
+  return {
+    shapes,
+    session,
+    mesh,
+    outbox,
+    runtime,
+    paths,
+    read,
+    write: (more: Tree) => writeTree(paths.sourceDir, more),
+  }
+}
+
+test('an edit is an unpublished change and has no scope, until it is published or taken back', async (t) => {
+  const { shapes, write } = openApp(t, owner, { 'app.js': 'one' })
+  const state = async () => [shapes.resolveActiveShapeScope()?.shapeId, await shapes.unpublishedChanges()]
+  const first = await shapes.publishSharingShape()
+  assert.deepEqual(await state(), [first.shapeId, false])
+  write({ 'app.js': 'second' })
+  assert.deepEqual(await state(), [undefined, true])
+  const second = await shapes.publishSharingShape()
+  assert.deepEqual(await state(), [second.shapeId, false])
+  write({ 'app.js': 'one' })
+  assert.deepEqual(await state(), [first.shapeId, true])
+})
+
+test('an offline member has one Shape waiting, however often and whatever is sent', async (t) => {
+  const { shapes, mesh, outbox, write } = openApp(t, owner, { 'app.js': 'one' })
+  const { root: bundleDir } = await shapes.publishSharingShape()
+  const waiting = [...outbox.frames]
+  await Promise.all([1, 2].map(() => sendShapeBundle({ mesh, peerIds: ['laptop'], bundleDir })))
+  assert.deepEqual(outbox.frames, waiting)
+  write({ 'app.js': 'second' })
+  const { shapeId } = await shapes.publishSharingShape()
+  assert.equal(
+    outbox.frames.filter(({ payload }) => JSON.stringify(payload).includes(shapeId)).length,
+    waiting.length,
+  )
+  assert.equal(outbox.frames.length, waiting.length)
+})
+
+test('a publication that was cut is still an unpublished change, and is sent whole the next time', async (t) => {
+  const { shapes, outbox } = openApp(t, owner, { picture: randomBytes(2 ** 20) })
+  const framesForEach = 6
+  outbox.maxFrames = framesForEach + 2
+  await assert.rejects(shapes.publishSharingShape(), /^Error: Shape saved locally.*The outbox is full$/)
+  assert.equal(await shapes.unpublishedChanges(), true)
+  outbox.maxFrames = 1000
+  await shapes.publishSharingShape()
+  assert.deepEqual([outbox.frames.length, await shapes.unpublishedChanges()], [2 * framesForEach, false])
+})
+
+test('a publication that is refused saves nothing', async (t) => {
+  type App = ReturnType<typeof openApp>
+  const cases: [prepare: (app: App) => unknown, userMessage: RegExp][] = [
+    [({ session }) => Object.assign(session, { isOwner: false }), /Only a verified owner/],
+    [({ mesh }) => Object.assign(mesh, { started: false }), /Start the app/],
+    [({ session }) => session.openApprovals.push({}), /Finish pending device approval/],
+    [({ session }) => session.openGenerationJobs.push({}), /Finish shared Recovery/],
+    [({ outbox }) => Object.assign(outbox, { roomBytes: 3 * 2 ** 20 }), /2 devices.*256 MiB/],
+  ]
+  for (const [prepare, userMessage] of cases) {
+    const app = openApp(t, owner, { picture: randomBytes(2 ** 20) })
+    prepare(app)
+    await assert.rejects(app.shapes.publishSharingShape(), { userMessage })
+    assert.deepEqual([readdirSync(app.paths.publishedShapesDir), app.outbox.frames], [[], []])
+  }
+})
+
+test('a member keeps its secrets through a new version, and one that doesn’t start is put back', async (t) => {
+  const secrets = { '.env': 'mine', '.envrc': 'mine', 'server/.env.local': 'mine' }
+  const { shapes, runtime, paths, read } = openApp(t, devices.member(0), { 'old.js': '', ...secrets })
+  const activate = async (files: Tree) =>
+    shapes.activateSharedShape({ bundleDir: (await publishTree(owner, newFolder(), files)).root })
+  const good = { 'app.js': 'good', '.env': 'the owner’s' }
+  const { activated, runtimeReady } = await activate(good)
+  assert.equal(runtimeReady, true)
+  await assert.rejects(activate({ broken: 'yes' }), { code: 'PROJECT_ACTIVATION_FAILED' })
+
+  assert.deepEqual(readdirSync(paths.sourceDir), ['.env', '.envrc', 'app.js', 'server'])
+  assert.deepEqual(Object.keys(secrets).map(read), Object.values(secrets))
+  assert.deepEqual([runtime.status().state, shapes.resolveActiveShapeScope()?.shapeId], ['live', activated])
+  assert.equal((await activate(good)).unchanged, true)
+})
