@@ -1,4 +1,6 @@
+import { backOffMs } from '../../core/async/back-off.ts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
+import { hasErrorCode } from '../../core/coded-error.ts'
 import { bundleMismatch } from './incoming-bundle.ts'
 import {
   isShapeActivationMarker,
@@ -7,6 +9,8 @@ import {
 } from './received-shapes.ts'
 import { buildShapeTransferManifest, type ShapeTransferManifest } from './shape-manifest.ts'
 import { shapeWork } from './shape-work.ts'
+
+const FAILED_START_PAUSE = { baseMs: 30_000, maxMs: 3_600_000 }
 
 export interface ReadyShape {
   shapeId: string
@@ -33,6 +37,8 @@ export class ShapeActivations {
   readonly #shapes: ReceivedShapes
   readonly #steps: ActivationSteps
   readonly #queue = new SerialQueue()
+  /** The bundle whose app did not start here. */
+  #putBack: { manifestDigest: string; times: number; retryAt: number; error: unknown } | null = null
 
   constructor(shapes: ReceivedShapes, steps: ActivationSteps) {
     this.#shapes = shapes
@@ -53,6 +59,8 @@ export class ShapeActivations {
       const { shapeId, manifestDigest } = manifest
       const latest = await this.#shapes.latestPublication()
       if (latest?.manifest.manifestDigest !== manifestDigest) return { superseded: true }
+      if (this.#putBack?.manifestDigest !== manifestDigest) this.#putBack = null
+      else if (Date.now() < this.#putBack.retryAt) throw this.#putBack.error
       const bundleDir = this.#shapes.bundleDir(shapeId)
       await this.verify(manifest, bundleDir)
 
@@ -94,7 +102,7 @@ export class ShapeActivations {
 
   async #install(manifest: ShapeTransferManifest, bundleDir: string): Promise<ShapeActivationMarker> {
     const { workspaceId, dataGeneration, shapeId, syncSchemaVersion, manifestDigest } = manifest
-    const result = await this.#steps.onReady({ shapeId, syncSchemaVersion, manifestDigest, bundleDir })
+    const result = await this.#start({ shapeId, syncSchemaVersion, manifestDigest, bundleDir })
     if ((result.sourceDigest ?? result.activated ?? shapeId) !== shapeId || result.runtimeReady === false) {
       throw new Error('Shape activation attestation is invalid')
     }
@@ -113,6 +121,20 @@ export class ShapeActivations {
     }
     this.#shapes.writeMarker(marker)
     return marker
+  }
+
+  /** The Mesh repeats a failed frame for ever, and each attempt stops the version that works. So they get rarer. */
+  async #start(shape: ReadyShape) {
+    try {
+      return await this.#steps.onReady(shape)
+    } catch (error) {
+      if (hasErrorCode(error, 'PROJECT_ACTIVATION_FAILED')) {
+        const before = this.#putBack?.times ?? 0
+        const retryAt = Date.now() + backOffMs(before, FAILED_START_PAUSE)
+        this.#putBack = { manifestDigest: shape.manifestDigest, times: before + 1, retryAt, error }
+      }
+      throw error
+    }
   }
 
   #isCurrentMarker(marker: unknown, shapeId: string): marker is ShapeActivationMarker {

@@ -4,11 +4,12 @@ import { randomBytes } from 'node:crypto'
 import { appendFileSync, linkSync, mkdtempSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { writeTree } from '../../../tests/support/write-tree.ts'
 import { SharingDevices } from '../../membership/testing/sharing-devices.ts'
 import { shapeSourceDigest, verifyShapeBundle } from './shape-bundle.ts'
 import { assertShareable, sealedBytes } from './shape-limits.ts'
 import { shapeSourceInventory } from './shape-source.ts'
-import { framesOf, publishTree, writeTree } from './testing/shape-devices.ts'
+import { framesOf, publishTree } from './testing/shape-devices.ts'
 
 const devices = await SharingDevices.start({ members: 1 })
 after(() => devices.dispose())

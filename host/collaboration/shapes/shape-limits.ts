@@ -1,5 +1,6 @@
 import { SYNC_WIRE_LIMITS } from '../../../runtime/app-sync/protocol/wire.mts'
 import { userError } from '../../core/coded-error.ts'
+import { OUTBOX_MAX_BYTES } from '../../mesh/outbox/outbox-rows.ts'
 import {
   SHAPE_CHUNK_BYTES,
   SHAPE_MAX_FILE_BYTES,
@@ -69,6 +70,6 @@ export function assertFitsOutbox(files: ShapeFile[], devices: number, roomBytes:
   const needed = sealedBytes(files) * devices
   if (needed <= roomBytes) return
   throw refusal(
-    `This app is too large to send to ${devices === 1 ? 'another device' : `${devices} devices`}: that takes ${mebibytes(needed)} of the outbox, which holds 256 MiB and has ${mebibytes(Math.max(0, roomBytes))} free.`,
+    `This app is too large to send to ${devices === 1 ? 'another device' : `${devices} devices`}: that takes ${mebibytes(needed)} of the outbox, which holds ${mebibytes(OUTBOX_MAX_BYTES)} and has ${mebibytes(Math.max(0, roomBytes))} free.`,
   )
 }

@@ -6,6 +6,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
+import { writeTree } from '../../../tests/support/write-tree.ts'
 import { type Device, SharingDevices } from '../../membership/testing/sharing-devices.ts'
 import { RuntimeService } from '../../runtime/runtime-service.ts'
 import { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
@@ -13,7 +14,7 @@ import { SourceWork } from '../../runtime/source/source-work.ts'
 import { ScriptedBackend } from '../../runtime/testing/scripted-backend.ts'
 import { type PublishingMesh, ShapePublication } from './shape-publication.ts'
 import { sendShapeBundle } from './shape-transfer.ts'
-import { publishTree, type Tree, writeTree } from './testing/shape-devices.ts'
+import { publishTree, type Tree } from './testing/shape-devices.ts'
 
 const devices = await SharingDevices.start({ members: 1 })
 const server = createServer((_, response) => response.end()).listen(0, '127.0.0.1')

@@ -4,6 +4,7 @@ import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { errorMessage, userError } from '../../core/coded-error.ts'
 import type { WorkspaceAccessState, WorkspaceRecord } from '../../core/records/app-records.ts'
 import type { DeviceIdentity } from '../../membership/device-identity.ts'
+import type { ShapeVersion } from '../../mesh/shapes/shape-scope.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { WorkspacePaths } from '../../workspaces/paths.ts'
@@ -12,7 +13,7 @@ import { type PublishedShape, publishShape, type ShapeMetadata, verifyShapeBundl
 import { assertFitsOutbox, assertShareable } from './shape-limits.ts'
 import { type ShapeSendingMesh, sendShapeBundle } from './shape-transfer.ts'
 import { shapeWork } from './shape-work.ts'
-import { type ShapeVersion, SourceShape } from './source-shape.ts'
+import { SourceShape } from './source-shape.ts'
 
 export interface PublishingMesh extends ShapeSendingMesh {
   readonly started: boolean

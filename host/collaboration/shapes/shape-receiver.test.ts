@@ -3,6 +3,7 @@ import { hash, randomBytes } from 'node:crypto'
 import { existsSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { CodedError } from '../../core/coded-error.ts'
 import { SharingDevices } from '../../membership/testing/sharing-devices.ts'
 import { SHAPE_CHUNK_BYTES } from './bundle-files.ts'
 import { shapeSourceDigest, verifyShapeBundle } from './shape-bundle.ts'
@@ -45,7 +46,7 @@ function member() {
       verifyIncomingBundle: ({ bundleDir }) => verify(bundleDir),
       async onReady({ bundleDir }) {
         app.starts++
-        if (app.fails) throw new Error('The app did not start')
+        if (app.fails) throw new CodedError('PROJECT_ACTIVATION_FAILED', 'The app did not start')
         app.runs = await shapeSourceDigest(join(bundleDir, 'source'))
         return { sourceDigest: app.runs }
       },
@@ -151,13 +152,16 @@ test('the newest publication wins, also when it is an earlier source again', asy
   assert.deepEqual([device.app.runs, device.app.starts], [shape.shapeId, 2])
 })
 
-test('a failed activation is tried again with the frame that failed, not with every other', async () => {
+test('a failed activation is tried again after a pause and with the frame that failed, not with every other', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
   const device = member()
   device.app.fails = true
   await assert.rejects(device.receiveAll(frames), /did not start/)
   await device.receiveAll(chunks.slice(0, -1))
+  await assert.rejects(device.receive(chunks.at(-1)), /did not start/)
   assert.deepEqual([device.app.starts, await device.recover()], [1, null])
   device.app.fails = false
+  t.mock.timers.tick(30_000)
   await device.receive(chunks.at(-1))
   assert.equal((await device.recover())?.shapeId, shape.shapeId)
   device.app.generation = 2

@@ -1,13 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
+import type { ShapeVersion } from '../../mesh/shapes/shape-scope.ts'
 import type { WorkspacePaths } from '../../workspaces/paths.ts'
 import { METADATA_FILE } from './bundle-files.ts'
 import { markerPath } from './received-shapes.ts'
 import { type KnownFiles, readShapeSource, shapeIdOf, shapeSourceSignature } from './shape-source.ts'
 import { shapeWork } from './shape-work.ts'
-
-export type ShapeVersion = { shapeId: string; syncSchemaVersion: number }
 
 type Paths = Pick<WorkspacePaths, 'sourceDir' | 'publishedShapesDir' | 'receivedShapesDir'>
 

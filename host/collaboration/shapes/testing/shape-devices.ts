@@ -1,20 +1,11 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
+import { writeTree } from '../../../../tests/support/write-tree.ts'
 import type { Device } from '../../../membership/testing/sharing-devices.ts'
 import { type PublishShapeInput, publishShape } from '../shape-bundle.ts'
 import { buildShapeTransferManifest } from '../shape-manifest.ts'
 import { shapeTransferFrames } from '../shape-transfer.ts'
 
 export type Tree = Record<string, string | Buffer>
-
-export function writeTree(root: string, files: Tree): string {
-  mkdirSync(root, { recursive: true })
-  for (const [path, content] of Object.entries(files)) {
-    mkdirSync(dirname(join(root, path)), { recursive: true })
-    writeFileSync(join(root, path), content)
-  }
-  return root
-}
 
 /** Publishes the files as `device`, with `folder` for its source and its bundles. */
 export function publishTree(
