@@ -1,12 +1,20 @@
 import { relative, resolve } from 'node:path'
+import { run } from 'node:test'
+import { spec } from 'node:test/reporters'
+import { parseArgs } from 'node:util'
 import { isTest, projectFiles, root, within } from './project-files.ts'
 
-/** Runs every test of the project, or those in the files and folders that are named. Flags go to Node's runner. */
+/** Runs every test of the project, or those in the files and folders that are named. */
 
-const words = process.argv.slice(2)
-const flags = words.filter((word) => word.startsWith('--'))
-const wanted = words
-  .filter((word) => !flags.includes(word))
+/** These take minutes. They start first, so that the run doesn't end with one of them alone. */
+const SLOW = ['tests', 'shell/page.test.ts', 'host/workspaces/kernel', 'host/runtime/disks']
+const isSlow = (file: string) => SLOW.some((path) => within(file, path))
+
+const { values, positionals } = parseArgs({
+  allowPositionals: true,
+  options: { 'test-name-pattern': { type: 'string', multiple: true } },
+})
+const wanted = positionals
   .map((path) => relative(root, resolve(process.env.INIT_CWD ?? '', path)))
   .filter(Boolean)
 
@@ -16,8 +24,22 @@ if (empty) {
   console.error(`There is no test in ${empty}.`)
   process.exit(1)
 }
-const files = tests.filter((file) => wanted.length === 0 || wanted.some((path) => within(file, path)))
+const files = tests
+  .filter((file) => wanted.length === 0 || wanted.some((path) => within(file, path)))
+  .sort((one, other) => Number(isSlow(other)) - Number(isSlow(one)))
 
-process.chdir(root)
-const runner = ['--disable-warning=ExperimentalWarning', '--test', '--test-timeout=600000']
-process.execve?.(process.execPath, [process.execPath, ...runner, ...flags, ...files], process.env)
+// Only the run's own summary can make it a success.
+process.exitCode = 1
+run({
+  cwd: root,
+  files,
+  concurrency: true,
+  timeout: 900_000,
+  execArgv: ['--disable-warning=ExperimentalWarning'],
+  testNamePatterns: values['test-name-pattern'],
+})
+  .on('test:summary', ({ file, success }) => {
+    if (file === undefined && success) process.exitCode = 0
+  })
+  .compose(spec)
+  .pipe(process.stdout)
