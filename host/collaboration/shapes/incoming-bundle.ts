@@ -1,6 +1,8 @@
+import { hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { stableStringify } from '../../core/canonical-json.ts'
 import { fileSha256 } from '../../core/files/file-digest.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
@@ -10,7 +12,7 @@ import { type ReceivedShapes, STAGED_MANIFEST } from './received-shapes.ts'
 import { invalidTransfer, type ShapeTransferManifest } from './shape-manifest.ts'
 import type { ShapeFile } from './shape-source.ts'
 import { shapeWork } from './shape-work.ts'
-import { openStagedFile, pathInside, type ShapeChunk, type StagedChunks } from './staged-chunks.ts'
+import { pathInside, type ShapeChunk, type StagedChunks, writeStaged } from './staged-chunks.ts'
 
 export const bundleMismatch = () => new Error('Activated Shape bundle no longer matches its manifest')
 export const chunkMismatch = () => invalidTransfer('Shape transfer chunk does not match its manifest')
@@ -64,9 +66,11 @@ export class IncomingBundle {
   async add(chunk: ShapeChunk, chunks: StagedChunks): Promise<void> {
     if (this.#state.phase === 'complete' || !this.#state.missing.has(chunk.path)) return
     const target = pathInside(this.#stagingDir, chunk.path)
-    const coverage = await chunks.write(target, chunk)
+    const coverage = chunks.write(target, chunk)
     if (coverage === 'partial') return
-    if ((await fileSha256(target)) === chunk.sha256) this.#state.missing.delete(chunk.path)
+    const isOneChunk = chunk.content.length === chunk.totalBytes
+    const sha256 = isOneChunk ? hash('sha256', chunk.content) : await fileSha256(target)
+    if (sha256 === chunk.sha256) this.#state.missing.delete(chunk.path)
     else if (coverage === 'whole') throw chunkMismatch()
   }
 
@@ -101,8 +105,8 @@ export class IncomingBundle {
     for (const { path, bytes } of files) {
       const target = pathInside(this.#stagingDir, path)
       if (bytes > 0) continue
-      await using file = await openStagedFile(target)
-      await file.truncate(0)
+      writeStaged(target, { offset: 0, content: Buffer.alloc(0), totalBytes: 0 })
+      await setImmediate()
     }
     const metadata = this.#files.get(METADATA_FILE)
     if (metadata && existsSync(join(this.#metadataDir, metadata.sha256))) {

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { setImmediate } from 'node:timers/promises'
 import {
   fields,
   isSafeInteger,
@@ -52,9 +53,11 @@ export class ShapeReceiver {
   /** The frame that completes a bundle resolves only when the bundle is active, and fails when its activation does. */
   async receive(payload: unknown): Promise<ShapeReceipt> {
     const frame = fields(payload)
-    const { receipt } = await this.#frames.run(() =>
-      frame.kind === 'manifest' ? this.#takeManifest(frame) : this.#takeChunk(frame),
-    )
+    const { receipt } = await this.#frames.run(async () => {
+      // A chunk is written without waiting, and thousands may be queued.
+      await setImmediate()
+      return frame.kind === 'manifest' ? this.#takeManifest(frame) : this.#takeChunk(frame)
+    })
     return receipt
   }
 
@@ -87,10 +90,10 @@ export class ShapeReceiver {
     }
     // Metadata that was signed again may arrive before the manifest that lists it.
     if (chunk.path === METADATA_FILE) {
-      await this.#chunks.write(pathInside(shapes.metadataDir(shapeId), chunk.sha256), chunk)
+      this.#chunks.write(pathInside(shapes.metadataDir(shapeId), chunk.sha256), chunk)
     } else if (transfer) throw chunkMismatch()
     else if (!existsSync(shapes.bundleDir(shapeId))) {
-      await this.#chunks.write(pathInside(shapes.stagingDir(shapeId), chunk.path), chunk)
+      this.#chunks.write(pathInside(shapes.stagingDir(shapeId), chunk.path), chunk)
     }
     return { receipt: null }
   }

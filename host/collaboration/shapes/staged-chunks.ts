@@ -1,5 +1,4 @@
-import { constants } from 'node:fs'
-import { mkdir, open } from 'node:fs/promises'
+import { closeSync, constants, fstatSync, ftruncateSync, mkdirSync, openSync, writeSync } from 'node:fs'
 import { dirname, resolve, sep } from 'node:path'
 import {
   isSafeInteger,
@@ -45,9 +44,23 @@ export function pathInside(folder: string, path: string): string {
   return target
 }
 
-export async function openStagedFile(target: string) {
-  await mkdir(dirname(target), { recursive: true, mode: 0o700 })
-  return open(target, constants.O_WRONLY | constants.O_CREAT, 0o600)
+/** Gives the file its full length, and answers whether it had content before. */
+export function writeStaged(
+  target: string,
+  { offset, content, totalBytes }: Pick<ShapeChunk, 'offset' | 'content' | 'totalBytes'>,
+): boolean {
+  mkdirSync(dirname(target), { recursive: true, mode: 0o700 })
+  const file = openSync(target, constants.O_WRONLY | constants.O_CREAT, 0o600)
+  try {
+    const hadContent = fstatSync(file).size > 0
+    ftruncateSync(file, totalBytes)
+    for (let done = 0; done < content.length; ) {
+      done += writeSync(file, content, done, content.length - done, offset + done)
+    }
+    return hadContent
+  } finally {
+    closeSync(file)
+  }
 }
 
 /** Writes chunks into their files and counts them, so that a file is digested once, after its last chunk. */
@@ -55,14 +68,11 @@ export class StagedChunks {
   /** For each unfinished file, the end of every written range by its offset. */
   readonly #files = new Map<string, { ranges: Map<number, number>; inherited: boolean }>()
 
-  async write(target: string, { offset, content, totalBytes }: ShapeChunk): Promise<Coverage> {
-    await using file = await openStagedFile(target)
-    const written = this.#files.get(target) ?? { ranges: new Map(), inherited: (await file.stat()).size > 0 }
+  write(target: string, chunk: ShapeChunk): Coverage {
+    const { offset, content, totalBytes } = chunk
+    const inherited = writeStaged(target, chunk)
+    const written = this.#files.get(target) ?? { ranges: new Map<number, number>(), inherited }
     this.#files.set(target, written)
-    await file.truncate(totalBytes)
-    for (let done = 0; done < content.length; ) {
-      done += (await file.write(content, done, content.length - done, offset + done)).bytesWritten
-    }
     written.ranges.set(offset, offset + content.length)
 
     let reached = 0
