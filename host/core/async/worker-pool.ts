@@ -23,6 +23,8 @@ export interface WorkerPoolOptions {
   size: number
   /** A thread ends after this long without work; without it, with the process. */
   idleMs?: number
+  /** Another thread starts only when more operations than this wait for each one. For operations cheaper than a start. */
+  backlogPerThread?: number
 }
 
 /** The worker's side of a `WorkerPool`. */
@@ -44,11 +46,13 @@ export class WorkerPool<O extends Operations> {
   readonly size: number
   readonly #entry: URL
   readonly #idleMs: number | undefined
+  readonly #backlogPerThread: number
   readonly #threads = new Map<Worker, Thread>()
   readonly #waiting: Job[] = []
 
-  constructor(entry: URL, { size, idleMs }: WorkerPoolOptions) {
+  constructor(entry: URL, { size, idleMs, backlogPerThread = 0 }: WorkerPoolOptions) {
     this.#idleMs = idleMs
+    this.#backlogPerThread = backlogPerThread
     this.#entry = entry
     this.size = size
   }
@@ -78,7 +82,8 @@ export class WorkerPool<O extends Operations> {
 
   #dispatch(): void {
     while (this.#waiting.length > 0) {
-      const worker = this.#claimIdle() ?? this.#start()
+      const needsThread = this.#waiting.length > this.#threads.size * this.#backlogPerThread
+      const worker = this.#claimIdle() ?? (needsThread ? this.#start() : null)
       if (!worker) return
       const job = this.#waiting.shift()!
       this.#threads.set(worker, { job })

@@ -46,6 +46,13 @@ export function trustedChunkSize({ chunkBytes }: ChunkLayout, file: Stats, expec
   return size
 }
 
+/** Frees the bytes at the end of their scope. Left to the garbage collector, some 60 MB pile up in every thread. */
+function freedAfterUse(bytes: Buffer<ArrayBuffer>): Buffer & Disposable {
+  // Small buffers are slices of a shared pool, which is a little larger than `poolSize`.
+  const ownsMemory = bytes.buffer.byteLength > Buffer.poolSize * 2
+  return Object.assign(bytes, { [Symbol.dispose]: () => void (ownsMemory && bytes.buffer.transfer(0)) })
+}
+
 /** Stores a block unless the store has it. Another thread may be storing the same block. */
 export function storeChunk(
   layout: ChunkLayout,
@@ -56,10 +63,12 @@ export function storeChunk(
   const existing = lstatSync(path, { throwIfNoEntry: false })
   if (existing) return { hash, compressedBytes: trustedChunkSize(layout, existing), added: false }
 
-  const compressed = deflateRawSync(block, {
-    level: layout.compressionLevel,
-    chunkSize: layout.chunkBytes + COMPRESSION_MARGIN_BYTES,
-  })
+  using compressed = freedAfterUse(
+    deflateRawSync(block, {
+      level: layout.compressionLevel,
+      chunkSize: layout.chunkBytes + COMPRESSION_MARGIN_BYTES,
+    }),
+  )
   const temporary = join(layout.stagingDir, `${hash}-${randomUUID()}.tmp`)
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
   try {
@@ -72,7 +81,7 @@ export function storeChunk(
   return { hash, compressedBytes: compressed.length, added: true }
 }
 
-function readChunkFile(layout: ChunkLayout, { hash, compressedBytes }: RecoveryExtent): Buffer {
+function readChunkFile(layout: ChunkLayout, { hash, compressedBytes }: RecoveryExtent): Buffer<ArrayBuffer> {
   const path = chunkPath(layout, hash)
   try {
     trustedChunkSize(layout, lstatSync(path), compressedBytes)
@@ -82,7 +91,7 @@ function readChunkFile(layout: ChunkLayout, { hash, compressedBytes }: RecoveryE
   }
 }
 
-function inflateChunk({ chunkBytes }: ChunkLayout, compressed: Buffer): Buffer {
+function inflateChunk({ chunkBytes }: ChunkLayout, compressed: Buffer): Buffer<ArrayBuffer> {
   try {
     // One byte to spare tells zlib that it needs no second buffer.
     return inflateRawSync(compressed, { maxOutputLength: chunkBytes, chunkSize: chunkBytes + 1 })
@@ -98,7 +107,8 @@ export function restoreChunk(
   block: Uint8Array,
   image: number | null,
 ): void {
-  const content = inflateChunk(layout, readChunkFile(layout, extent))
+  using compressed = freedAfterUse(readChunkFile(layout, extent))
+  using content = freedAfterUse(inflateChunk(layout, compressed))
   ensure(
     content.length === extent.length && sha256(content) === extent.hash,
     'Recovery chunk integrity failed',

@@ -4,6 +4,8 @@ import type { ChunkOperations } from './chunk-worker.ts'
 
 const MAX_THREADS = 8
 const IDLE_MS = 2000
+/** Below the blocks per thread that an image keeps in flight, or the last threads would never start. */
+const BACKLOG_PER_THREAD = 3
 
 // The installed application holds the worker as a built file beside its one bundle.
 const WORKER = new URL(
@@ -15,4 +17,5 @@ const WORKER = new URL(
 export const chunkWork = new WorkerPool<ChunkOperations>(WORKER, {
   size: Math.min(MAX_THREADS, availableParallelism()),
   idleMs: IDLE_MS,
+  backlogPerThread: BACKLOG_PER_THREAD,
 })
