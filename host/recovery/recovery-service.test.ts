@@ -1,12 +1,14 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import {
+  chmodSync,
   existsSync,
   linkSync,
   mkdirSync,
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -233,6 +235,19 @@ test('an archive brings a point back after it and its data are gone', async (t) 
   assert.partialDeepStrictEqual(imported, { reason: 'imported-archive', createdAt: point.createdAt })
   await app.recovery.restore(imported.id)
   assert.deepEqual([app.disk.data, first.leftovers(), app.leftovers()], ['first data', [], []])
+})
+
+test('a script is still executable after an export, an import and a restore', async (t) => {
+  await using first = await openApp(t)
+  writeTree(first.paths.sourceDir, { 'bin/start': '#!/bin/sh' })
+  chmodSync(join(first.paths.sourceDir, 'bin/start'), 0o755)
+  const { archive } = await exportOne(first)
+  await using app = await openApp(t)
+  const imported = await app.recovery.import(archive, PASSWORD)
+  assert.ok('id' in imported)
+  await app.recovery.restore(imported.id)
+  const isExecutable = (path: string) => (statSync(join(app.paths.sourceDir, path)).mode & 0o100) !== 0
+  assert.deepEqual(['bin/start', 'server.mjs'].map(isExecutable), [true, false])
 })
 
 test('an archive whose point does not verify is never listed, in this app or as another', async (t) => {

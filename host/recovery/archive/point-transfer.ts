@@ -10,6 +10,7 @@ import type { ArchiveProgress } from './archive-format.ts'
 import { assertArchivePassword } from './archive-header.ts'
 import { importRecoveryArchive } from './archive-import.ts'
 import { archiveEntries, verifyArchivedPointFiles, verifyArchivedState } from './archived-point.ts'
+import { listExecutables, markExecutables } from './executable-files.ts'
 
 export interface Transfer {
   /** The archive file. */
@@ -32,12 +33,18 @@ export async function exportPoint(
     ensure(stateBackups, 'App-data recovery is unavailable')
     await failingAs('RECOVERY_POINT_DAMAGED', () => stateBackups.exportBackup(backupId, state.path))
   }
+  const executables = await listExecutables(points.directoryOf(id), point)
   return await exportRecoveryArchive({
     sourceDir: points.directoryOf(id),
     additionalRoots: backupId ? [{ prefix: 'state', root: state.path }] : [],
     destination: path,
     password,
-    metadata: { workspaceId: point.workspace.workspaceId, pointId: id, createdAt: point.createdAt },
+    metadata: {
+      workspaceId: point.workspace.workspaceId,
+      pointId: id,
+      createdAt: point.createdAt,
+      ...(executables.length > 0 && { executables }),
+    },
     onProgress,
   })
 }
@@ -66,8 +73,14 @@ export function importArchive(
   { path, password, onProgress }: Transfer,
 ): Promise<{ point: RecoveryPointManifest; foreign: boolean }> {
   return failingAs('RECOVERY_ARCHIVE_DAMAGED', async () => {
-    await importRecoveryArchive({ archive: path, destination: staging, password, onProgress })
+    const { manifest } = await importRecoveryArchive({
+      archive: path,
+      destination: staging,
+      password,
+      onProgress,
+    })
     const point = await verifyArchivedPointFiles(staging, context.sourceWork)
+    await markExecutables(archiveEntries(staging).point, manifest)
     if (point.workspace.workspaceId === context.workspace.workspaceId) {
       return { point: await adoptPoint(context, staging, point), foreign: false }
     }
