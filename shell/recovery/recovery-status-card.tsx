@@ -4,7 +4,7 @@ import { classes } from '../controls/classes.ts'
 import type { RecoveryActions } from './recovery-actions.ts'
 import { RecoveryLimitDialog } from './recovery-limit-dialog.tsx'
 import { formatBytes, protectionTone, recoveryProtectionText } from './recovery-wording.ts'
-import { GIB, limitChoices } from './storage-limit.ts'
+import { GIB, limitChoices, limitGigabytes } from './storage-limit.ts'
 import { limitTexts, recoveryTexts } from './texts.ts'
 
 const TONES = { ok: 'bg-good', warn: 'bg-warning', err: 'bg-danger' }
@@ -12,7 +12,7 @@ const CUSTOM = 'custom'
 
 function StorageRow({ storage, actions }: { storage: RecoveryStorage; actions: RecoveryActions }) {
   const [customizing, setCustomizing] = useState(false)
-  const gigabytes = storage.limitBytes / GIB
+  const gigabytes = limitGigabytes(storage.limitBytes)
   const choose = (value: string) => {
     if (value === CUSTOM) setCustomizing(true)
     else void actions.setLimit(Math.round(Number(value) * GIB))

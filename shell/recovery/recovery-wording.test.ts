@@ -14,7 +14,7 @@ import {
   recoveryPointTitle,
   recoveryProtectionText,
 } from './recovery-wording.ts'
-import { parseLimitBytes } from './storage-limit.ts'
+import { limitGigabytes, parseLimitBytes } from './storage-limit.ts'
 
 test('the status line says whether the app is protected, and what to do if not', () => {
   const now = new Date(2026, 2, 1, 0, 30)
@@ -89,4 +89,5 @@ test('progress names the total only when there is one', () => {
 test('a typed limit lies between 1 GB and 1 PB', () => {
   const typed = ['', '0.99', '2.5', '1048576', '1048577', 'much']
   assert.deepEqual(typed.map(parseLimitBytes), [null, null, 2.5 * 2 ** 30, 2 ** 50, null, null])
+  assert.equal(limitGigabytes(parseLimitBytes('1.3')!), 1.3)
 })
