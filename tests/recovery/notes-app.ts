@@ -1,6 +1,13 @@
-import { readFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { createGuestLayout } from '../../host/runtime/policy/guest-layout.ts'
+import { ownerLabels, ROLE_LABEL } from '../../host/runtime/sandbox/sandbox-identity.ts'
+import type { WorkspacePaths } from '../../host/workspaces/paths.ts'
 import type { Installation } from '../support/closed-world.ts'
+import { DIST } from '../support/world/places.ts'
+
+const SANDBOX_HELPER = join(DIST, 'sandbox', `microsandbox-linux-${process.arch}-gnu`, 'bin', 'msb')
 
 const STORE = readFileSync(
   join(import.meta.dirname, '../../workspace-template/quorlin/sync/server.mjs'),
@@ -28,6 +35,22 @@ export function notesApp(version: string, { imports = '' } = {}): Record<string,
       }).listen(process.env.PORT, process.env.HOST)
     `,
   }
+}
+
+/** A volume keeps the size that it was made with, and every point hashes all of it: 2 GiB would take minutes. */
+export function giveSmallDataDisk(quorlin: Installation, { localWorkspaceId }: WorkspacePaths): void {
+  const sizeMib = 128
+  const home = quorlin.paths.microsandboxHome
+  const folder = join(home, 'volumes', createGuestLayout(localWorkspaceId).names.state)
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  execFileSync(SANDBOX_HELPER, ['format-disk', join(folder, 'disk.raw'), String(sizeMib)], {
+    env: { ...process.env, MSB_HOME: home },
+  })
+  const labels = { ...ownerLabels(localWorkspaceId), [ROLE_LABEL]: 'state' }
+  writeFileSync(
+    join(folder, 'volume.json'),
+    JSON.stringify({ kind: 'disk', sizeMib, labels, storage: 'image' }),
+  )
 }
 
 export interface ShownNotes {

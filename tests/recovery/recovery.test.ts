@@ -7,7 +7,7 @@ import { forgeArchive } from '../../host/recovery/testing/forged-archive.ts'
 import { type WorkspacePaths, workspacePaths } from '../../host/workspaces/paths.ts'
 import { enterClosedWorld, type Installation } from '../support/closed-world.ts'
 import { writeTree } from '../support/write-tree.ts'
-import { addNote, notesApp, shownNotes } from './notes-app.ts'
+import { addNote, giveSmallDataDisk, notesApp, shownNotes } from './notes-app.ts'
 
 const world = await enterClosedWorld()
 
@@ -62,6 +62,7 @@ before(async () => {
     '.env': 'TOKEN=old',
   }
   paths = await quorlin.addApp({ name: 'Plants', files })
+  giveSmallDataDisk(quorlin, paths)
   writeFileSync(paths.configPath, JSON.stringify({ settings: { thinkingLevel: 'low' } }))
   await quorlin.start()
   await addNote(quorlin, 'water the fern')
@@ -187,12 +188,8 @@ test('a private copy has the source alone, and an archive becomes a new app on a
   await openedApp(/^Plants — \d/)
   assert.deepEqual(await shownNotes(quorlin), { version: 'first', notes: [] })
 
-  const resized = await forgeArchive(archive, PASSWORD, ({ image }) => {
-    execFileSync('e2fsck', ['-fy', image], { stdio: 'ignore' })
-    execFileSync('resize2fs', [image, '512M'], { stdio: 'ignore' })
-  })
-  // The page is loaded anew before the answer comes.
-  importArchive(resized).catch(() => {})
+  // The new app's disk has the usual size, the archive's is small. The page is loaded anew before the answer comes.
+  importArchive(archive).catch(() => {})
   const recovered = await openedApp(/^Plants — recovered$/)
   await addNote(quorlin, 'a new life')
   assert.deepEqual((await shownNotes(quorlin)).notes, ['water the fern', 'a new life'])
