@@ -12,6 +12,3 @@ export const PRODUCT_VERSION = release.version
 
 /** What an app is called until someone names it. */
 export const UNTITLED_APP_NAME = 'Untitled app'
-
-/** The service through which people sign in to Google Drive. A release names its own here. */
-export const OAUTH_BROKER_ORIGIN = 'https://oauth.quorlin.example'

@@ -8,7 +8,7 @@ import { OAuthBrokerClient } from '../../host/connections/broker/broker-client.t
 import { resolveOAuthBrokerSettings } from '../../host/connections/broker/broker-settings.ts'
 import { BrokerInstallationIdentity } from '../../host/connections/broker/installation-identity.ts'
 import { TestKeyring } from '../../host/connections/testing/test-keyring.ts'
-import { OAUTH_BROKER_ORIGIN } from '../../host/core/product.ts'
+import { OAUTH_BROKER_ORIGIN } from '../../host/core/maker-addresses.ts'
 import { OAuthBroker } from '../stand-ins/broker/oauth-broker.ts'
 import { GoogleTokens } from '../stand-ins/google-drive/google-tokens.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'

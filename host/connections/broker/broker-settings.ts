@@ -1,5 +1,5 @@
+import { OAUTH_BROKER_ORIGIN } from '../../core/maker-addresses.ts'
 import { parseServiceOrigin } from '../../core/net/service-origin.ts'
-import { OAUTH_BROKER_ORIGIN } from '../../core/product.ts'
 
 export function resolveOAuthBrokerSettings({
   env,

@@ -4,7 +4,7 @@ import { SingleFlight } from '../../core/async/single-flight.ts'
 import { stableStringify } from '../../core/canonical-json.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { plainObject } from '../../core/loose-values.ts'
-import { OAUTH_BROKER_ORIGIN } from '../../core/product.ts'
+import { OAUTH_BROKER_ORIGIN } from '../../core/maker-addresses.ts'
 import { parseOrThrow } from '../../core/schema-checks.ts'
 import { isKeyringAvailable, type Keyring, KeyringUnavailableError } from '../accounts/keyring.ts'
 import {

@@ -1,4 +1,4 @@
-import { OAUTH_BROKER_ORIGIN } from '../../core/product.ts'
+import { OAUTH_BROKER_ORIGIN } from '../../core/maker-addresses.ts'
 import { globalPaths } from '../../workspaces/paths.ts'
 import { ConnectionsService, type ConnectionsServiceOptions } from '../connections-service.ts'
 import { TestKeyring } from './test-keyring.ts'

@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { readJsonFile } from '../../core/files/json-file.ts'
 import { nonEmptyString } from '../../core/loose-values.ts'
+import { CONNECT_ORIGIN, CONNECT_SIGNING_KEY_SHA256 } from '../../core/maker-addresses.ts'
 import { parseServiceOrigin } from '../../core/net/service-origin.ts'
 import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
 
@@ -10,11 +11,11 @@ export type ConnectSettings = Readonly<
   | { enabled: false; baseUrl: null; signingKeyFingerprint: '' }
 >
 
-/** The service of the product's own builds. Whoever runs one enters its origin and pins its key here. */
+/** The service of the product's own builds. */
 export const DEFAULT_CONNECT_SETTINGS: ConnectSettings = Object.freeze({
   enabled: true,
-  baseUrl: 'https://connect.quorlin.example',
-  signingKeyFingerprint: '',
+  baseUrl: CONNECT_ORIGIN,
+  signingKeyFingerprint: CONNECT_SIGNING_KEY_SHA256,
 })
 
 const CONNECT_OFF: ConnectSettings = Object.freeze({

@@ -2,7 +2,7 @@ import { createPublicKey, generateKeyPairSync, hash, randomUUID, verify } from '
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { CompactEncrypt, calculateJwkThumbprint, type JWK, jwtVerify, SignJWT } from 'jose'
-import { OAUTH_BROKER_ORIGIN } from '../../../host/core/product.ts'
+import { OAUTH_BROKER_ORIGIN } from '../../../host/core/maker-addresses.ts'
 import type { ClosedWorld } from '../../support/closed-world.ts'
 import { type Consent, DRIVE_SCOPE, type GoogleTokens } from '../google-drive/google-tokens.ts'
 
