@@ -193,11 +193,10 @@ test('an app gets outside accounts, from the turn that asks for them to their re
 
     const accounts = quorlin.page.getByRole('region', { name: 'Accounts on this device' })
     for (const hasText of ['Plantbook key', 'ada@example.org', 'bea@example.org']) {
-      await accounts
-        .getByRole('listitem')
-        .filter({ hasText })
-        .getByRole('button', { name: 'Disconnect' })
-        .click()
+      const account = accounts.getByRole('listitem').filter({ hasText })
+      await account.getByRole('button', { name: 'Disconnect' }).click()
+      // The rows move when one goes, and a click in that moment would be lost.
+      await account.waitFor({ state: 'detached' })
     }
     await accounts.getByText('No accounts or keys are saved on this device.').waitFor()
     assert.equal(await button('Google Drive', 'Add account').isDisabled(), true)
