@@ -38,6 +38,16 @@ test('an edit reaches every device without a refresh pass, and then nothing is l
   )
 })
 
+test('an edit that the Mesh didn’t hear of goes out with its timer', async () => {
+  await using group = await MeshGroup.start(2, {
+    live: false,
+    options: () => ({ maintenanceIntervalMs: 200 }),
+  })
+  const [a, b] = group.abc
+  a.write(1)
+  await group.until('the edit', () => b.records().length === 1)
+})
+
 test('a burst of many batches drains without a refresh pass', async () => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc

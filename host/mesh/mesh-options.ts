@@ -96,6 +96,8 @@ export interface MeshServiceOptions {
   shapeScope?: () => unknown
   now?: () => Date
   random?: () => number
+  /** How often the refresh pass runs by itself. */
+  maintenanceIntervalMs?: number
   retryBaseMs?: number
   batchDelayMs?: number
   maxConcurrentSends?: number

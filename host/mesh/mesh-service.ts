@@ -28,6 +28,7 @@ import { OFFLINE } from './status/status-reporter.ts'
 export class MeshService extends EventEmitter<MeshEvents> {
   readonly #parts: MeshParts
   readonly #passes: RefreshPass
+  readonly #maintenanceIntervalMs: number
   #maintenanceTimer: NodeJS.Timeout | undefined
   #unsubscribeTransport = () => {}
   #stopped: Promise<void> | null = null
@@ -47,6 +48,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
       throw error
     }
     this.#passes = new RefreshPass(this.#parts)
+    this.#maintenanceIntervalMs = options.maintenanceIntervalMs ?? MESH_MAINTENANCE_INTERVAL_MS
     const { files, report, defer } = this.#parts
     this.on('operations', () => defer(() => files?.reconcile(), report.noteError))
     files?.on('file-ready', (file) => {
@@ -99,7 +101,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
     this.#maintenanceTimer = setInterval(() => {
       this.flushSoon()
       void this.refresh()
-    }, MESH_MAINTENANCE_INTERVAL_MS).unref()
+    }, this.#maintenanceIntervalMs).unref()
     const generation = this.currentGeneration()
     const steps = [
       // The refresh pass repeats these two, and reports what fails.

@@ -116,6 +116,8 @@ export class MeshDevice {
     this.outdated = false
     const mesh: MeshService = new MeshService({
       ...{ dbPath, identity, crypto: membership.crypto(), appBridge: bridge, transportTimeoutMs: 120_000 },
+      // A test says when a pass runs.
+      maintenanceIntervalMs: 2 ** 31 - 1,
       transport: this.#surroundings.transport(this),
       members: [...authority.members].map(([deviceId, certificate]) => ({ deviceId, certificate })),
       now: () => new Date(this.#surroundings.now()),

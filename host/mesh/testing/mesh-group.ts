@@ -17,7 +17,7 @@ export const overIroh: GroupOptions = {
       secretPath: membership.workspace.paths.syncTransportSecretPath,
       relayMode: 'disabled',
     }),
-  options: () => ({ transportTimeoutMs: 10_000 }),
+  options: () => ({ transportTimeoutMs: 10_000, maintenanceIntervalMs: 30_000 }),
 }
 
 /** The devices of one shared app in one process, with Connect and one clock for all. The first is the owner. */
