@@ -20,7 +20,7 @@ import {
 
 /** A receiver holds 8 MiB of one sender's control messages and drops the rest, which then waits for a retry. */
 const CHUNKS_IN_FLIGHT = 6
-const CHUNK_PATIENCE_MS = 3_000
+const CHUNK_PATIENCE_MS = 15_000
 
 type Dependencies = MeshContext & {
   peers: MeshPeers
@@ -162,9 +162,9 @@ export class SnapshotSender {
 
   /** False when the peer doesn't answer soon. The rest then goes unpaced, by way of the mailbox if need be. */
   async #acknowledged(peerId: string, chunkDeliveryId: string | undefined): Promise<boolean> {
-    const { db, peers } = this.#deps
+    const { db, peers, life } = this.#deps
     const deadline = performance.now() + CHUNK_PATIENCE_MS
-    while (chunkDeliveryId && isQueued(db, chunkDeliveryId, peerId)) {
+    while (chunkDeliveryId && !life.stopping && isQueued(db, chunkDeliveryId, peerId)) {
       if (performance.now() > deadline || !peers.members.get(peerId)?.online) return false
       await setTimeout(10)
     }
