@@ -34,6 +34,10 @@ function addPerson(folder: string): void {
   execFileSync('chmod', ['666', '/dev/fuse', '/dev/net/tun'])
 }
 
+export function giveToPerson(...folders: string[]): void {
+  execFileSync('chown', ['-R', `${PERSON}:${PERSON}`, ...folders])
+}
+
 /** Versions 1.0.0 and 1.1.0 of an acceptance build, from one quick packing, and a feed that offers the second. */
 export async function packReleases(world: ClosedWorld) {
   const folder = mkdtempSync(join(tmpdir(), 'releases-'))
@@ -67,6 +71,6 @@ export async function installPackaged(
   await quorlin.addApp({ name: 'Plants', files: TINY_APP })
   // The image that other installations share is unpacked for root's guests.
   rmSync(join(quorlin.paths.microsandboxHome, 'cache', 'images'))
-  execFileSync('chown', ['-R', `${PERSON}:${PERSON}`, quorlin.surroundings.folder, applications])
+  giveToPerson(quorlin.surroundings.folder, applications)
   return { quorlin, file, unpacked: quorlin.surroundings.path('.cache', 'quorlin', 'unpacked', productName) }
 }

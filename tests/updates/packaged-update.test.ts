@@ -6,9 +6,10 @@ import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { fileSha256 } from '../../host/core/files/file-digest.ts'
 import { findProgram } from '../../scripts/setup/programs.mjs'
+import { ScriptedEngine } from '../stand-ins/engine/scripted-engine.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
 import { chooseFromHelpMenu } from './help-menu.ts'
-import { installPackaged, packReleases } from './packaged-installation.ts'
+import { giveToPerson, installPackaged, packReleases } from './packaged-installation.ts'
 
 const world = await enterClosedWorld()
 const releases = await packReleases(world)
@@ -16,11 +17,29 @@ const releases = await packReleases(world)
 test('the packaged file replaces itself with the signed release, and opens the same app again', async () => {
   const { file, unpacked, ...installed } = await installPackaged(world, releases)
   await using quorlin = installed.quorlin
-  await quorlin.start()
+  const press = (name: string) => quorlin.page.getByRole('button', { name }).click()
+  const turn = [{ text: 'Working on it.' }, { tool: 'bash', args: { command: 'sleep 600' } }]
+  const engine = new ScriptedEngine(quorlin.surroundings.folder, 'openai', { turn })
+  giveToPerson(dirname(engine.executable))
+  const page = await quorlin.start(engine.variables)
+  page.setDefaultTimeout(180_000)
   const address = await quorlin.appIsLive()
+  await quorlin.call('auth-login', { provider: 'openai' })
+  await page.getByRole('button', { name: /current Scripted 1/ }).waitFor()
+  await page.locator('textarea').fill('Take your time')
+  await page.locator('textarea').press('Enter')
+  await page.getByText('Working on it.').first().waitFor()
+
   await chooseFromHelpMenu(quorlin, 'Check for updates…')
-  await quorlin.page.getByText('Installed version 1.0.0').waitFor()
-  await quorlin.page.getByRole('button', { name: 'Restart to update' }).click({ timeout: 180_000 })
+  await page.getByText('Installed version 1.0.0').waitFor()
+  await press('Restart to update')
+  await page.getByText('Finish or cancel the current operation before restarting to update.').waitFor()
+  await quorlin.call('agent-abort')
+  await page
+    .getByRole('button', { name: 'Stop', exact: true, includeHidden: true })
+    .waitFor({ state: 'detached' })
+  await press('Retry check')
+  await press('Restart to update')
   assert.equal(await quorlin.ended(), 0)
 
   await quorlin.cameBack()
