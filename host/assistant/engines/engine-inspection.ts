@@ -19,6 +19,8 @@ export const NOT_CONNECTED: Inspection = { connected: false, models: [] }
 
 /** Without a network, Claude Code tries for over 20 s to fetch its organisation's settings before it answers. */
 const CLAUDE_MODELS_TIMEOUT_MS = 45_000
+/** Generous, since a late answer reads as signed out, and a busy computer takes over 10 s to start Claude Code. */
+const CLAUDE_STATUS_TIMEOUT_MS = 45_000
 const CODEX_ACCOUNT_TYPES = { api_key: 'apiKey', oauth: 'chatgpt' }
 
 const claudeSubscriptionSchema = z.object({
@@ -95,7 +97,7 @@ async function readClaudeStatus(
     cwd,
     env,
     signal,
-    timeoutMs: 10_000,
+    timeoutMs: CLAUDE_STATUS_TIMEOUT_MS,
     maxOutputBytes: 1024 * 1024,
   })
   signal.throwIfAborted()
