@@ -43,7 +43,8 @@ export async function openCodexThread(server: AgentProcess, options: ThreadOptio
     threadAnswerSchema.parse(await server.request(method, { ...common, ...params })).thread.id
 
   try {
-    if (threadId !== undefined) return await open('thread/resume', { threadId })
+    // The answer would otherwise hold the whole thread, pictures included, in one line.
+    if (threadId !== undefined) return await open('thread/resume', { threadId, excludeTurns: true })
   } catch (error) {
     if (!isUnknownThread(error)) throw error
   }
