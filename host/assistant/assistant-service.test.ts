@@ -3,6 +3,7 @@ import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { until } from '../../tests/support/until.ts'
 import { CodedError } from '../core/coded-error.ts'
 import type { AgentEvent, ModelInfo } from '../core/records/assistant-records.ts'
@@ -201,6 +202,22 @@ test('a stop during the checkpoint starts no engine', async (t) => {
   await stopped
   assert.equal(harnesses.length, 0)
   assert.equal(stored().runs[0]?.status, 'cancelled')
+})
+
+test('a later turn reaches its harness during the checkpoint, and is ready only after it', async (t) => {
+  let checkpoint = Promise.resolve()
+  const { assistant, app, nextTurn, completeTurn } = await openAssistant(t, {
+    createPreTurnCheckpoint: () => checkpoint,
+  })
+  await completeTurn('One')
+  const taken = Promise.withResolvers<void>()
+  checkpoint = taken.promise
+  app.signature = 'changed'
+  void assistant.prompt({ text: 'Two' })
+  const { ready } = await nextTurn()
+  assert.equal(await Promise.race([ready, setImmediate('waiting')]), 'waiting')
+  taken.resolve()
+  await ready
 })
 
 test('a stop does not wait for an engine that never gets ready', async (t) => {

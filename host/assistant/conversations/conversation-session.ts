@@ -271,23 +271,23 @@ export class ConversationSession {
     messages.push(prompt)
     this.#saveInBackground()
 
-    let preparation: TurnPreparation | undefined
+    const preparing = this.#hooks.prepare(request.text)
     let error: string | undefined
     try {
-      preparation = await this.#hooks.prepare(request.text)
-      await this.#takeTurn(request)
+      await this.#takeTurn(request, preparing)
     } catch (failure) {
       if (!this.#stopping) error = runErrorText(failure)
       await this.#dropHarness()
     }
     this.#recorder.endRun()
+    const preparation = await preparing
 
     if (error !== undefined) messages.push(newMessage('error', { text: error }))
     run.status = error !== undefined ? 'failed' : this.#stopping ? 'cancelled' : 'completed'
     run.endedAt = now()
     prompt.endedAt = run.endedAt
     if (run.status === 'cancelled') prompt.stopped = true
-    if (run.status === 'completed' && preparation) {
+    if (run.status === 'completed') {
       this.#hooks.settled(preparation).catch((failure) => this.#hooks.warn('settle turn', failure))
     }
     await this.store.save(this.#conversation)
@@ -295,8 +295,10 @@ export class ConversationSession {
     return error
   }
 
-  async #takeTurn(request: TurnRequest): Promise<void> {
+  async #takeTurn(request: TurnRequest, preparing: Promise<unknown>): Promise<void> {
     if (this.#harnessOutdated) await this.#dropHarness()
+    // A harness that is there already starts its engine while the checkpoint is taken.
+    if (!this.#harness) await preparing
     if (this.#stopping) return
     const onEvent = (event: HarnessEvent) => this.#recorder.record(event)
     // Making one may wait for a locked keyring, or for an engine that does not tell its version.
@@ -305,7 +307,7 @@ export class ConversationSession {
       this.#stop.signal,
     )
     if (this.#stopping) return
-    await this.#harness.prompt(request)
+    await this.#harness.prompt(request, preparing)
     if (!this.#stopping) await this.#hooks.restartBackend()
   }
 

@@ -39,8 +39,11 @@ export interface AgentHarness {
   readonly capabilities: HarnessCapabilities
   /** The engine's own thread or session, once it is known. */
   readonly sessionId: string | undefined
-  /** Resolves when the turn is over, also after a stop. A harness whose turn has failed is not used again. */
-  prompt(request: TurnRequest): Promise<void>
+  /**
+   * Resolves when the turn is over, also after a stop. A harness whose turn has failed is not used again.
+   * The engine may start at once, but gets the request only when `ready` has resolved.
+   */
+  prompt(request: TurnRequest, ready?: Promise<unknown>): Promise<void>
   /** Asks the engine to end the turn, and waits for the running tools. */
   stop(): Promise<void>
   dispose(): Promise<void>

@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { setImmediate } from 'node:timers/promises'
 import type {
   Options,
   Query,
@@ -39,6 +40,8 @@ const KILL_AFTER_MS = 2000
 const TOOL_META = { 'anthropic/maxResultSizeChars': 100_000 }
 
 interface Turn {
+  request: TurnRequest
+  ready: Promise<unknown> | undefined
   stopping: boolean
   query: Query | null
   ended: PromiseWithResolvers<void>
@@ -49,7 +52,11 @@ function thinkingOptions(level: ThinkingLevel): Options {
   return { effort: level === 'minimal' ? 'low' : level }
 }
 
-async function* promptWithImages({ text, images = [] }: TurnRequest): AsyncGenerator<SDKUserMessage> {
+/** A stream, so that the process can start, which takes half a second, while the turn is not ready yet. */
+async function* promptOf(turn: Turn): AsyncGenerator<SDKUserMessage> {
+  await turn.ready
+  if (turn.stopping) return
+  const { text, images = [] } = turn.request
   const pictures = images.map((image) => ({
     type: 'image' as const,
     source: { type: 'base64' as const, media_type: image.mimeType as 'image/png', data: base64Of(image) },
@@ -88,13 +95,13 @@ export class ClaudeHarness implements AgentHarness {
     this.sessionId = options.sessionId
   }
 
-  async prompt(request: TurnRequest): Promise<void> {
+  async prompt(request: TurnRequest, ready?: Promise<unknown>): Promise<void> {
     if (this.#disposed || this.#turn) throw harnessBusy()
     this.#boundary.begin()
-    const turn: Turn = { stopping: false, query: null, ended: Promise.withResolvers() }
+    const turn: Turn = { request, ready, stopping: false, query: null, ended: Promise.withResolvers() }
     const messages = new ClaudeMessages(this.#options.emit)
     this.#turn = turn
-    this.#converse(turn, request, messages).then(turn.ended.resolve, turn.ended.reject)
+    this.#converse(turn, messages).then(turn.ended.resolve, turn.ended.reject)
     try {
       await turn.ended.promise
     } catch (error) {
@@ -129,24 +136,24 @@ export class ClaudeHarness implements AgentHarness {
     await this.#endChild()
   }
 
-  async #converse(turn: Turn, request: TurnRequest, messages: ClaudeMessages): Promise<void> {
+  async #converse(turn: Turn, messages: ClaudeMessages): Promise<void> {
     const sdk = await loadClaudeSdk()
     try {
-      await this.#query(sdk, turn, request, messages)
+      await this.#query(sdk, turn, messages)
     } catch (error) {
       if (this.sessionId === undefined || !isUnknownSession(error)) throw error
       this.sessionId = undefined
       await this.#endChild()
-      await this.#query(sdk, turn, request, messages)
+      await this.#query(sdk, turn, messages)
     }
   }
 
-  async #query(sdk: ClaudeSdk, turn: Turn, request: TurnRequest, messages: ClaudeMessages): Promise<void> {
+  async #query(sdk: ClaudeSdk, turn: Turn, messages: ClaudeMessages): Promise<void> {
+    const options = this.#queryOptions(sdk, turn)
+    // Building the tool server and spawning the process would hold the event loop too long together.
+    await setImmediate()
     if (turn.stopping) return
-    turn.query = sdk.query({
-      prompt: request.images?.length ? promptWithImages(request) : request.text,
-      options: this.#queryOptions(sdk, turn, request),
-    })
+    turn.query = sdk.query({ prompt: promptOf(turn), options })
     let finished = false
     for await (const message of turn.query as AsyncIterable<SDKMessage>) {
       if (this.#turn !== turn) return
@@ -158,7 +165,8 @@ export class ClaudeHarness implements AgentHarness {
     if (!finished) throw new CodedError('HARNESS_EXITED', 'Claude exited before completing the run')
   }
 
-  #queryOptions(sdk: ClaudeSdk, turn: Turn, { model, thinkingLevel }: TurnRequest): Options {
+  #queryOptions(sdk: ClaudeSdk, turn: Turn): Options {
+    const { model, thinkingLevel } = turn.request
     const tools = this.#options.tools.map(({ name, description, schema }) => ({
       ...sdk.tool(name, description, schema.shape, async (args) => ({
         ...(await this.#boundary.execute(randomUUID(), name, args)),

@@ -57,12 +57,12 @@ export class CodexHarness implements AgentHarness {
     this.sessionId = options.sessionId
   }
 
-  async prompt(request: TurnRequest): Promise<void> {
+  async prompt(request: TurnRequest, ready?: Promise<unknown>): Promise<void> {
     if (this.#disposed || this.#turn) throw harnessBusy()
     this.#boundary.begin()
     const turn = new CodexTurn(this.#options.emit)
     this.#turn = turn
-    this.#startTurn(turn, request).catch((error) => turn.fail(error))
+    this.#startTurn(turn, request, ready).catch((error) => turn.fail(error))
     try {
       await turn.ended
     } finally {
@@ -96,7 +96,8 @@ export class CodexHarness implements AgentHarness {
     await this.#server?.close()
   }
 
-  async #startTurn(turn: CodexTurn, { text, images = [], model, thinkingLevel }: TurnRequest): Promise<void> {
+  async #startTurn(turn: CodexTurn, request: TurnRequest, ready?: Promise<unknown>): Promise<void> {
+    const { text, images = [], model, thinkingLevel } = request
     if (this.#server?.closed) {
       // A thread can't be resumed while its last process is alive.
       await this.#server.close()
@@ -104,6 +105,7 @@ export class CodexHarness implements AgentHarness {
     }
     if (turn.stopping) return turn.finish()
     const server = this.#server ?? (await this.#connect(model))
+    await ready
     if (turn.stopping) return turn.finish()
     await server.request('turn/start', {
       threadId: this.sessionId,

@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { describe, type TestContext, test } from 'node:test'
+import { after, before, describe, type TestContext, test } from 'node:test'
 import { z } from 'zod'
 import { PIXEL } from '../../../tests/stand-ins/model/sample-picture.ts'
 import { ScriptedModel } from '../../../tests/stand-ins/model/scripted-model.ts'
@@ -46,9 +46,12 @@ for (const [provider, Harness] of [
       hostEnv: pinnedEngineVariables(),
       modelEndpoint: model.url,
     })
-    await service.setApiKey(provider, 'made-up-key')
-    const modelId = service.models()[0]?.id ?? assert.fail('The engine lists no model')
-    test.after(() => Promise.all([model.close(), service.dispose()]))
+    let modelId: string
+    before(async () => {
+      await service.setApiKey(provider, 'made-up-key')
+      modelId = service.models()[0]?.id ?? assert.fail('The engine lists no model')
+    })
+    after(() => Promise.all([model.close(), service.dispose()]))
 
     async function openHarness(t: TestContext, options: Partial<HarnessOptions> = {}) {
       const events: HarnessEvent[] = []
@@ -61,8 +64,8 @@ for (const [provider, Harness] of [
         launch,
         events,
         engines: () => engineProcesses(launch.cwd),
-        prompt: (text: string, request?: Partial<TurnRequest>) =>
-          harness.prompt({ text, model: modelId, thinkingLevel: 'high', ...request }),
+        prompt: (text: string, request?: Partial<TurnRequest>, ready?: Promise<void>) =>
+          harness.prompt({ text, model: modelId, thinkingLevel: 'high', ...request }, ready),
         said: (type: 'text' | 'thinking') =>
           events.flatMap((event) => (event.type === type ? event.delta : [])),
       }
@@ -158,6 +161,22 @@ for (const [provider, Harness] of [
       model.always({ text: 'Back.' })
       await prompt('Go on')
       assert.deepEqual(said('text'), ['Back.'])
+    })
+
+    test('the engine starts before a turn is ready, and never hears one that is stopped until then', async (t) => {
+      const { harness, prompt, engines } = await openHarness(t)
+      model.always({ text: 'Noted.' })
+      await prompt('Remember the fern')
+      const ready = Promise.withResolvers<void>()
+      const turn = prompt('Never mind', {}, ready.promise)
+      await until('the engine', () => engines().length > 0)
+      const stopped = harness.stop()
+      ready.resolve()
+      await Promise.all([stopped, turn])
+
+      await prompt('Go on')
+      assert.match(heard(), /Remember the fern.*Go on/s)
+      assert.doesNotMatch(heard(), /Never mind/)
     })
 
     test('an engine that has hung is ended by a stop, and the next turn goes on in its thread', async (t) => {

@@ -7,6 +7,7 @@ import {
 
 export interface ScriptedTurn extends PromiseWithResolvers<void> {
   request: TurnRequest
+  ready: Promise<unknown> | undefined
   emit(event: HarnessEvent): void
 }
 
@@ -23,8 +24,8 @@ export class ScriptedHarness implements AgentHarness {
     this.#emit = emit
   }
 
-  prompt(request: TurnRequest): Promise<void> {
-    const turn = { ...Promise.withResolvers<void>(), request, emit: this.#emit }
+  prompt(request: TurnRequest, ready?: Promise<unknown>): Promise<void> {
+    const turn = { ...Promise.withResolvers<void>(), request, ready, emit: this.#emit }
     this.turns.push(turn)
     return turn.promise
   }
