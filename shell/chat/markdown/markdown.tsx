@@ -1,4 +1,4 @@
-import { memo, type ReactNode } from 'react'
+import { memo, type ReactNode, useEffect, useState } from 'react'
 import ReactMarkdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { ScrollArea } from '../../controls/scroll-area.tsx'
@@ -47,11 +47,26 @@ const Block = memo(({ text }: { text: string }) => (
   </ReactMarkdown>
 ))
 
+const BLOCKS_PER_FRAME = 16
+
+/** Blocks that arrive in a burst are let in over several frames, so that parsing them never holds up the keys. */
+function useGradually(blocks: string[]): string[] {
+  const [limit, setLimit] = useState(blocks.length)
+  const behind = limit < blocks.length
+  useEffect(() => {
+    if (!behind) return
+    const frame = requestAnimationFrame(() => setLimit(limit + BLOCKS_PER_FRAME))
+    return () => cancelAnimationFrame(frame)
+  }, [behind, limit])
+  return blocks.slice(0, limit)
+}
+
 /** GitHub-flavoured Markdown from a model. HTML in it is shown as the text that it is. */
 export function Markdown({ text }: { text: string }) {
+  const blocks = useGradually(markdownBlocks(text))
   return (
     <div className="markdown">
-      {markdownBlocks(text).map((block, place) => (
+      {blocks.map((block, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a text grows at its end, so a block keeps its place
         <Block key={place} text={block} />
       ))}
