@@ -118,27 +118,25 @@ for (const provider of PROVIDER_IDS) {
       await goesOn()
     })
 
-    test('quitting ends the run and its engine', async () => {
-      await startSilentRun()
-      await chat.quorlin.quit()
-      assert.deepEqual(chat.engines(), [])
-      await chat.start()
-      assert.equal(await lastRun(), 'cancelled')
-    })
-
-    test('after a kill of Quorlin the chat opens with its hint, once', async () => {
+    test('a kill of Quorlin leaves its hint, once; quitting ends the run and its engine', async () => {
       await startLongCommand()
       await until('the command to be stored', async () => (await chat.stored()).messages.at(-1)?.pending)
       await chat.quorlin.kill()
       await until('the engine to end', () => chat.engines().length === 0)
       await chat.start()
       await chat.log.getByText(HINT).waitFor()
-      await chat.quorlin.quit()
-      await chat.start()
-      const { messages } = await chat.stored()
-      assert.equal(messages.filter(({ text }) => text === HINT).length, 1)
-      assert.partialDeepStrictEqual(messages.at(-2), { toolName: 'bash', pending: false, ok: false })
+      assert.partialDeepStrictEqual((await chat.stored()).messages.slice(-2), [
+        { toolName: 'bash', pending: false, ok: false },
+        { text: HINT },
+      ])
       await goesOn()
+
+      await startSilentRun()
+      await chat.quorlin.quit()
+      assert.deepEqual(chat.engines(), [])
+      await chat.start()
+      assert.equal(await lastRun(), 'cancelled')
+      assert.equal((await chat.stored()).messages.filter(({ text }) => text === HINT).length, 1)
     })
 
     test('switching apps ends the run and its engine', async () => {
