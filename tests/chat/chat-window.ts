@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Conversation } from '../../host/assistant/conversations/conversation.ts'
 import { ENGINES, type ProviderId } from '../../host/assistant/engines/engine-catalog.ts'
@@ -103,11 +103,26 @@ export class ChatWindow implements AsyncDisposable {
     return this.quorlin.page.evaluate(() => Reflect.get(globalThis, 'agentEvents'))
   }
 
-  async attachPictures(count: number): Promise<void> {
-    const file = { name: 'fern.png', mimeType: PIXEL.mimeType, buffer: Buffer.from(PIXEL.data, 'base64') }
-    await this.quorlin.page.locator('input[type=file]').setInputFiles(Array(count).fill(file))
+  attachPictures(count: number): Promise<void> {
+    const files = Array.from({ length: count }, (_, index) => [
+      `${index}.png`,
+      Buffer.from(PIXEL.data, 'base64'),
+    ])
+    return this.attachFiles(Object.fromEntries(files))
+  }
+
+  /** The browser is given paths: Playwright would copy the bytes through the page, which takes minutes for photos. */
+  async attachFiles(contents: Record<string, Uint8Array>): Promise<void> {
+    const { page, surroundings } = this.quorlin
+    for (const [name, bytes] of Object.entries(contents)) writeFileSync(surroundings.path(name), bytes)
+    const files = Object.keys(contents).map((name) => surroundings.path(name))
+    const session = await page.context().newCDPSession(page)
+    const expression = "document.querySelector('input[type=file]')"
+    const { result } = await session.send('Runtime.evaluate', { expression })
+    await session.send('DOM.setFileInputFiles', { objectId: result.objectId, files })
+    await session.detach()
     await this.button('Remove attachment')
-      .nth(count - 1)
+      .nth(files.length - 1)
       .waitFor()
   }
 

@@ -1,5 +1,8 @@
 import type { ImageAttachment } from '../chat-message.ts'
 
+const MAX_UNCHANGED_BYTES = 1024 ** 2
+const MAX_SIDE = 2000
+
 export function isImageFile(file: { type: string }): boolean {
   return file.type.startsWith('image/')
 }
@@ -14,11 +17,31 @@ export function imageFilesFrom(transfer: DataTransfer | null): File[] {
     .flatMap((item) => item.getAsFile() ?? [])
 }
 
-export function readImageAttachment(file: File): Promise<ImageAttachment> {
+/**
+ * The engines scale a picture down to about this size anyway. Six full-size ones make a prompt of 42 MB, which
+ * holds the main process for seconds, and again whenever their chat is opened.
+ */
+async function scaledDown(file: File): Promise<Blob> {
+  const bitmap = await createImageBitmap(file)
+  const scale = Math.min(1, MAX_SIDE / Math.max(bitmap.width, bitmap.height))
+  const canvas = new OffscreenCanvas(Math.ceil(bitmap.width * scale), Math.ceil(bitmap.height * scale))
+  const context = canvas.getContext('2d')!
+  context.imageSmoothingQuality = 'high'
+  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
+  bitmap.close()
+  // WebP keeps transparency, but takes far longer to encode.
+  const type = file.type === 'image/jpeg' ? file.type : 'image/webp'
+  const scaled = await canvas.convertToBlob({ type, quality: 0.85 })
+  return scaled.size < file.size ? scaled : file
+}
+
+export async function readImageAttachment(file: File): Promise<ImageAttachment> {
+  // What the browser can't decode is left for the engine to judge.
+  const image = file.size > MAX_UNCHANGED_BYTES ? await scaledDown(file).catch(() => file) : file
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
-    reader.onload = () => resolve({ dataUrl: reader.result as string, mimeType: file.type, name: file.name })
+    reader.onload = () => resolve({ dataUrl: reader.result as string, mimeType: image.type, name: file.name })
     reader.onerror = () => reject(reader.error ?? new Error('read failed'))
-    reader.readAsDataURL(file)
+    reader.readAsDataURL(image)
   })
 }

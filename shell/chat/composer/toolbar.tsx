@@ -6,7 +6,7 @@ import { ModelPicker } from '../../models/model-picker.tsx'
 import { useShellUiStore } from '../../ui-state/shell-ui-store.ts'
 import { useChatStore } from '../chat-store.ts'
 import { composerTexts } from '../texts.ts'
-import { hasContent, useDraftStore } from './draft-store.ts'
+import { canBeSent, useDraftStore } from './draft-store.ts'
 
 interface Actions {
   onSend(): void
@@ -58,7 +58,7 @@ function PointToggle() {
 function SendOrStop({ onSend, onStop }: Actions) {
   const running = useChatStore((chat) => chat.running)
   const switching = useWorkspaceStore((apps) => apps.switching)
-  const ready = useDraftStore(hasContent)
+  const ready = useDraftStore(canBeSent)
   return running ? (
     <IconButton label={composerTexts.stop} variant="default" className="rounded-full!" onClick={onStop}>
       <Square size={12} aria-hidden className="fill-current" />
