@@ -15,7 +15,7 @@ import type { ScriptedModel } from '../stand-ins/model/scripted-model.ts'
 import { type ClosedWorld, enterClosedWorld } from '../support/closed-world.ts'
 import { pinnedEngineVariables } from '../support/pinned-engines.ts'
 
-const LATER_TURNS = 5
+const LATER_TURNS = 9
 
 /** The closed world starts its file over, so the measuring runs in a process of its own. */
 export function chat(): string {
@@ -30,11 +30,18 @@ const ms = (value: number) => `${Math.round(value)} ms`
 
 /** Runs in the main process and in the page, and tells of every pause of the event loop. */
 function reportBlocks() {
+  // On a busy machine a pause may be the scheduler's: the thread's processor time tells the two apart.
+  const processorTime = () => {
+    const { user = 0, system = 0 } = globalThis.process?.threadCpuUsage() ?? {}
+    return (user + system) / 1000
+  }
   let last = performance.now()
+  let lastUsed = processorTime()
   const timer: unknown = setInterval(() => {
     const block = performance.now() - last - 4
-    if (block > 5) console.log(`[block] ${block}`)
+    if (block > 5) console.log(`[block] ${block} [used] ${processorTime() - lastUsed}`)
     last = performance.now()
+    lastUsed = processorTime()
   }, 4)
   ;(timer as Partial<NodeJS.Timeout>).unref?.()
 }
@@ -43,8 +50,13 @@ const probe = `import { isMainThread } from 'node:worker_threads'
   if (isMainThread && process.argv.length === 2) (${reportBlocks})()`
 const environment = { NODE_OPTIONS: `--import=data:text/javascript;base64,${btoa(probe)}` }
 
-const longestBlock = (output: string) =>
-  ms(Math.max(0, ...output.matchAll(/\[block\] ([\d.]+)/g).map(([, block]) => Number(block))))
+const largest = (figure: 'block' | 'used', output: string) =>
+  ms(
+    Math.max(
+      0,
+      ...output.matchAll(new RegExp(`\\[${figure}\\] ([\\d.]+)`, 'g')).map(([, time]) => Number(time)),
+    ),
+  )
 
 /** What `measure` says, followed by the longest blocks meanwhile. */
 async function withBlocks({ quorlin }: ChatWindow, measure: () => Promise<string>): Promise<string> {
@@ -55,7 +67,8 @@ async function withBlocks({ quorlin }: ChatWindow, measure: () => Promise<string
   })
   const from = quorlin.output.length
   const line = await measure()
-  return `${line}; longest block ${longestBlock(quorlin.output.slice(from))}, of the page ${longestBlock(page)}`
+  const main = quorlin.output.slice(from)
+  return `${line}; longest block ${largest('block', main)} (processor time ${largest('used', main)}), of the page ${largest('block', page)}`
 }
 
 async function timed(work: () => Promise<unknown>): Promise<number> {
@@ -64,22 +77,17 @@ async function timed(work: () => Promise<unknown>): Promise<number> {
   return performance.now() - start
 }
 
-/** From the start of a turn to the model's request: for the first turn, and the median of the later ones. */
-async function timesToRequest(model: ScriptedModel, turn: (started: () => void) => Promise<unknown>) {
-  const times: number[] = []
-  while (times.length <= LATER_TURNS) {
-    let start = 0
-    model.script({ text: 'Done.' })
-    await turn(() => {
-      start = performance.now()
-    })
-    times.push(model.requests[0]!.receivedAt - start)
-  }
-  const [first, ...later] = times
-  return `${ms(first!)} at first, ${ms(later.sort((a, b) => a - b)[later.length >> 1]!)} later`
+async function timeToRequest(model: ScriptedModel, turn: () => Promise<unknown>): Promise<number> {
+  model.script({ text: 'Done.' })
+  const start = performance.now()
+  await turn()
+  return model.requests[0]!.receivedAt - start
 }
 
-async function engineAlone(provider: ProviderId, model: ScriptedModel): Promise<string> {
+const firstAndLater = ([first, ...later]: number[]) =>
+  `${ms(first!)} at first, ${ms(later.sort((a, b) => a - b)[later.length >> 1]!)} later`
+
+async function engineAlone(provider: ProviderId, model: ScriptedModel) {
   const root = mkdtempSync(join(tmpdir(), 'engine-'))
   const service = createTestModelService(root, { hostEnv: pinnedEngineVariables(), modelEndpoint: model.url })
   await service.setApiKey(provider, 'made-up-key')
@@ -90,12 +98,12 @@ async function engineAlone(provider: ProviderId, model: ScriptedModel): Promise<
     tools: [],
     emit() {},
   })
-  const times = await timesToRequest(model, (started) => {
-    started()
-    return harness.prompt({ text: 'Hello', model: service.models()[0]!.id, thinkingLevel: 'high' })
-  })
-  await Promise.all([harness.dispose(), service.dispose()])
-  return times
+  return {
+    turn: () => harness.prompt({ text: 'Hello', model: service.models()[0]!.id, thinkingLevel: 'high' }),
+    async [Symbol.asyncDispose]() {
+      await Promise.all([harness.dispose(), service.dispose()])
+    },
+  }
 }
 
 async function enterToRequest(world: ClosedWorld, provider: ProviderId): Promise<string> {
@@ -106,16 +114,19 @@ async function enterToRequest(world: ClosedWorld, provider: ProviderId): Promise
     files: { ...SMALL_APP, ...sources },
     environment,
   })
-  const alone = await engineAlone(provider, window.model)
+  await using engine = await engineAlone(provider, window.model)
+  const enter = () => window.quorlin.page.keyboard.press('Enter').then(() => window.done())
   return await withBlocks(window, async () => {
-    const times = await timesToRequest(window.model, async (started) => {
+    const alone: number[] = []
+    const inChat: number[] = []
+    // In turns, so that both meet the same load of the machine.
+    while (inChat.length <= LATER_TURNS) {
       await window.composer.fill('Hello')
       await window.listen()
-      started()
-      await window.quorlin.page.keyboard.press('Enter')
-      await window.done()
-    })
-    return `Enter to the request of ${ENGINES[provider].name}, 5,000 source files: ${times} (the engine alone: ${alone})`
+      alone.push(await timeToRequest(window.model, engine.turn))
+      inChat.push(await timeToRequest(window.model, enter))
+    }
+    return `Enter to the request of ${ENGINES[provider].name}, 5,000 source files: ${firstAndLater(inChat)} (the engine alone: ${firstAndLater(alone)})`
   })
 }
 
