@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Conversation } from '../../host/assistant/conversations/conversation.ts'
 import { ENGINES, type ProviderId } from '../../host/assistant/engines/engine-catalog.ts'
 import { agentPaths } from '../../host/assistant/models/agent-paths.ts'
+import { hasErrorCode } from '../../host/core/coded-error.ts'
 import type { AgentEvent } from '../../host/core/records/assistant-records.ts'
 import type { WorkspacePaths } from '../../host/workspaces/paths.ts'
 import { PIXEL } from '../stand-ins/model/sample-picture.ts'
@@ -53,7 +54,10 @@ export class ChatWindow implements AsyncDisposable {
     const chat = new ChatWindow(quorlin, model, await quorlin.addApp(app))
     try {
       await chat.start()
-      await quorlin.call('auth-set-key', { provider, key: 'made-up-key' })
+      await quorlin.until('the keyring to take the key', () => chat.#storeKey(provider), {
+        seconds: PATIENCE_MS / 1000,
+        every: 500,
+      })
       return chat
     } catch (error) {
       await chat[Symbol.asyncDispose]()
@@ -170,6 +174,17 @@ export class ChatWindow implements AsyncDisposable {
 
   engines(): number[] {
     return engineProcesses(agentPaths(this.quorlin.paths.globalRoot).engineDir)
+  }
+
+  /** False while the keyring is not open yet: on an overloaded machine that outlasts the ten seconds that Quorlin waits. */
+  async #storeKey(provider: ProviderId): Promise<boolean> {
+    try {
+      await this.quorlin.call('auth-set-key', { provider, key: 'made-up-key' })
+      return true
+    } catch (error) {
+      if (hasErrorCode(error, 'KEYRING_UNAVAILABLE')) return false
+      throw error
+    }
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
