@@ -35,6 +35,8 @@ run({
   files,
   concurrency: true,
   timeout: 900_000,
+  // A file that leaves a server open never ends, whatever its tests' limit. This ends it and names it.
+  signal: AbortSignal.timeout(60 * 60_000),
   execArgv: ['--disable-warning=ExperimentalWarning'],
   testNamePatterns: values['test-name-pattern'],
 })

@@ -135,7 +135,7 @@ for (const user of ['quorlin', 'root'] as const) {
 }
 
 test('no service of the host answers, on none of its addresses', async () => {
-  const server = createServer((socket) => socket.end('of the host'))
+  await using server = createServer((socket) => socket.end('of the host'))
   await new Promise<void>((resolve) => server.listen(0, '::', resolve))
   const { port } = server.address() as { port: number }
   const own = Object.values(networkInterfaces()).flatMap((one) =>
@@ -156,12 +156,11 @@ for target in sys.argv[2:]:
     })
     assert.equal(stdout + stderr, '')
   }
-  server.close()
 })
 
 test('a multicast of the guest is not heard by services of the host', async () => {
   const group = '239.87.65.1'
-  const service = createSocket({ type: 'udp4', reuseAddr: true })
+  await using service = createSocket({ type: 'udp4', reuseAddr: true })
   await new Promise<void>((resolve) => service.bind(0, resolve))
   service.addMembership(group)
   const script = `
@@ -170,7 +169,6 @@ try: socket.socket(socket.AF_INET, socket.SOCK_DGRAM).sendto(b'guest', (sys.argv
 except PermissionError: print('refused')`
   const args = ['-c', script, group, String(service.address().port)]
   assert.equal((await sandbox.execWith('/usr/bin/python3', { args })).stdout, 'refused\n')
-  service.close()
 })
 
 test('a link that was left where a folder is mounted leads nowhere', async () => {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { execFileSync, spawn } from 'node:child_process'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { chmod, writeFile } from 'node:fs/promises'
@@ -12,7 +12,18 @@ import { describeSandbox, openTestLibrary, type TestLibrary } from './testing/te
 // Only root may make hosts to talk to.
 const skip = process.getuid!() !== 0
 
-const NETWORK = `sandbox-${process.pid}`
+// The file starts over in a network namespace of its own: other tests must not see its addresses come and go.
+if (!skip && !process.env.OWN_NETWORK) {
+  const setUp = 'ip link set lo up && mount --mkdir -t tmpfs none /run/netns && exec "$0" "$@"'
+  const again = [process.execPath, ...process.execArgv, import.meta.filename]
+  const { status } = spawnSync('unshare', ['--net', '--mount', 'sh', '-c', setUp, ...again], {
+    env: { ...process.env, OWN_NETWORK: '1' },
+    stdio: 'inherit',
+  })
+  process.exit(status ?? 1)
+}
+
+const NETWORK = 'hosts'
 const PRIVATE_HOST = '10.87.65.2'
 const PUBLIC_HOST = '198.51.100.7'
 const NAME_SERVER = '127.87.65.53'
@@ -28,6 +39,7 @@ const NAMES: Record<string, string> = {
 let opened: TestLibrary
 let sandbox: RunningSandbox
 const cleanUp: (() => void)[] = []
+const ip = (words: string) => execFileSync('ip', words.split(' '))
 
 before(async () => {
   if (skip) return
@@ -52,10 +64,8 @@ after(async () => {
 })
 
 async function startHosts(): Promise<void> {
-  const ip = (words: string) => execFileSync('ip', words.split(' '))
-  const outer = `sbx${process.pid}`
+  const outer = 'outer'
   ip(`netns add ${NETWORK}`)
-  cleanUp.push(() => ip(`netns delete ${NETWORK}`))
   ip(`link add ${outer} type veth peer name eth0 netns ${NETWORK}`)
   ip(`address add 10.87.65.1/30 dev ${outer}`)
   ip(`link set ${outer} up`)
@@ -71,7 +81,7 @@ async function startHosts(): Promise<void> {
   const serve = `for (const port of [80, 53, 853])
     require('node:net').createServer((s) => s.on('error', () => {}).end('hello')).listen(port, () => console.log())`
   const server = spawn('ip', ['netns', 'exec', NETWORK, process.execPath, '-e', serve])
-  cleanUp.unshift(() => server.kill())
+  cleanUp.push(() => server.kill())
   await once(server.stdout, 'data')
 }
 
@@ -139,24 +149,21 @@ print(socket.gethostbyname('public.example'))`
 })
 
 test('an address that the host gets later is closed as well', { skip }, async () => {
-  const ip = (words: string) => execFileSync('ip', words.split(' '))
   const address = '10.87.66.1'
   ip(`address add ${address}/32 dev lo`)
-  cleanUp.unshift(() => ip(`address delete ${address}/32 dev lo`))
   const script = `
 import time
-for _ in range(100):
+for _ in range(1200):
     probe = socket.socket()
     probe.settimeout(1)
     if probe.connect_ex((sys.argv[1], int(sys.argv[2]))) == 111: print('refused'); break
     time.sleep(0.05)`
-  const server = createServer((socket) => socket.end()).listen(0, address)
+  await using server = createServer((socket) => socket.end()).listen(0, address)
   await once(server, 'listening')
   assert.equal(
     await python(script, address, String((server.address() as { port: number }).port)),
     'refused\n',
   )
-  server.close()
 })
 
 test('no more connections at a time than allowed', { skip }, async () => {

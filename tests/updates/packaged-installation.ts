@@ -1,47 +1,27 @@
 import { execFileSync } from 'node:child_process'
-import { appendFileSync, chmodSync, copyFileSync, mkdtempSync, rmSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { acceptanceConfig, signingKey } from '../../host/updates/testing/sample-release.ts'
+import { makeOrdinaryUser, type OrdinaryUser } from '../../platform/sandbox/testing/ordinary-user.ts'
 import { packApplication } from '../../scripts/package/application-archive.ts'
 import { writePackagedFile } from '../../scripts/package/packaged-file.ts'
 import { publishRelease } from '../../scripts/package/publish.ts'
 import { UpdateFeed } from '../stand-ins/updates/update-feed.ts'
 import type { ClosedWorld } from '../support/closed-world.ts'
 
-const PERSON = 61_000
-const SUBORDINATE_IDS = '1500000000:65536'
 const TINY_APP = {
   'quorlin.json': JSON.stringify({ version: 2, app: { command: ['node', 'server.js'] } }),
   'server.js': `require('node:http').createServer((_, answer) => answer.end('Hello')).listen(process.env.PORT)`,
 }
 
-/** The accounts change in this world's mount namespace alone. */
-function addPerson(folder: string): void {
-  const lines = {
-    '/etc/passwd': `person:x:${PERSON}:${PERSON}::/nonexistent:/bin/sh`,
-    '/etc/group': `person:x:${PERSON}:`,
-    '/etc/subuid': `person:${SUBORDINATE_IDS}`,
-    '/etc/subgid': `person:${SUBORDINATE_IDS}`,
-  }
-  for (const [file, line] of Object.entries(lines)) {
-    const copy = join(folder, basename(file))
-    copyFileSync(file, copy)
-    appendFileSync(copy, `${line}\n`)
-    execFileSync('mount', ['--bind', copy, file])
-  }
-  // What udev gives to everybody on a person's computer.
-  execFileSync('chmod', ['666', '/dev/fuse', '/dev/net/tun'])
-}
-
-export function giveToPerson(...folders: string[]): void {
-  execFileSync('chown', ['-R', `${PERSON}:${PERSON}`, ...folders])
+export function giveTo({ id }: OrdinaryUser, ...folders: string[]): void {
+  execFileSync('chown', ['-R', `${id}:${id}`, ...folders])
 }
 
 /** Versions 1.0.0 and 1.1.0 of an acceptance build, from one quick packing, and a feed that offers the second. */
 export async function packReleases(world: ClosedWorld) {
   const folder = mkdtempSync(join(tmpdir(), 'releases-'))
-  chmodSync(folder, 0o755)
   const feed = new UpdateFeed(join(folder, 'feed'))
   const config = acceptanceConfig(world.serve('updates.example', feed.listener).url)
   const archive = join(folder, 'application')
@@ -50,20 +30,19 @@ export async function packReleases(world: ClosedWorld) {
   await writePackagedFile(older, archive, { version: '1.0.0', config })
   await writePackagedFile(newer, archive, { version: '1.1.0', config })
   await publishRelease(newer, feed.folder, signingKey, { releaseNotes: 'Apps start faster.' })
-  addPerson(folder)
-  return { feed, older, newer, productName: config.productName }
+  return { person: makeOrdinaryUser(folder), feed, older, newer, productName: config.productName }
 }
 
 /** An ordinary user with the older file and one app: root's file would not update, nor one with a custom data root. */
 export async function installPackaged(
   world: ClosedWorld,
-  { older, productName }: Awaited<ReturnType<typeof packReleases>>,
+  { person, older, productName }: Awaited<ReturnType<typeof packReleases>>,
 ) {
   const applications = mkdtempSync(join(tmpdir(), 'applications-'))
   const file = join(applications, 'Quorlin.AppImage')
   copyFileSync(older, file)
   const quorlin = await world.install({
-    command: ['setpriv', `--reuid=${PERSON}`, `--regid=${PERSON}`, '--clear-groups', file],
+    command: [...person.prefix, file],
     usualDataRootOf: productName,
     // The installation's bus is root's, and lets nobody else in.
     keyring: false,
@@ -71,6 +50,6 @@ export async function installPackaged(
   await quorlin.addApp({ name: 'Plants', files: TINY_APP })
   // The image that other installations share is unpacked for root's guests.
   rmSync(join(quorlin.paths.microsandboxHome, 'cache', 'images'))
-  giveToPerson(quorlin.surroundings.folder, applications)
+  giveTo(person, quorlin.surroundings.folder, applications)
   return { quorlin, file, unpacked: quorlin.surroundings.path('.cache', 'quorlin', 'unpacked', productName) }
 }

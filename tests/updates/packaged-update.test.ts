@@ -9,7 +9,7 @@ import { findProgram } from '../../scripts/setup/programs.mjs'
 import { ScriptedEngine } from '../stand-ins/engine/scripted-engine.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
 import { chooseFromHelpMenu } from './help-menu.ts'
-import { giveToPerson, installPackaged, packReleases } from './packaged-installation.ts'
+import { giveTo, installPackaged, packReleases } from './packaged-installation.ts'
 
 const world = await enterClosedWorld()
 const releases = await packReleases(world)
@@ -20,7 +20,7 @@ test('the packaged file replaces itself with the signed release, and opens the s
   const press = (name: string) => quorlin.page.getByRole('button', { name }).click()
   const turn = [{ text: 'Working on it.' }, { tool: 'bash', args: { command: 'sleep 600' } }]
   const engine = new ScriptedEngine(quorlin.surroundings.folder, 'openai', { turn })
-  giveToPerson(dirname(engine.executable))
+  giveTo(releases.person, dirname(engine.executable))
   const page = await quorlin.start(engine.variables)
   page.setDefaultTimeout(180_000)
   const address = await quorlin.appIsLive()

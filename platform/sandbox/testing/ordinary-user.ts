@@ -1,0 +1,41 @@
+import { appendFileSync, chmodSync, chownSync, copyFileSync, mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+
+const SUBORDINATE_IDS = '1500000000:65536'
+
+export interface OrdinaryUser {
+  /** The user id, and the group id too. */
+  id: number
+  home: string
+  /** Put before a command, which root then runs as this user. */
+  prefix: string[]
+}
+
+/**
+ * A user without rights, whose files lie in `folder`. The account exists only in the mount namespace of each command:
+ * `useradd` replaces the machine's account files, which takes away what any other namespace has mounted over them.
+ */
+export function makeOrdinaryUser(folder: string): OrdinaryUser {
+  // The kernel's limits on watches and namespaces are per user, and test files run side by side.
+  const id = 2_000_000 + process.pid
+  const home = join(folder, 'home')
+  chmodSync(folder, 0o755)
+  mkdirSync(home)
+  chownSync(home, id, id)
+  const lines = {
+    passwd: `person:x:${id}:${id}::${home}:/bin/sh`,
+    group: `person:x:${id}:`,
+    subuid: `person:${SUBORDINATE_IDS}`,
+    subgid: `person:${SUBORDINATE_IDS}`,
+  }
+  for (const [name, line] of Object.entries(lines)) {
+    copyFileSync(join('/etc', name), join(folder, name))
+    appendFileSync(join(folder, name), `${line}\n`)
+  }
+  // What udev gives to everybody on a person's computer.
+  for (const device of ['/dev/fuse', '/dev/net/tun']) chmodSync(device, 0o666)
+
+  const mounts = Object.keys(lines).map((name) => `mount --bind "$0/${name}" /etc/${name}`)
+  const become = `exec setpriv --reuid=${id} --regid=${id} --clear-groups "$@"`
+  return { id, home, prefix: ['unshare', '--mount', 'sh', '-c', [...mounts, become].join(' && '), folder] }
+}
