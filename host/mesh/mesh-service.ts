@@ -12,6 +12,7 @@ import type { MeshContext, MeshEvents } from './mesh-context.ts'
 import { MESH_MAINTENANCE_INTERVAL_MS, type MeshServiceOptions, type Payload } from './mesh-options.ts'
 import { buildMeshParts, type MeshParts } from './mesh-parts.ts'
 import type { OutgoingMessage, QueuedMessage } from './outbox/mesh-outbox.ts'
+import { dropShapeFrames, holdsShapeFrames, outboxRoomForShape } from './outbox/shape-frames.ts'
 import type { PeerIntroduction } from './peers/mesh-peers.ts'
 import { RefreshPass } from './refresh-pass.ts'
 import type { RepairConfirmation } from './repair/repair-requests.ts'
@@ -179,6 +180,9 @@ export class MeshService extends EventEmitter<MeshEvents> {
   recordShapeDelivery = (shapeId: string, deliveries: readonly QueuedMessage[]) =>
     recordShapeDeliveries(this.#parts.db, shapeId, deliveries)
   shapeDelivery = (peerId: string) => readShapeDelivery(this.#parts.db, peerId)?.shapeId ?? null
+  holdsShapeFrames = (peerId: string) => holdsShapeFrames(this.#parts.db, peerId)
+  dropShapeFrames = (peerId: string) => dropShapeFrames(this.#parts.db, peerId)
+  outboxRoomForShape = (peerIds: readonly string[]) => outboxRoomForShape(this.#parts.db, peerIds)
   shapeActivationState = (peerId: string) => this.#parts.shapes.peerState(peerId)
   shapeActiveForPeer = (peerId: string, scope?: ShapeVersion | null) =>
     this.#parts.shapes.activeForPeer(peerId, scope)
