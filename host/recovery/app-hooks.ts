@@ -29,7 +29,13 @@ export function createAppHooks(options: AppHookOptions): RecoveryHooks {
     await getAssistant()?.waitForIdle()
   }
 
+  async function preparePackages(): Promise<void> {
+    runtime.invalidateDependencies()
+    await applyDeclaredPackages()
+  }
+
   return {
+    preparePackages,
     onCapture,
     onPreferencesRestored,
     beforeActivate: () => getAssistant()?.detachForRecovery(),
@@ -50,9 +56,7 @@ export function createAppHooks(options: AppHookOptions): RecoveryHooks {
     },
 
     async healthCheck() {
-      // The restored source may need other npm packages than those that are installed.
-      runtime.invalidateDependencies()
-      await applyDeclaredPackages()
+      await preparePackages()
       const { state, error } = await runtime.start()
       if (state !== 'live')
         throw new CodedError('HEALTH_CHECK_FAILED', error ?? 'Restored app failed health check')

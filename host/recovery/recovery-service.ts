@@ -4,6 +4,7 @@ import { CodedError } from '../core/coded-error.ts'
 import type { AvailableRecoveryStatus, RecoveryRole } from '../core/records/recovery-records.ts'
 import { exportPoint, importArchive, type Transfer } from './archive/point-transfer.ts'
 import { scratchPath } from './disk-entries.ts'
+import { GenerationRestore, type GenerationScope } from './points/generation-restore.ts'
 import { type CaptureRequest, capturePoint } from './points/point-capture.ts'
 import { listPoints, type PointContext, reconcileReferences } from './points/point-context.ts'
 import type { RecoveryPointManifest } from './points/point-manifest.ts'
@@ -34,6 +35,7 @@ export class RecoveryService {
   readonly #context: PointContext
   readonly #points: PointStore
   readonly #restore: PointRestore
+  readonly #generation: GenerationRestore
   readonly #queue = new SerialQueue()
   #imports = 0
   #stopped = false
@@ -60,6 +62,7 @@ export class RecoveryService {
       points: this.#points,
     }
     this.#restore = new PointRestore(this.#context)
+    this.#generation = new GenerationRestore(this.#context, this.#restore)
   }
 
   get role(): RecoveryRole {
@@ -163,6 +166,32 @@ export class RecoveryService {
     if (this.isShared && sharedRestoreCoordinator) return sharedRestoreCoordinator({ id, recovery: this })
     this.#restore.assertInPlaceRestoreAllowed()
     return this.#enqueueChange(() => this.#restore.restoreInPlace(id))
+  }
+
+  verifyGenerationPoint(id: string, scope: GenerationScope): Promise<RecoveryPointManifest> {
+    return this.#generation.verify(id, scope)
+  }
+
+  prepareGenerationRestore(id: string, scope: GenerationScope) {
+    return this.#enqueueChange(() => {
+      ensure(
+        this.isShared && this.role === 'owner' && this.#options.sharedRestoreCoordinator,
+        'Signed shared Recovery generation coordination is unavailable',
+      )
+      return this.#generation.prepare(id, scope)
+    })
+  }
+
+  activateGenerationPoint(id: string): Promise<RecoveryPointManifest> {
+    return this.#enqueue(() => this.#generation.activate(id))
+  }
+
+  rollbackGenerationPoint(id: string): Promise<RecoveryPointManifest> {
+    return this.#enqueue(() => this.#generation.rollBack(id))
+  }
+
+  completeGenerationRestore(point: RecoveryPointManifest): Promise<RecoveryPointManifest> {
+    return this.#enqueue(() => this.#generation.complete(point))
   }
 
   assertRuntimeStartAllowed(): void {

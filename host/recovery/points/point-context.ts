@@ -17,6 +17,8 @@ export interface RecoveryHooks {
   /** `config.json` has been rewritten, and stores that hold it in memory must read it again. */
   onPreferencesRestored(): void
   afterActivate(): unknown
+  /** The restored source may need other npm and system packages than those that are installed. */
+  preparePackages(): unknown
   /** Starts the app, and fails unless it comes up. */
   healthCheck(): unknown
   afterRestore(point: RecoveryPointManifest): unknown
