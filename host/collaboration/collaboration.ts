@@ -1,29 +1,224 @@
+import type { MembershipCertificate } from '../../runtime/app-sync/protocol/membership.mts'
+import { SingleFlight } from '../core/async/single-flight.ts'
+import { userError } from '../core/coded-error.ts'
 import type { WorkspaceAccessState } from '../core/records/app-records.ts'
 import type { AppRuntimeStatus } from '../core/records/runtime-records.ts'
+import type { SharingStatus } from '../core/records/sharing-records.ts'
+import type { SyncBridgeClient } from '../mesh/app-bridge/sync-bridge-client.ts'
+import type { MeshService } from '../mesh/mesh-service.ts'
+import type { RecoveryService } from '../recovery/recovery-service.ts'
+import { type LocalRuntimeControl, observeWorkspaceAccess } from './access-changes.ts'
+import { dropAppBridge } from './app-bridge.ts'
+import type { MeshParts } from './build-mesh.ts'
+import { JoinApprovals } from './joining/join-approvals.ts'
+import { distributeSharedNames, queueMembershipFor } from './joining/membership-messages.ts'
+import { SharedBootstrap, type SharedBootstrapOptions } from './joining/shared-bootstrap.ts'
+import { removeSharingMember } from './member-removal.ts'
+import { MeshLifecycle } from './mesh-lifecycle.ts'
+import { ShapePublication } from './shapes/shape-publication.ts'
+import type { GenerationRecovery } from './shared-recovery/owner-generation.ts'
+import { SharedRecoveryJobs } from './shared-recovery/shared-recovery-jobs.ts'
+import type { RuntimeSyncIdentity } from './shared-recovery/sync-identity.ts'
+import { SharingSession, type SharingSessionOptions } from './sharing-session.ts'
+import { completeSharingStatus } from './sharing-status.ts'
+import { isShared, standingAtOpening } from './workspace-standing.ts'
 
-/** How this device takes part in an app's data. */
-export interface RuntimeSyncIdentity {
-  replicaIncarnationId: string
-  dataGeneration: number
-  recoveryBootstrap?: unknown
-  replicaActivation?: unknown
+const AUTHORITY_REFRESH_MS = 30_000
+const CLOSING = 'Workspace session is closing'
+
+export interface CollaborationOptions
+  extends SharingSessionOptions,
+    LocalRuntimeControl,
+    Pick<MeshParts, 'createTransport' | 'adoptSharedNames'>,
+    Omit<SharedBootstrapOptions, 'meshes'> {
+  /** Null when the app has no Recovery. */
+  getRecovery(): (GenerationRecovery & Pick<RecoveryService, 'capture'>) | null
 }
 
-/** One open app's sharing, as its kernel sees it. */
-export interface WorkspaceCollaboration {
-  readonly workspaceAccess: WorkspaceAccessState
-  readonly membershipCertificate: { role: 'owner' | 'publisher' | 'member' } | null
-  readonly runtimeSyncIdentity: RuntimeSyncIdentity
-  /** The bearer token of the app's sync endpoints, for as long as the app stays open. */
-  readonly syncBridgeToken: string
-  /** True while a device that joined still waits for the app's first data. */
-  readonly syncBootstrapPending: boolean
+/** One open app's sharing. An app that nobody shares has it too: this device is its owner and only member. */
+export class WorkspaceCollaboration {
+  readonly shapes: ShapePublication
+  readonly approvals: JoinApprovals
+  readonly bootstrap: SharedBootstrap
+  readonly generations: SharedRecoveryJobs
+  readonly #meshes: MeshLifecycle
+  readonly #session: SharingSession
+  readonly #options: CollaborationOptions
+  readonly #refresh = new SingleFlight<void>()
+  #refreshTimer: NodeJS.Timeout | undefined
 
-  initialize(): Promise<void>
-  workspaceAccessStatus(): WorkspaceAccessState
-  /** The status as a person should see it while shared data is on its way. */
-  shownRuntimeStatus(status: AppRuntimeStatus): AppRuntimeStatus
-  shareNames(): void
-  pause(): Promise<void> | void
-  stop(): Promise<void> | void
+  /** Fails for a damaged authority file or bootstrap marker, but never because Connect is away. */
+  static async open(options: CollaborationOptions): Promise<WorkspaceCollaboration> {
+    const session = new SharingSession(options, await standingAtOpening(options))
+    return new WorkspaceCollaboration(session, options)
+  }
+
+  private constructor(session: SharingSession, options: CollaborationOptions) {
+    this.#session = session
+    this.#options = options
+    const approvalPreparationRunning = () => this.approvals.approvalPreparationRunning
+    const initialEnrollmentPending = () => this.bootstrap.initialEnrollmentPending
+    const shapes = new ShapePublication(session, {
+      approvalPreparationRunning,
+      async syncMembershipFor(deviceId) {
+        await queueMembershipFor(session, deviceId)
+        await session.activeMesh.flush()
+      },
+    })
+    this.shapes = shapes
+    this.approvals = new JoinApprovals(session, shapes)
+    this.generations = new SharedRecoveryJobs(session, {
+      getRecovery: options.getRecovery,
+      shapes,
+      isTransferring: () => approvalPreparationRunning() || shapes.publishing,
+      initialEnrollmentPending,
+    })
+    this.#meshes = new MeshLifecycle(session, {
+      ...options,
+      shapes,
+      approvals: this.approvals,
+      generations: this.generations,
+      initialEnrollmentPending,
+      syncBootstrapPending: () => this.bootstrap.pending,
+      onAccessRemoved: (access) => this.#observeAccess(access),
+    })
+    this.bootstrap = new SharedBootstrap(session, { ...options, meshes: this.#meshes })
+  }
+
+  get workspaceAccess(): WorkspaceAccessState {
+    return this.#session.access
+  }
+
+  get membershipCertificate(): MembershipCertificate {
+    return this.#session.certificate
+  }
+
+  get mesh(): MeshService | null {
+    return this.#session.mesh
+  }
+
+  get appBridge(): SyncBridgeClient | null {
+    return this.#session.appBridge
+  }
+
+  get syncBridgeToken(): string {
+    return this.#session.syncBridgeToken
+  }
+
+  get runtimeSyncIdentity(): RuntimeSyncIdentity {
+    return this.generations.runtimeSyncIdentity()
+  }
+
+  /** True while a device that joined still waits for the app's first data. */
+  get syncBootstrapPending(): boolean {
+    return this.bootstrap.pending
+  }
+
+  isSharedWorkspace(): boolean {
+    return isShared(this.#session.authority)
+  }
+
+  workspaceAccessStatus(): WorkspaceAccessState {
+    return { ...this.#session.access }
+  }
+
+  shownRuntimeStatus(status: AppRuntimeStatus): AppRuntimeStatus {
+    return this.bootstrap.shownRuntimeStatus(status)
+  }
+
+  /** Call when the app has become ready. A failure goes to the diagnostics. */
+  connectAppBridge(): void {
+    if (this.bootstrap.meshBootstrapping) return
+    const connection = this.#meshes.connectAppBridge()
+    this.#session.inBackground('mesh', () => connection)
+  }
+
+  startAuthorityRefresh(): void {
+    const session = this.#session
+    if (!session.connect) return
+    const refresh = () =>
+      session.inBackground('mesh', () => this.#refresh.run(() => this.#refreshAuthority()))
+    this.#refreshTimer = setInterval(refresh, AUTHORITY_REFRESH_MS).unref()
+    // It opened without asking Connect.
+    if (!this.isSharedWorkspace()) refresh()
+  }
+
+  async reconcileSharingStatus(base: SharingStatus): Promise<SharingStatus> {
+    await this.#refreshAuthority()
+    return completeSharingStatus(this.#session, base, await this.shapes.unpublishedChanges())
+  }
+
+  shareNames(): void {
+    this.#session.inBackground('mesh-membership', () => distributeSharedNames(this.#session))
+  }
+
+  async removeSharingMember(deviceId: string) {
+    if (this.shapes.publishing || this.approvals.approvalPreparationRunning) {
+      throw userError('OPERATION_IN_PROGRESS', 'Finish the current Shape transfer first')
+    }
+    return removeSharingMember(this.#session, this.#meshes, deviceId)
+  }
+
+  /** Lets a peer's snapshot replace history that is missing here, once a Recovery point holds the data as it is. */
+  async confirmSharingRepair(peerId: string) {
+    const session = this.#session
+    const recovery = this.#options.getRecovery()
+    if (!session.mesh)
+      throw userError('APP_NOT_RUNNING', 'Sync repair is unavailable until the workspace Mesh starts')
+    if (!recovery)
+      throw userError('SHARED_RECOVERY_UNAVAILABLE', 'Sync repair requires Recovery/state backup support')
+    if (
+      !session.mesh
+        .repairStates()
+        .some((repair) => repair.peerId === peerId && repair.state === 'reset-required')
+    ) {
+      throw userError('REPAIR_NOT_NEEDED', 'Sync repair is no longer required')
+    }
+    const { id } = await recovery.capture({
+      kind: 'pre-destructive',
+      reason: `before-sync-frontier-reset:${peerId}`,
+    })
+    // The capture has restarted the app, and with it the Mesh.
+    await this.#meshes.settled()
+    const confirmation = await session.activeMesh.confirmRepair(peerId, { confirmed: true, evidenceId: id })
+    session.sendEvent('recovery-changed', { reason: 'sync-repair-evidence', id })
+    return { ...confirmation, consequencePreserved: true }
+  }
+
+  /** A restore that is not published yet is rolled back here, while Recovery and the app can still do that. */
+  async pause(): Promise<void> {
+    this.#session.paused = true
+    clearInterval(this.#refreshTimer)
+    await Promise.all([
+      this.bootstrap.cancelSharedBootstrap(),
+      this.generations.runs.drainGenerationRuns(CLOSING),
+    ])
+  }
+
+  stop(): Promise<void> {
+    this.#session.paused = true
+    return this.#meshes.stopMesh(CLOSING)
+  }
+
+  stopBridge(): void {
+    dropAppBridge(this.#session)
+  }
+
+  async #refreshAuthority(): Promise<void> {
+    const session = this.#session
+    if (!session.connect || session.access.detached) return
+    const { authority, access } = await session.connect.prepareWorkspaceForSession(session.record)
+    if (session.paused) return
+    if (authority.workspace.epoch > session.keyEpoch && session.access.remoteSyncAllowed) {
+      this.#meshes.scheduleMembershipEpochRestart(authority)
+    } else {
+      session.adopt(authority)
+    }
+    this.#observeAccess(access)
+  }
+
+  #observeAccess(access: WorkspaceAccessState): void {
+    const parts = { ...this.#options, meshes: this.#meshes, bootstrap: this.bootstrap }
+    observeWorkspaceAccess(this.#session, parts, access)
+  }
 }

@@ -1,0 +1,133 @@
+import { existsSync } from 'node:fs'
+import { readDeliveryPolicy } from '../membership/authority/authority-file.ts'
+import type { MeshCallbacks } from '../membership/connect/mount-mesh.ts'
+import { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
+import { meshRejected } from '../mesh/mesh-error.ts'
+import type { MeshAppBridge, MeshServiceHandlers, MessageContext } from '../mesh/mesh-options.ts'
+import { MeshService } from '../mesh/mesh-service.ts'
+import { sameVersion } from '../mesh/shapes/shape-scope.ts'
+import { createIrohTransport } from '../mesh/transport/iroh-transport.ts'
+import {
+  applyMembershipAnnouncement,
+  parseSharedNames,
+  type SharedNames,
+} from './joining/incoming-membership.ts'
+import type { ShapePublication } from './shapes/shape-publication.ts'
+import { ShapeReceiver } from './shapes/shape-receiver.ts'
+import type { SharedRecoveryJobs } from './shared-recovery/shared-recovery-jobs.ts'
+import type { SharingSession } from './sharing-session.ts'
+
+export interface MeshParts {
+  shapes: ShapePublication
+  generations: SharedRecoveryJobs
+  createTransport?: typeof createIrohTransport
+  initialEnrollmentPending(): boolean
+  adoptSharedNames(names: SharedNames): void
+}
+
+export interface MeshMount extends Pick<MeshCallbacks, 'onMembershipTransition' | 'onAccessRemoved'> {
+  appBridge: MeshAppBridge
+  activateShape: ShapePublication['activateSharedShape']
+}
+
+/** A Mesh under the session's present authority, and the receiver of the Shapes that it brings. */
+export function buildMesh(session: SharingSession, parts: MeshParts, mount: MeshMount) {
+  const { paths, record, identity, authority } = session
+  const { shapes, createTransport = createIrohTransport } = parts
+  const receiver = buildReceiver(session, shapes, mount, () => mesh)
+  const mesh: MeshService = new MeshService({
+    dbPath: paths.meshDbPath,
+    identity,
+    crypto: buildCrypto(session),
+    transport: createTransport({
+      secretPath: paths.syncTransportSecretPath,
+      relayMode: 'default',
+      log: ({ level = 'warning', message }) => session.report('mesh', message, level),
+    }),
+    appBridge: mount.appBridge,
+    members: session.peerIds.map((deviceId) => ({ deviceId, certificate: authority.members.get(deviceId) })),
+    // Resolving walks the source, which an app that nobody shares is spared.
+    shapeScope: () =>
+      session.peerIds.length > 0 || shapes.activeShapeScope ? shapes.resolveActiveShapeScope() : null,
+    connect: session.connect?.meshAdapter(record, {
+      ...mount,
+      currentGeneration: () => mesh.currentGeneration(),
+    }),
+    handlers: buildHandlers(session, parts, receiver, () => mesh),
+  })
+  return { mesh, receiver }
+}
+
+function buildCrypto({ authority, paths, record }: SharingSession): MeshCrypto {
+  const { workspace, ownerPublicKeyPem, connectPublicKeyPem, authorityRevision } = authority
+  const file = paths.meshAuthorityPath
+  const crypto = new MeshCrypto({
+    workspace,
+    ownerPublicKeyPem,
+    connectPublicKeyPem,
+    authorityRevision,
+    deliveryPolicy: () =>
+      existsSync(file) ? readDeliveryPolicy(file, record.workspaceId) : authority.deliveryPolicy,
+  })
+  for (const certificate of authority.members.values()) crypto.addMember(certificate)
+  for (const deviceId of authority.revoked) crypto.revoke(deviceId)
+  return crypto
+}
+
+function buildReceiver(
+  { paths, record, getRuntime }: SharingSession,
+  shapes: ShapePublication,
+  { activateShape }: MeshMount,
+  getMesh: () => MeshService,
+): ShapeReceiver {
+  return new ShapeReceiver({
+    root: paths.receivedShapesDir,
+    workspaceId: record.workspaceId,
+    dataGeneration: () => getMesh().currentGeneration(),
+    verifyIncomingBundle: ({ bundleDir }) => shapes.verifySharedShape(bundleDir),
+    onReady: activateShape,
+    validateActivation: async (marker) =>
+      (await shapes.sourceDigest()) === marker.sourceDigest &&
+      sameVersion(shapes.resolveActiveShapeScope(), marker) &&
+      getRuntime().status().state === 'live',
+    async onActivated(marker) {
+      const { shapeId, syncSchemaVersion } = marker
+      shapes.activeShapeScope = { shapeId, syncSchemaVersion }
+      getMesh().activateLocalShape(marker)
+      await getMesh().announceShapeActivation(marker)
+    },
+  })
+}
+
+function buildHandlers(
+  session: SharingSession,
+  { generations, initialEnrollmentPending, adoptSharedNames }: MeshParts,
+  receiver: ShapeReceiver,
+  getMesh: () => MeshService,
+): MeshServiceHandlers {
+  const isFromOwner = ({ envelope }: MessageContext) =>
+    envelope.senderDeviceId === session.ownerCertificate?.deviceId
+  const resumeJobs = () =>
+    session.inBackground('mesh-generation', () => generations.resumeSharedGenerationJobs())
+  return {
+    initialEnrollmentPending,
+    shape(frame, context) {
+      if (isFromOwner(context)) return receiver.receive(frame)
+      throw meshRejected('INVALID_SHAPE_TRANSFER', 'Only the workspace owner sends Shapes')
+    },
+    membership(payload, context) {
+      const names = parseSharedNames(payload, { fromOwner: isFromOwner(context) })
+      if (names) return adoptSharedNames(names)
+      if (payload.generationAdmission && initialEnrollmentPending()) {
+        getMesh().acceptGenerationAdmission(payload.generationAdmission)
+      }
+      applyMembershipAnnouncement(session.authority, getMesh(), payload)
+    },
+    deliveryPolicy: (policy) => session.authority.adoptDeliveryPolicy(policy),
+    'data-generation': (payload) => generations.member.acceptDataGeneration(payload),
+    generationSnapshotFinalize: (details) => generations.member.finalizeIncomingGeneration(details),
+    generationSnapshotApplied: (details) => generations.member.completeIncomingGeneration(details),
+    generationAcknowledged: resumeJobs,
+    generationMaintenance: resumeJobs,
+  }
+}

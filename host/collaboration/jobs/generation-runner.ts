@@ -1,0 +1,67 @@
+import { errorMessage } from '../../core/coded-error.ts'
+import type {
+  GenerationJobState,
+  SharedGenerationCoordinator,
+  SharedGenerationJob,
+} from '../../mesh/generations/generation-coordinator.ts'
+
+/** Each answers what it adds to the job's detail. */
+type Action = (job: SharedGenerationJob) => Promise<object | undefined>
+
+export interface GenerationActions {
+  activateLocal: Action
+  pinBaseline: Action
+  publish: Action
+  distribute: Action
+  isComplete(): boolean
+  complete: Action
+  rollback(job: SharedGenerationJob): Promise<void>
+}
+
+const BEFORE_PUBLICATION = new Set(['prepared', 'local-activated', 'baseline-pinned'])
+
+/**
+ * Takes an owner's job as far as it can go. A failure before `published` undoes it; one after that leaves it for the
+ * next run, since Connect and members may know the new generation by then.
+ */
+export async function runSharedGeneration({
+  coordinator,
+  jobId,
+  actions,
+}: {
+  coordinator: SharedGenerationCoordinator
+  jobId: string
+  actions: GenerationActions
+}): Promise<SharedGenerationJob> {
+  let job = coordinator.require(jobId)
+  if (job.state === 'rolled-back') return job
+  const advance = (to: GenerationJobState, patch?: object) => {
+    job = coordinator.advance(jobId, to, patch)
+  }
+  try {
+    // A roll-back that was cut short has put back some of the old data: it can only be finished.
+    if (typeof job.detail.rollbackReason === 'string') throw new Error(job.detail.rollbackReason)
+    if (job.state === 'prepared') advance('local-activated', await actions.activateLocal(job))
+    if (job.state === 'local-activated') advance('baseline-pinned', await actions.pinBaseline(job))
+    if (job.state === 'baseline-pinned')
+      advance('published', { publicationStartedAt: new Date().toISOString() })
+    if (job.state === 'published' && !job.detail.publicationCommitted) {
+      advance('published', { ...(await actions.publish(job)), publicationCommitted: true })
+    }
+    if (job.state === 'published') advance('waiting-for-peers', await actions.distribute(job))
+    if (job.state === 'waiting-for-peers' && actions.isComplete())
+      advance('complete', await actions.complete(job))
+    return job
+  } catch (error) {
+    const undo = BEFORE_PUBLICATION.has(job.state)
+    if (undo) advance(job.state, { rollbackReason: errorMessage(error).slice(0, 500) })
+    coordinator.recordError(jobId, error)
+    if (!undo) throw error
+    await actions.rollback(job).catch((cause) => {
+      const message = 'Shared generation failed before publication and rollback also failed'
+      throw new AggregateError([error, cause], message, { cause })
+    })
+    advance('rolled-back')
+    throw error
+  }
+}

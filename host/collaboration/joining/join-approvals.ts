@@ -1,0 +1,224 @@
+import { CodedError, errorCode, errorMessage, userError } from '../../core/coded-error.ts'
+import { isRefusedForGood } from '../../membership/connect/connect-errors.ts'
+import type { DesktopConnect } from '../../membership/desktop-connect.ts'
+import { parsePreparedJoinApproval } from '../../membership/invitations/join-approval.ts'
+import { peerSyncProtocol } from '../../mesh/app-bridge/sync-capability.ts'
+import type { MeshService } from '../../mesh/mesh-service.ts'
+import type { ApprovalTransferJob } from '../../mesh/repair/transfer-jobs.ts'
+import { type ApprovalActions, runApprovalTransfer } from '../jobs/approval-runner.ts'
+import type { ShapePublication } from '../shapes/shape-publication.ts'
+import { sendShapeBundle } from '../shapes/shape-transfer.ts'
+import type { SharingSession } from '../sharing-session.ts'
+import { queueMembershipFor } from './membership-messages.ts'
+
+const AFTER_MEMBERSHIP = new Set(['membership-queued', 'shape-queued', 'shape-activated', 'snapshot-queued'])
+
+type ApprovalPayload = {
+  requestId: string
+  approval: unknown
+  shape: { shapeId: string; syncSchemaVersion: number; root: string }
+  initialState: Awaited<ReturnType<MeshService['prepareInitialState']>>
+}
+
+interface Run {
+  controller: AbortController
+  membershipQueued: Promise<ApprovalTransferJob>
+  done: Promise<ApprovalTransferJob>
+}
+
+const payloadOf = (job: ApprovalTransferJob) => job.payload as ApprovalPayload
+const snapshotIdOf = (job: ApprovalTransferJob) => payloadOf(job).initialState.manifest.id
+
+/**
+ * The owner's side of a join. What can fail locally happens before the job exists, and Connect hears nothing before
+ * the job is stored; from there on it only moves forward.
+ */
+export class JoinApprovals {
+  readonly #session: SharingSession
+  readonly #shapes: Pick<ShapePublication, 'publishLocally' | 'publishing'>
+  readonly #runs = new Map<string, Run>()
+  #preparing = false
+
+  constructor(session: SharingSession, shapes: Pick<ShapePublication, 'publishLocally' | 'publishing'>) {
+    this.#session = session
+    this.#shapes = shapes
+  }
+
+  get approvalPreparationRunning(): boolean {
+    return this.#preparing
+  }
+
+  /** Resolves once Connect has the new member and the roster is queued. Shape and data follow in the background. */
+  async approveSharingJoin(requestId: string) {
+    const { openGenerationJobs, connect, mesh, authority } = this.#session
+    if (openGenerationJobs.length > 0) {
+      throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before changing membership')
+    }
+    if (this.#preparing) throw userError('OPERATION_IN_PROGRESS', 'Finish the current device approval first')
+    if (this.#shapes.publishing)
+      throw userError('OPERATION_IN_PROGRESS', 'Finish the current Shape transfer first')
+    if (!connect) throw userError('SHARING_UNAVAILABLE', 'Sharing is unavailable')
+    if (!mesh) throw userError('APP_NOT_RUNNING', 'Start the app before approving a joining device')
+
+    const earlier = mesh.transfers.get(`approval:${requestId}`)
+    if (earlier && (earlier.state === 'abandoned' || authority.revoked.has(earlier.peerId))) {
+      throw userError('JOIN_APPROVAL_ABANDONED', 'This request can no longer be approved. Share a new code.')
+    }
+    const run = this.#runOf(earlier ?? (await this.#prepare(connect, requestId)))
+    const job = await Promise.race([run.membershipQueued, run.done])
+    return {
+      approved: true,
+      resumed: earlier !== null,
+      transferJobId: job.id,
+      state: job.state,
+      deviceId: job.peerId,
+      shapeId: payloadOf(job).shape.shapeId,
+      snapshotId: snapshotIdOf(job),
+    }
+  }
+
+  /** Side by side, so that a device which is away holds up no other. Each run reports its own failure. */
+  resumeApprovalTransfers(): void {
+    for (const job of this.#session.openApprovals) this.#runOf(job)
+  }
+
+  /** Goes on with a job that had given up waiting for its device. */
+  async resumeActivatedApproval(mesh: MeshService, peerId: string): Promise<void> {
+    const session = this.#session
+    const openJobs = () =>
+      session.mesh === mesh ? session.openApprovals.filter((job) => job.peerId === peerId) : []
+    await Promise.allSettled(openJobs().map(({ id }) => this.#runs.get(id)?.done))
+    for (const job of openJobs()) {
+      mesh.assertShapeActiveForPeer(peerId, payloadOf(job).shape)
+      this.#runOf(job)
+    }
+  }
+
+  /** Ends the runs before their Mesh stops; the next Mesh resumes them. */
+  async drain(reason: string): Promise<void> {
+    const runs = [...this.#runs.values()]
+    for (const { controller } of runs) controller.abort(new Error(reason))
+    await Promise.allSettled(runs.map(({ done }) => done))
+  }
+
+  async #prepare(connect: DesktopConnect, requestId: string): Promise<ApprovalTransferJob> {
+    const session = this.#session
+    let initialState: ApprovalPayload['initialState'] | undefined
+    this.#preparing = true
+    try {
+      const approval = await connect.prepareJoinApproval(session.record, requestId)
+      const { shapeId, syncSchemaVersion, root } = await this.#shapes.publishLocally([
+        approval.request.deviceId,
+      ])
+      initialState = await this.#pinInitialState()
+      const payload = { requestId, approval, shape: { shapeId, syncSchemaVersion, root }, initialState }
+      return session.activeMesh.prepareApprovalTransfer({
+        requestId,
+        peerId: approval.request.deviceId,
+        payload,
+      })
+    } catch (error) {
+      if (initialState) await this.#releasePin(initialState.manifest.id)
+      throw error
+    } finally {
+      this.#preparing = false
+    }
+  }
+
+  async #pinInitialState() {
+    try {
+      return await this.#session.activeMesh.prepareInitialState()
+    } catch (cause) {
+      const error = new CodedError(
+        'SHARING_DATA_UNAVAILABLE',
+        `Approval snapshot failed: ${errorMessage(cause)}`,
+        {
+          cause,
+          userMessage:
+            'This app’s data couldn’t be prepared for the new device, so nothing was approved. Try again, and report this issue if it keeps happening.',
+        },
+      )
+      this.#session.report('mesh-approval', error)
+      throw error
+    }
+  }
+
+  async #releasePin(snapshotId: string): Promise<void> {
+    const session = this.#session
+    if (session.openApprovals.some((job) => snapshotIdOf(job) === snapshotId)) return
+    await session.appBridge?.releaseSnapshot(snapshotId).catch((error) => {
+      session.report('mesh-approval', error, 'warning')
+    })
+  }
+
+  #runOf(job: ApprovalTransferJob): Run {
+    return this.#runs.getOrInsertComputed(job.id, () => {
+      const controller = new AbortController()
+      const queued = Promise.withResolvers<ApprovalTransferJob>()
+      const done = this.#transfer(job, controller.signal, queued.resolve).finally(() =>
+        this.#runs.delete(job.id),
+      )
+      done.catch((error) => controller.signal.aborted || this.#session.report('mesh-approval', error))
+      return { controller, membershipQueued: queued.promise, done }
+    })
+  }
+
+  async #transfer(
+    job: ApprovalTransferJob,
+    signal: AbortSignal,
+    onMembershipQueued: (job: ApprovalTransferJob) => void,
+  ): Promise<ApprovalTransferJob> {
+    const { mesh, connect, meshStopping } = this.#session
+    if (!mesh || !connect || meshStopping) {
+      throw userError('APP_NOT_RUNNING', 'Approval transfer requires the active owner Mesh and Connect')
+    }
+    const actions = this.#actions(job, { mesh, connect, signal })
+    if (AFTER_MEMBERSHIP.has(job.state)) {
+      await actions.queueMembership()
+      onMembershipQueued(job)
+    }
+    const store = mesh.transfers
+    try {
+      return await runApprovalTransfer({
+        store,
+        jobId: job.id,
+        actions,
+        onAdvance: (advanced) => advanced.state === 'membership-queued' && onMembershipQueued(advanced),
+      })
+    } catch (error) {
+      if (!isRefusedForGood(error) || store.get(job.id)?.state !== 'prepared') throw error
+      store.advance(job.id, 'abandoned', { lastError: errorMessage(error) })
+      await this.#releasePin(snapshotIdOf(job))
+      throw userError(errorCode(error) ?? 'CONNECT_REFUSED', errorMessage(error), { cause: error })
+    }
+  }
+
+  #actions(
+    job: ApprovalTransferJob,
+    { mesh, connect, signal }: { mesh: MeshService; connect: DesktopConnect; signal: AbortSignal },
+  ): ApprovalActions {
+    const session = this.#session
+    const { peerId } = job
+    const { approval, shape, initialState } = payloadOf(job)
+
+    async function commitConnect() {
+      const committed = await connect.commitJoinApproval(session.record, parsePreparedJoinApproval(approval))
+      session.adopt(committed.authority)
+      const syncProtocol = peerSyncProtocol(committed.request)
+      mesh.addMember(committed.certificate, { syncProtocol, capabilitySource: 'authenticated-join' })
+    }
+
+    return {
+      commitConnect,
+      async queueMembership() {
+        if (!session.authority.members.has(peerId)) await commitConnect()
+        await queueMembershipFor(session, peerId)
+        mesh.flushSoon()
+      },
+      queueShape: () => sendShapeBundle({ mesh, peerIds: [peerId], bundleDir: shape.root }),
+      awaitShapeActivation: () => mesh.waitForShapeActivation(peerId, shape, { signal }),
+      queueSnapshot: () => mesh.sendPreparedInitialState(peerId, initialState),
+      complete: () => {},
+    }
+  }
+}

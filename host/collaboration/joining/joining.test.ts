@@ -1,0 +1,92 @@
+import assert from 'node:assert/strict'
+import { readFileSync, writeFileSync } from 'node:fs'
+import { test } from 'node:test'
+import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
+import { shareApp } from '../testing/shared-app.ts'
+import { parseSharedNames } from './incoming-membership.ts'
+
+await enterClosedWorld()
+const APPROVE = 'POST /v1/joins/approve'
+
+test('a joiner that gets no data in time says so, and its next start succeeds', async (t) => {
+  const { owner, approve, bootstrap, run, allHold } = await shareApp(t)
+  const joiner = await approve()
+  const { collaboration, runtime, entry } = joiner
+  await owner.close()
+  await assert.rejects(collaboration.bootstrap.bootstrapSharedWorkspace({ timeoutMs: 1_000 }), {
+    code: 'SYNC_BOOTSTRAP_TIMEOUT',
+  })
+  assert.partialDeepStrictEqual(collaboration.shownRuntimeStatus(runtime.status()), {
+    state: 'crashed',
+    error: 'Timed out waiting for the owner app Shape and initial state',
+  })
+
+  await run(await owner.open())
+  await bootstrap(joiner)
+  const marker = JSON.parse(readFileSync(entry.paths.syncBootstrapPath, 'utf8'))
+  assert.partialDeepStrictEqual(marker, { state: 'completed', attempt: 2, previousTerminalState: 'failed' })
+  assert.deepEqual([joiner.version, entry.name], ['first', 'Plants'])
+  joiner.store.create('notes', { id: 'late' })
+  await allHold([owner, joiner], ['early', 'late'])
+
+  await joiner.close()
+  writeFileSync(entry.paths.syncBootstrapPath, JSON.stringify({ ...marker, workspaceId: 'another' }))
+  await assert.rejects(joiner.open(), /Shared bootstrap state is invalid/)
+})
+
+test('an approval that Connect refuses for good is given up, and one whose answer was lost goes on', async (t) => {
+  const { devices, owner } = await shareApp(t)
+  const { approvals, shapes } = owner.collaboration
+  const refused = await devices.requestJoin(devices.addDevice())
+  devices.service.misbehave(APPROVE, { status: 410, code: 'JOIN_REQUEST_EXPIRED' }, { times: 1 })
+  await assert.rejects(approvals.approveSharingJoin(refused), { code: 'JOIN_REQUEST_EXPIRED' })
+  await assert.rejects(approvals.approveSharingJoin(refused), { code: 'JOIN_APPROVAL_ABANDONED' })
+  await shapes.publishSharingShape()
+
+  const requestId = await devices.requestJoin(devices.addDevice())
+  {
+    using _lost = devices.service.misbehave(APPROVE, 'lose-answer')
+    await assert.rejects(approvals.approveSharingJoin(requestId))
+  }
+  assert.partialDeepStrictEqual(await approvals.approveSharingJoin(requestId), {
+    approved: true,
+    resumed: true,
+  })
+  assert.equal((await owner.status()).members.length, 2)
+})
+
+test('a device that never arrives can be removed, unless another is missing too', async (t) => {
+  const { owner, approve, bootstrap, eventually } = await shareApp(t)
+  const { collaboration } = owner
+  const [lost, slow] = [await approve(), await approve()]
+  const removeLost = () => collaboration.removeSharingMember(lost.device.deviceId)
+  await assert.rejects(removeLost(), { code: 'OPERATION_IN_PROGRESS' })
+  await assert.rejects(collaboration.shapes.publishSharingShape(), { code: 'OPERATION_IN_PROGRESS' })
+
+  const arriving = bootstrap(slow)
+  await eventually('one is in', () => !slow.collaboration.bootstrap.requiresSharedBootstrap)
+  await eventually('one is left', () => collaboration.mesh?.transfers.countIncomplete() === 1)
+  await removeLost()
+  await arriving
+  await eventually('the Mesh runs', () => collaboration.mesh?.started)
+  await collaboration.shapes.publishSharingShape()
+})
+
+test('names count only from the owner, and only when they can be shown', () => {
+  const appName = { name: 'x'.repeat(120), revision: 1 }
+  const deviceNames = { names: { ['a'.repeat(64)]: 'Laptop' }, revision: 0 }
+  const parse = (payload: object, fromOwner = true) =>
+    parseSharedNames({ syncProtocol: 4, ...payload }, { fromOwner })
+  assert.deepEqual(parse({ appName, deviceNames }), { appName, deviceNames })
+  assert.equal(parse({ certificate: {} }, false), null)
+  const refusals: [code: string, payload: object, fromOwner?: boolean][] = [
+    ['INVALID_APP_NAME', { appName, deviceNames }, false],
+    ['INVALID_DEVICE_NAMES', { deviceNames }, false],
+    ['INVALID_APP_NAME', { appName: { ...appName, name: ' padded' } }],
+    ['INVALID_APP_NAME', { appName: { ...appName, name: 'x'.repeat(121) } }],
+    ['INVALID_DEVICE_NAMES', { deviceNames: { ...deviceNames, names: { ['A'.repeat(64)]: 'Laptop' } } }],
+  ]
+  for (const [code, payload, fromOwner] of refusals) {
+    assert.throws(() => parse(payload, fromOwner), { code, disposition: 'rejected' })
+  }
+})

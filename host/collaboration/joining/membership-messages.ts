@@ -1,0 +1,77 @@
+import type { MembershipCertificate } from '../../../runtime/app-sync/protocol/membership.mts'
+import { SYNC_PROTOCOL_VERSION as syncProtocol } from '../../../runtime/app-sync/protocol.mts'
+import { userError } from '../../core/coded-error.ts'
+import type { WorkspaceRecord } from '../../core/records/app-records.ts'
+import type { WorkspaceMeshAuthority } from '../../membership/authority/workspace-authority.ts'
+import type { OutgoingMessage } from '../../mesh/outbox/mesh-outbox.ts'
+import type { SharingSession } from '../sharing-session.ts'
+
+function membershipMessage(peerId: string, payload: object): OutgoingMessage {
+  return { type: 'membership', payload: { syncProtocol, ...payload }, peerId }
+}
+
+function membershipAnnouncements(
+  certificate: MembershipCertificate,
+  recipients: string[],
+): OutgoingMessage[] {
+  return recipients
+    .filter((peerId) => peerId !== certificate.deviceId)
+    .map((peerId) => membershipMessage(peerId, { certificate }))
+}
+
+function membershipRosterMessages(
+  { members }: WorkspaceMeshAuthority,
+  targetDeviceId: string,
+  generationAdmission: object | null = null,
+): OutgoingMessage[] {
+  if (!members.has(targetDeviceId)) throw new Error('Membership roster target is not active')
+  return Array.from(members.values(), (certificate) => {
+    const isOwn = certificate.deviceId === targetDeviceId
+    return membershipMessage(targetDeviceId, {
+      certificate,
+      ...(isOwn && generationAdmission && { generationAdmission }),
+    })
+  })
+}
+
+function sharedNamesMessages(record: WorkspaceRecord, recipients: string[]): OutgoingMessage[] {
+  const appName = { name: record.name, revision: record.nameRevision }
+  const deviceNames = { names: record.deviceNames, revision: record.deviceNamesRevision }
+  return recipients.map((peerId) => membershipMessage(peerId, { appName, deviceNames }))
+}
+
+/** Tells a member who belongs to the app, and everyone else of that member. */
+export async function queueMembershipFor(session: SharingSession, deviceId: string): Promise<void> {
+  const { mesh } = session
+  if (!mesh || !session.isOwner) {
+    throw userError('APP_NOT_RUNNING', 'Membership synchronization requires the active owner Mesh')
+  }
+  const certificate = session.authority.members.get(deviceId)
+  if (!certificate || certificate.role === 'owner') {
+    throw userError('INVALID_INPUT', 'Select an active workspace member')
+  }
+  const admission = await mesh.prepareGenerationAdmission(deviceId)
+  mesh.queueDurableAll([
+    ...membershipAnnouncements(certificate, session.peerIds),
+    ...membershipRosterMessages(session.authority, deviceId, admission),
+    ...sharedNamesMessages(session.record, [deviceId]),
+  ])
+}
+
+/** A change of key empties the outbox, so the owner says it all again whenever its Mesh starts. */
+export function distributeMembershipRosterUpgrade(session: SharingSession): void {
+  queueAsOwner(session, (peerId) => [
+    ...membershipRosterMessages(session.authority, peerId),
+    ...sharedNamesMessages(session.record, [peerId]),
+  ])
+}
+
+export function distributeSharedNames(session: SharingSession): void {
+  queueAsOwner(session, (peerId) => sharedNamesMessages(session.record, [peerId]))
+}
+
+function queueAsOwner({ mesh, isOwner }: SharingSession, messagesFor: (peerId: string) => OutgoingMessage[]) {
+  if (!mesh || !isOwner || mesh.members.size === 0) return
+  mesh.queueDurableAll([...mesh.members.keys()].flatMap(messagesFor))
+  mesh.flushSoon()
+}

@@ -1,0 +1,186 @@
+import { isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
+import { collectFailures } from '../../core/async/clean-up.ts'
+import { SingleFlight } from '../../core/async/single-flight.ts'
+import { untilAborted } from '../../core/async/until-aborted.ts'
+import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
+import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
+import { createAppBridge, dropAppBridge, startApp } from '../app-bridge.ts'
+import type { MeshLifecycle } from '../mesh-lifecycle.ts'
+import { shapeSourceDigest } from '../shapes/shape-bundle.ts'
+import type { SharingSession } from '../sharing-session.ts'
+import { BootstrapMarker, type SharedBootstrapMarker } from './bootstrap-marker.ts'
+import { DeferredAppBridge } from './deferred-app-bridge.ts'
+
+const BOOTSTRAP_TIMEOUT_MS = 300_000
+
+export interface SharedBootstrapOptions {
+  meshes: Pick<MeshLifecycle, 'startForBootstrap' | 'endBootstrap' | 'stopMesh'>
+  /** The source is no longer the blank template. */
+  onShaped(): void
+  /** The app has its data, and may be shown and used. */
+  onBootstrapped(): void
+}
+
+type Phase =
+  { name: 'idle' } | { name: 'running'; controller: AbortController } | { name: 'failed'; error: string }
+
+/** A joining device's first start: it waits for the owner's Shape, runs it, and waits for the first snapshot. */
+export class SharedBootstrap {
+  readonly #session: SharingSession
+  readonly #options: SharedBootstrapOptions
+  readonly #marker: BootstrapMarker
+  readonly #run = new SingleFlight<AppRuntimeStatus>()
+  #phase: Phase = { name: 'idle' }
+
+  constructor(session: SharingSession, options: SharedBootstrapOptions) {
+    this.#session = session
+    this.#options = options
+    this.#marker = new BootstrapMarker(session.paths.syncBootstrapPath, session.record.workspaceId)
+    // A damaged marker keeps the app from opening, not from starting later.
+    this.#marker.read()
+  }
+
+  get pending(): boolean {
+    return this.#marker.pending
+  }
+
+  get meshBootstrapping(): boolean {
+    return this.#phase.name === 'running'
+  }
+
+  get requiresSharedBootstrap(): boolean {
+    const { access, isOwner } = this.#session
+    return access.runtimeAllowed && !isOwner && (this.#isBlank || this.pending)
+  }
+
+  /** True while this device has neither the app nor its data, and may skip to the owner's data generation. */
+  get initialEnrollmentPending(): boolean {
+    const { appBridge, certificate } = this.#session
+    return this.meshBootstrapping && this.#isBlank && !appBridge && certificate.role === 'member'
+  }
+
+  get #isBlank(): boolean {
+    return this.#session.record.sourceState === 'blank'
+  }
+
+  shownRuntimeStatus(status: AppRuntimeStatus): AppRuntimeStatus {
+    const phase = this.#phase
+    if (phase.name === 'running' && ['live', 'stopped', 'stopping'].includes(status.state)) {
+      return { ...status, state: 'starting', url: null, error: null, phase: 'getting shared data' }
+    }
+    if (phase.name === 'failed' && status.state === 'stopped') {
+      return { ...status, state: 'crashed', url: null, error: phase.error, phase: null }
+    }
+    return status
+  }
+
+  bootstrapSharedWorkspace({ timeoutMs = BOOTSTRAP_TIMEOUT_MS } = {}): Promise<AppRuntimeStatus> {
+    return this.#run.run(() =>
+      this.requiresSharedBootstrap ? this.#attempt(timeoutMs) : this.#session.getRuntime().start(),
+    )
+  }
+
+  /** Resolves when the run has cleaned up after itself. */
+  async cancelSharedBootstrap(): Promise<void> {
+    if (this.#phase.name !== 'running') return
+    this.#phase.controller.abort(
+      new CodedError('SYNC_BOOTSTRAP_CANCELLED', 'Shared app bootstrap was canceled'),
+    )
+    await Promise.allSettled([this.#run.current])
+  }
+
+  async #attempt(timeoutMs: number): Promise<AppRuntimeStatus> {
+    if (!isSafeInteger(timeoutMs, 1_000)) throw new Error('Shared bootstrap timeout is invalid')
+    const { record, certificate, keyEpoch } = this.#session
+    const owner = { expectedOwnerDeviceId: certificate.issuerDeviceId, membershipKeyEpoch: keyEpoch }
+    this.#marker.begin({ requestId: record.joinRequestId, ...owner })
+    this.#marker.walkTo('shape-pending', owner)
+    const controller = new AbortController()
+    const timedOut = 'Timed out waiting for the owner app Shape and initial state'
+    const timer = setTimeout(
+      () => controller.abort(new CodedError('SYNC_BOOTSTRAP_TIMEOUT', timedOut)),
+      timeoutMs,
+    )
+    timer.unref()
+    this.#move({ name: 'running', controller })
+    try {
+      await untilAborted(this.#receive(controller.signal), controller.signal)
+      this.#options.onBootstrapped()
+      this.#move({ name: 'idle' })
+      return this.#session.getRuntime().status()
+    } catch (error) {
+      controller.abort(error)
+      await this.#giveUp(error)
+      throw error
+    } finally {
+      clearTimeout(timer)
+      this.#options.meshes.endBootstrap()
+    }
+  }
+
+  async #receive(signal: AbortSignal): Promise<void> {
+    const session = this.#session
+    const { meshes, onShaped } = this.#options
+    const bridge = new DeferredAppBridge(signal)
+    const initialState = Promise.withResolvers<void>()
+
+    const complete = (fields: Partial<SharedBootstrapMarker>) => {
+      if (signal.aborted) return
+      // Only from here on do the app's own edits reach the Mesh.
+      session.activeBridge.start()
+      this.#marker.walkTo('completed', fields)
+      initialState.resolve()
+    }
+    const attachApp = async (shapeId: string) => {
+      this.#marker.walkTo('snapshot-pending', { shapeId })
+      const opened = await createAppBridge(session)
+      signal.throwIfAborted()
+      if (!opened) throw new Error('Shared app started without its declared sync bridge')
+      session.appBridge = bridge.setTarget(opened)
+      if ((await session.appBridge.syncStatus()).bootstrapInitialized) complete({ recovered: true })
+    }
+
+    await meshes.stopMesh('Shared bootstrap is replacing the runtime bridge')
+    dropAppBridge(session)
+    // An earlier attempt has activated the Shape.
+    if (!this.#isBlank) {
+      signal.throwIfAborted()
+      await startApp(session, 'Shared app failed while resuming initial synchronization')
+      await attachApp(await shapeSourceDigest(session.paths.sourceDir))
+    }
+    signal.throwIfAborted()
+    await meshes.startForBootstrap({
+      bridge,
+      async onShapeActivated(shapeId) {
+        signal.throwIfAborted()
+        // After a kill the source can already be this Shape while the record still says blank.
+        onShaped()
+        await attachApp(shapeId)
+      },
+      onInitialStateApplied({ snapshotId, frontier }) {
+        complete({ ...(snapshotId && { snapshotId }), snapshotFrontier: frontier ?? null })
+      },
+    })
+    await initialState.promise
+  }
+
+  async #giveUp(error: unknown): Promise<void> {
+    const session = this.#session
+    const cancelled = hasErrorCode(error, 'SYNC_BOOTSTRAP_CANCELLED')
+    const { meshes } = this.#options
+    meshes.endBootstrap()
+    // The app stops beside the Mesh, which may be waiting for an activation's install to end.
+    await collectFailures([
+      () => this.#marker.end(cancelled ? 'cancelled' : 'failed', error),
+      () => Promise.allSettled([meshes.stopMesh('Shared bootstrap failed'), session.getRuntime().stop()]),
+      () => dropAppBridge(session),
+    ])
+    this.#move(cancelled ? { name: 'idle' } : { name: 'failed', error: errorMessage(error) })
+  }
+
+  #move(phase: Phase): void {
+    this.#phase = phase
+    const { sendEvent, getRuntime } = this.#session
+    sendEvent('app-runtime-status', this.shownRuntimeStatus(getRuntime().status()))
+  }
+}

@@ -1,0 +1,212 @@
+import { SerialQueue } from '../core/async/serial-queue.ts'
+import type { WorkspaceAccessState } from '../core/records/app-records.ts'
+import type { WorkspaceMeshAuthority } from '../membership/authority/workspace-authority.ts'
+import type { OperationsEvent } from '../mesh/mesh-context.ts'
+import type { MeshAppBridge } from '../mesh/mesh-options.ts'
+import { createAppBridge, dropAppBridge, followRuntime } from './app-bridge.ts'
+import { buildMesh, type MeshParts } from './build-mesh.ts'
+import type { JoinApprovals } from './joining/join-approvals.ts'
+import { distributeMembershipRosterUpgrade } from './joining/membership-messages.ts'
+import { onlyAwaitsMembers } from './shared-recovery/generation-details.ts'
+import type { SharingSession } from './sharing-session.ts'
+
+export interface MeshLifecycleOptions extends MeshParts {
+  approvals: JoinApprovals
+  syncBootstrapPending(): boolean
+  onAccessRemoved(access: WorkspaceAccessState): void
+}
+
+/** What a joining device's Mesh runs over, and whom it tells, until the first data is in. */
+export interface BootstrapMount {
+  bridge: MeshAppBridge
+  onShapeActivated(shapeId: string): Promise<void>
+  onInitialStateApplied(event: OperationsEvent): void
+}
+
+type BuiltMesh = ReturnType<typeof buildMesh>
+
+/**
+ * Keeps at most one Mesh, connected to the running app and under the present key. A Mesh is never reused: a new
+ * bridge or key gets a new one. Stops and builds take turns on a queue; the slow start of a Mesh runs outside it.
+ */
+export class MeshLifecycle {
+  readonly #session: SharingSession
+  readonly #options: MeshLifecycleOptions
+  readonly #transitions = new SerialQueue()
+  /** The connection that waits for its turn; later callers share it. */
+  #nextConnection: Promise<void> | null = null
+  #lastConnection: Promise<void> | null = null
+  #pendingMembershipAuthority: WorkspaceMeshAuthority | null = null
+  #bootstrap: BootstrapMount | null = null
+  #shapeActivations = 0
+
+  constructor(session: SharingSession, options: MeshLifecycleOptions) {
+    this.#session = session
+    this.#options = options
+  }
+
+  connectAppBridge(): Promise<void> {
+    this.#nextConnection ??= this.#transitions
+      .run(() => {
+        this.#nextConnection = null
+        return this.#connect()
+      })
+      .then((built) => (built ? this.#start(built) : undefined))
+    this.#lastConnection = this.#nextConnection
+    return this.#nextConnection
+  }
+
+  /** Resolves when the newest connection has ended, in whatever way. */
+  async settled(): Promise<void> {
+    await Promise.allSettled([this.#lastConnection])
+  }
+
+  stopMesh(reason: string): Promise<void> {
+    return this.#transitions.run(() => this.#stop(reason))
+  }
+
+  /** Runs a change of membership while no Mesh runs, and connects again whatever its outcome. */
+  async withoutMesh<T>(reason: string, change: () => Promise<T> | T): Promise<T> {
+    try {
+      return await this.#transitions.run(async () => {
+        await this.#stop(reason)
+        return change()
+      })
+    } finally {
+      this.#session.inBackground('mesh-membership', () => this.connectAppBridge())
+    }
+  }
+
+  /** Any number of key changes that are reported together lead to one restart, with the newest. */
+  scheduleMembershipEpochRestart(authority: WorkspaceMeshAuthority): void {
+    const isScheduled = this.#pendingMembershipAuthority !== null
+    this.#pendingMembershipAuthority = authority
+    if (isScheduled) return
+    this.#session.inBackground('mesh-membership', async () => {
+      const newest = this.#pendingMembershipAuthority ?? authority
+      this.#pendingMembershipAuthority = null
+      await this.withoutMesh('Workspace membership authority changed', () => this.#session.adopt(newest))
+    })
+  }
+
+  /** Until `endBootstrap`, every connection runs the Mesh over this bridge, whether or not the app exists. */
+  startForBootstrap(mount: BootstrapMount): Promise<void> {
+    this.#bootstrap = mount
+    return this.connectAppBridge()
+  }
+
+  endBootstrap(): void {
+    this.#bootstrap = null
+  }
+
+  async #connect(): Promise<BuiltMesh | null> {
+    const session = this.#session
+    const mayRun = () => !session.paused && session.access.runtimeAllowed
+    if (!mayRun()) return null
+    if (this.#bootstrap && !session.mesh) return this.#build(this.#bootstrap.bridge)
+    const bridge = this.#mustKeepMesh() ? null : await createAppBridge(session)
+    if (!bridge || this.#mustKeepMesh()) {
+      await followRuntime(session)
+      return null
+    }
+    await this.#stop('App runtime bridge is reconnecting')
+    // Digested in a worker now, or the new Mesh would do it on the main loop.
+    if (session.peerIds.length > 0) await this.#options.shapes.sourceDigest()
+    if (!mayRun()) return null
+    dropAppBridge(session)
+    session.appBridge = bridge
+    if (!this.#options.syncBootstrapPending()) bridge.start()
+    return this.#build(bridge)
+  }
+
+  /** These restart the app themselves, and their work would be lost with the Mesh. */
+  #mustKeepMesh(): boolean {
+    const { mesh, openGenerationJobs } = this.#session
+    const isRestoring = this.#options.generations.runs.size > 0 || openGenerationJobs.length > 0
+    return mesh !== null && (isRestoring || this.#shapeActivations > 0 || this.#bootstrap !== null)
+  }
+
+  #build(appBridge: MeshAppBridge): BuiltMesh | null {
+    const session = this.#session
+    if (!session.access.remoteSyncAllowed) return null
+    const built = buildMesh(session, this.#options, {
+      appBridge,
+      activateShape: (bundle) => this.#activateShape(bundle),
+      onMembershipTransition: (authority) => this.scheduleMembershipEpochRestart(authority),
+      onAccessRemoved: this.#options.onAccessRemoved,
+    })
+    const { mesh } = built
+    session.mesh = mesh
+    mesh.on('operations', (event) => {
+      if (event.snapshotApplied) this.#bootstrap?.onInitialStateApplied(event)
+    })
+    mesh.on('shape-barrier', ({ state, peerId }) => {
+      if (state !== 'active') return
+      session.inBackground('mesh-approval', () =>
+        this.#options.approvals.resumeActivatedApproval(mesh, peerId),
+      )
+    })
+    if (!session.openGenerationJobs.every(onlyAwaitsMembers)) mesh.quiesceForGeneration()
+    return built
+  }
+
+  async #start(built: BuiltMesh): Promise<void> {
+    const session = this.#session
+    const { approvals, generations } = this.#options
+    const { mesh } = built
+    const isCurrent = () => session.mesh === mesh
+    await this.#recoverShapeActivation(built).catch((error) => {
+      if (isCurrent()) session.report('mesh-shape', error, 'warning')
+    })
+    if (!isCurrent()) return
+    await mesh.start().catch((error) => {
+      if (isCurrent()) throw error
+    })
+    if (!isCurrent()) return
+    session.inBackground('mesh-membership', () => distributeMembershipRosterUpgrade(session))
+    session.inBackground('mesh-generation', () => generations.resumeSharedGenerationJobs())
+    session.inBackground('mesh-approval', () => approvals.resumeApprovalTransfers())
+  }
+
+  /** A kill between a Shape's marker and its entry in the Mesh leaves only the marker. */
+  async #recoverShapeActivation({ mesh, receiver }: BuiltMesh): Promise<void> {
+    const scope = mesh.currentShapeScope()
+    if (!scope || mesh.localShapeAttestation()) return
+    const marker = await receiver.recoverActivation(scope.shapeId, (bundleDir) =>
+      this.#options.shapes.verifySharedShape(bundleDir, { earlierEpoch: true }),
+    )
+    if (marker) mesh.activateLocalShape(marker)
+  }
+
+  async #activateShape(bundle: { bundleDir: string }) {
+    this.#shapeActivations++
+    try {
+      const activation = await this.#options.shapes.activateSharedShape(bundle)
+      await followRuntime(this.#session)
+      await this.#bootstrap?.onShapeActivated(activation.activated)
+      return activation
+    } catch (error) {
+      this.#session.report('mesh-shape', error)
+      throw error
+    } finally {
+      this.#shapeActivations--
+    }
+  }
+
+  async #stop(reason: string): Promise<void> {
+    const session = this.#session
+    const { mesh } = session
+    if (!mesh) return
+    session.meshStopping = true
+    try {
+      await Promise.all([
+        this.#options.generations.runs.drainGenerationRuns(reason),
+        this.#options.approvals.drain(reason),
+      ])
+      session.mesh = null
+      await mesh.stop()
+    } finally {
+      session.meshStopping = false
+    }
+  }
+}

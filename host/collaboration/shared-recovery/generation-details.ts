@@ -1,0 +1,61 @@
+import { randomBytes } from 'node:crypto'
+import type {
+  DataGenerationCertificate,
+  RecoveryBootstrap,
+  ReplicaActivation,
+} from '../../../runtime/app-sync/protocol/data-generation.mts'
+import type { GenerationBaseline } from '../../../runtime/app-sync/protocol/generation-baseline.mts'
+import type { SharedGenerationJob } from '../../mesh/generations/generation-coordinator.ts'
+import type { MeshService } from '../../mesh/mesh-service.ts'
+
+/** What the owner's job remembers, in the order in which its steps add it. */
+export type OwnerDetail = {
+  role: 'owner'
+  membershipKeyEpoch: number
+  previousReplicaIncarnationId: string
+  /** The safety point. */
+  rollbackId?: string
+  targetRecoveryId?: string
+  replicaIncarnationId?: string
+  restoreBootstrap?: RecoveryBootstrap
+  restoredAt?: string
+  shape?: { shapeId: string; syncSchemaVersion: number; root: string }
+  guestActivatedAt?: string
+  baseline?: GenerationBaseline
+  certificate?: DataGenerationCertificate
+  transitionDigest?: string
+  publicationCommitted?: true
+}
+
+export type RecipientDetail = {
+  role: 'recipient'
+  certificate: DataGenerationCertificate
+  baseline: GenerationBaseline
+  transitionDigest: string
+  ownerDeviceId: string
+  /** This device's incarnation until the baseline is imported. */
+  replicaIncarnationId: string
+  replicaActivation?: ReplicaActivation
+}
+
+export type OwnerJob = SharedGenerationJob & { detail: OwnerDetail }
+export type RecipientJob = SharedGenerationJob & { detail: RecipientDetail }
+
+export const isOwnerJob = (job: SharedGenerationJob): job is OwnerJob => job.detail.role === 'owner'
+export const isRecipientJob = (job: SharedGenerationJob): job is RecipientJob =>
+  job.detail.role === 'recipient'
+
+/** Connect has the owner's new generation: all that is left is for members to take it. */
+export function onlyAwaitsMembers(job: SharedGenerationJob): boolean {
+  return isOwnerJob(job) && job.detail.publicationCommitted === true
+}
+
+/** The members that have not acknowledged the current generation. */
+export function membersBehind(mesh: MeshService): string[] {
+  const acknowledged = new Set(mesh.generationAcknowledgements().map(({ deviceId }) => deviceId))
+  return [...mesh.members.keys()].filter((deviceId) => !acknowledged.has(deviceId))
+}
+
+export function newReplicaIncarnationId(): string {
+  return randomBytes(32).toString('hex')
+}

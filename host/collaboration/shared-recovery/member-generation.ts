@@ -1,0 +1,248 @@
+import { validateReplicaActivation } from '../../../runtime/app-sync/protocol/data-generation.mts'
+import type { GenerationBaseline } from '../../../runtime/app-sync/protocol/generation-baseline.mts'
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { canonicalSha256, stableStringify } from '../../core/canonical-json.ts'
+import type { SnapshotFinalizeOutcome } from '../../mesh/app-bridge/sync-bridge-protocol.ts'
+import { meshRejected } from '../../mesh/mesh-error.ts'
+import type { Payload } from '../../mesh/mesh-options.ts'
+import type { MeshService } from '../../mesh/mesh-service.ts'
+import { sameVersion } from '../../mesh/shapes/shape-scope.ts'
+import type { ShapePublication } from '../shapes/shape-publication.ts'
+import type { SharingSession } from '../sharing-session.ts'
+import {
+  isRecipientJob,
+  newReplicaIncarnationId,
+  type RecipientDetail,
+  type RecipientJob,
+} from './generation-details.ts'
+import type { GenerationRun, GenerationRuns } from './generation-runs.ts'
+import { isSameReplica, runtimeSyncIdentity } from './sync-identity.ts'
+
+export interface MemberGenerationOptions {
+  runs: GenerationRuns
+  shapes: Pick<ShapePublication, 'resolveActiveShapeScope'>
+  initialEnrollmentPending(): boolean
+}
+
+type Transition = Pick<RecipientDetail, 'certificate' | 'baseline'>
+type BaselineSource = { senderDeviceId: string; snapshotId: string }
+
+const invalid = (message: string) => meshRejected('INVALID_DATA_GENERATION', message)
+const digestOf = ({ certificate, baseline }: Payload) => canonicalSha256({ certificate, baseline })
+const now = () => new Date().toISOString()
+
+/** How a member follows the owner into a new data generation. It never goes back: what fails is tried again. */
+export class MemberGeneration {
+  readonly #session: SharingSession
+  readonly #options: MemberGenerationOptions
+
+  constructor(session: SharingSession, options: MemberGenerationOptions) {
+    this.#session = session
+    this.#options = options
+  }
+
+  /** Empties the app into the new generation, where it waits for the owner's baseline. */
+  async acceptDataGeneration(payload: Payload): Promise<void> {
+    const { runs, initialEnrollmentPending } = this.#options
+    const mesh = runs.requireMesh()
+    if (!payload.certificate || !payload.baseline) throw invalid('Incoming data generation is incomplete')
+    const transitionDigest = digestOf(payload)
+    if (payload.digest && payload.digest !== transitionDigest) {
+      throw invalid('Incoming data generation digest is invalid')
+    }
+    const initialEnrollment = initialEnrollmentPending()
+    const baseline = payload.baseline as GenerationBaseline
+    const certificate = mesh.verifyGenerationTransition(
+      { certificate: payload.certificate, baseline },
+      { allowCurrent: true, initialEnrollment },
+    )
+    const { transitionId, parentGeneration } = certificate
+    const earlier = mesh.generationJobs.get(transitionId)
+    if (earlier && digestOf(earlier.detail) !== transitionDigest) {
+      throw invalid('Incoming generation conflicts with its prior durable owner intent')
+    }
+    if (initialEnrollment) return this.#skipTo(mesh, { certificate, baseline })
+
+    mesh.generationJobs.prepare({
+      transitionId,
+      workspaceId: certificate.workspaceId,
+      sourceRecoveryId: certificate.sourceRecoveryId ?? `remote-${transitionId}`,
+      parentGeneration,
+      detail: {
+        role: 'recipient',
+        certificate,
+        baseline,
+        transitionDigest,
+        ownerDeviceId: certificate.issuerDeviceId,
+        replicaIncarnationId: newReplicaIncarnationId(),
+      } satisfies RecipientDetail,
+    })
+    await runs.run(transitionId, (run) => this.#enter(run, transitionId))
+  }
+
+  /** Null when no job waits for this snapshot, which leaves the import to the Mesh. */
+  async finalizeIncomingGeneration(
+    source: BaselineSource & { progress: { completed?: boolean } },
+  ): Promise<SnapshotFinalizeOutcome | null> {
+    return this.#withWaitingJob(source, async (run, waiting) => {
+      const session = this.#session
+      const { mesh, assertCurrent } = run
+      mesh.verifyGenerationTransition(waiting.detail, { allowCurrent: true })
+      if (source.senderDeviceId !== waiting.detail.ownerDeviceId) {
+        throw new Error('Generation baseline sender does not match its owner')
+      }
+      const job = source.progress.completed ? waiting : this.#withActivation(mesh, waiting)
+      const { replicaActivation } = runtimeSyncIdentity(session, [job])
+      const result = await session.activeBridge.finalizeSnapshotImport(source.snapshotId, {
+        replicaActivation,
+      })
+      assertCurrent()
+      if (result.outcome !== 'committed') return result
+      const reported = fields(result).replicaActivation ?? null
+      if (stableStringify(reported) !== stableStringify(replicaActivation ?? null)) {
+        throw new Error(
+          replicaActivation
+            ? 'Finalized snapshot does not match its durable replica activation'
+            : 'Snapshot replica activation has no durable recipient intent',
+        )
+      }
+      if (replicaActivation) {
+        mesh.commitReplicaActivation(replicaActivation)
+        const { dataGeneration, replicaIncarnationId } = replicaActivation
+        session.replica = { dataGeneration, replicaIncarnationId }
+      }
+      await this.#complete(run, job, source.senderDeviceId)
+      return result
+    })
+  }
+
+  async completeIncomingGeneration(source: BaselineSource): Promise<void> {
+    await this.#withWaitingJob(source, (run, job) => this.#complete(run, job, source.senderDeviceId))
+  }
+
+  /** A joining device gets its data from the owner's present snapshot, so it needs no baseline. */
+  #skipTo(mesh: MeshService, transition: Transition): void {
+    const { transitionId, parentGeneration } = transition.certificate
+    const earlier = mesh.generationJobs.get(transitionId)
+    if (earlier && earlier.state !== 'rolled-back') {
+      if (!isRecipientJob(earlier) || earlier.state !== 'prepared') {
+        throw new Error('Initial bootstrap cannot replace an activated Recovery job')
+      }
+      const rollbackReason = 'Initial enrollment uses the current owner snapshot'
+      mesh.generationJobs.advance(transitionId, 'rolled-back', { rollbackReason })
+    }
+    if (mesh.currentGeneration() === parentGeneration) {
+      mesh.activateGeneration({ ...transition, initialEnrollment: true })
+    }
+    this.#session.replica = {
+      dataGeneration: mesh.currentGeneration(),
+      replicaIncarnationId: mesh.localReplicaIncarnation(),
+    }
+    if (mesh.generationJobs.incomplete().length === 0) mesh.resumeAfterGeneration()
+  }
+
+  async #enter({ mesh, assertCurrent }: GenerationRun, jobId: string): Promise<void> {
+    const jobs = mesh.generationJobs
+    const job = jobs.require(jobId) as RecipientJob
+    if (job.state === 'complete' || job.state === 'rolled-back') return
+    const { certificate, baseline, replicaIncarnationId } = job.detail
+    mesh.quiesceForGeneration()
+    if (job.state === 'prepared') {
+      const next = { dataGeneration: job.generation, replicaIncarnationId }
+      const bridge = this.#session.activeBridge
+      const status = await bridge.syncStatus()
+      if (status.dataGeneration === job.parentGeneration) {
+        await bridge.activateGeneration(job.generation, { replicaIncarnationId, preserveRecords: false })
+      } else if (!isSameReplica(status, next)) {
+        throw new Error('Guest generation conflicts with incoming owner control')
+      }
+      assertCurrent()
+      if (mesh.currentGeneration() === job.parentGeneration) {
+        mesh.activateGeneration({ certificate, baseline, replicaIncarnationId })
+      }
+      this.#session.replica = next
+    }
+    // All but the first of these phases happened on the owner's device.
+    const phases = [
+      ['prepared', 'local-activated', { localActivatedAt: now() }],
+      ['local-activated', 'baseline-pinned', { baselineReceivedAt: now() }],
+      ['baseline-pinned', 'published', { remotelyPublished: true }],
+      ['published', 'waiting-for-peers', { awaitingSnapshotId: baseline.id }],
+    ] as const
+    for (const [from, to, patch] of phases) {
+      if (jobs.require(jobId).state === from) jobs.advance(jobId, to, patch)
+    }
+  }
+
+  async #withWaitingJob<T>(
+    { snapshotId }: BaselineSource,
+    body: (run: GenerationRun, job: RecipientJob) => Promise<T>,
+  ): Promise<T | null> {
+    const { runs } = this.#options
+    const findJob = (mesh: MeshService) =>
+      mesh.generationJobs
+        .incomplete()
+        .filter(isRecipientJob)
+        .find(({ state, detail }) => state === 'waiting-for-peers' && detail.baseline.id === snapshotId)
+    const waiting = findJob(runs.requireMesh())
+    if (!waiting) return null
+    return runs.run(waiting.id, async (run) => {
+      const job = findJob(run.mesh)
+      return job ? body(run, job) : null
+    })
+  }
+
+  /** Stored before the app hears of it, so that an app restarted half-way finishes the same activation. */
+  #withActivation(mesh: MeshService, job: RecipientJob): RecipientJob {
+    const { baseline, certificate, replicaIncarnationId } = job.detail
+    if (job.detail.replicaActivation) return job
+    const replicaActivation = validateReplicaActivation({
+      version: 1,
+      workspaceId: job.workspaceId,
+      deviceId: this.#session.identity.deviceId,
+      dataGeneration: job.generation,
+      membershipKeyEpoch: this.#session.keyEpoch,
+      transitionId: job.id,
+      snapshotId: baseline.id,
+      manifestDigest: certificate.baselineDigest,
+      previousReplicaIncarnationId: replicaIncarnationId,
+      replicaIncarnationId: newReplicaIncarnationId(),
+    })
+    return mesh.generationJobs.advance(job.id, job.state, { replicaActivation }) as RecipientJob
+  }
+
+  async #complete(
+    { mesh, assertCurrent }: GenerationRun,
+    job: RecipientJob,
+    senderDeviceId: string,
+  ): Promise<void> {
+    const { certificate, baseline, ownerDeviceId, transitionDigest, replicaActivation = null } = job.detail
+    if (!sameVersion(this.#options.shapes.resolveActiveShapeScope(), certificate)) {
+      throw new Error('Generation baseline completed before its required Shape')
+    }
+    const { replicaIncarnationId } = replicaActivation ?? job.detail
+    if (senderDeviceId !== ownerDeviceId || mesh.localReplicaIncarnation() !== replicaIncarnationId) {
+      throw new Error('Generation completion does not match its committed recipient identity')
+    }
+    await mesh.announceReplicaIncarnation()
+    assertCurrent()
+    const acknowledgement = { transitionId: job.id, digest: transitionDigest, replicaIncarnationId }
+    if (
+      mesh.connect &&
+      fields(await mesh.connect.acknowledgeDataGeneration(acknowledgement)).acknowledged !== true
+    ) {
+      throw new Error('Connect did not acknowledge generation activation')
+    }
+    assertCurrent()
+    await mesh.sendGenerationActivated(ownerDeviceId, {
+      certificate,
+      baseline,
+      replicaIncarnationId,
+      replicaActivation,
+    })
+    assertCurrent()
+    mesh.resumeAfterGeneration()
+    mesh.generationJobs.advance(job.id, 'complete', { completedAt: now() })
+    this.#session.appBridge?.start()
+  }
+}

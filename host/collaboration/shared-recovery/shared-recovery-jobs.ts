@@ -1,0 +1,172 @@
+import type { RecoverySyncIdentity } from '../../../runtime/app-sync/protocol/data-generation.mts'
+import { userError } from '../../core/coded-error.ts'
+import { openMeshDatabase } from '../../mesh/database/mesh-database.ts'
+import {
+  SharedGenerationCoordinator,
+  type SharedGenerationJob,
+} from '../../mesh/generations/generation-coordinator.ts'
+import { createAppBridge, startApp } from '../app-bridge.ts'
+import { runSharedGeneration } from '../jobs/generation-runner.ts'
+import type { SharingSession } from '../sharing-session.ts'
+import { isOwnerJob, isRecipientJob } from './generation-details.ts'
+import { GenerationRuns } from './generation-runs.ts'
+import { MemberGeneration, type MemberGenerationOptions } from './member-generation.ts'
+import { type GenerationRecovery, OwnerGeneration, type OwnerGenerationOptions } from './owner-generation.ts'
+import {
+  isSameReplica,
+  type RuntimeSyncIdentity,
+  recoverySyncIdentity,
+  runtimeSyncIdentity,
+} from './sync-identity.ts'
+
+export interface SharedRecoveryOptions extends Pick<MemberGenerationOptions, 'initialEnrollmentPending'> {
+  shapes: MemberGenerationOptions['shapes'] & OwnerGenerationOptions['shapes']
+  getRecovery(): GenerationRecovery | null
+  /** An approval is being prepared, or a Shape is being sent. */
+  isTransferring(): boolean
+}
+
+/** Restoring a shared app: the owner starts a new data generation from a Recovery point, and every member adopts it. */
+export class SharedRecoveryJobs {
+  readonly runs: GenerationRuns
+  readonly member: MemberGeneration
+  readonly #session: SharingSession
+  readonly #options: SharedRecoveryOptions
+  #wakeRequested = false
+
+  constructor(session: SharingSession, options: SharedRecoveryOptions) {
+    this.#session = session
+    this.#options = options
+    this.runs = new GenerationRuns(session)
+    this.member = new MemberGeneration(session, { ...options, runs: this.runs })
+  }
+
+  runtimeSyncIdentity(): RuntimeSyncIdentity {
+    return runtimeSyncIdentity(
+      this.#session,
+      this.#readJobs((jobs) => jobs.incomplete()),
+    )
+  }
+
+  referencedRecoveryPointIds(): string[] {
+    return this.#readJobs((jobs) => jobs.referencedRecoveryPointIds())
+  }
+
+  /** Which replica the data of a new Recovery point belongs to. */
+  async captureSyncIdentity(): Promise<RecoverySyncIdentity> {
+    const session = this.#session
+    const notRunning = 'Shared Recovery capture requires the current app to be running'
+    await startApp(session, notRunning)
+    const bridge = await createAppBridge(session)
+    if (!bridge) throw new Error(notRunning)
+    if (!isSameReplica(await bridge.syncStatus(), session.replica)) {
+      throw new Error('Shared Recovery capture does not match current Sync authority')
+    }
+    return recoverySyncIdentity(session, session.replica)
+  }
+
+  /** Resolves once the restore can no longer be undone. Members that are away adopt it when they return. */
+  async restoreSharedGeneration(pointId: string) {
+    const session = this.#session
+    const { id, generation } = this.#ownerJobFor(pointId) ?? (await this.#prepare(pointId))
+    const jobs = session.activeMesh.generationJobs
+    if (!jobs.require(id).detail.publicationCommitted) {
+      const published = Promise.withResolvers<void>()
+      const run = this.#runAsOwner(id, published.resolve)
+      await Promise.race([published.promise, run])
+      session.inBackground('mesh-generation', () => run)
+    }
+    const { state, detail } = jobs.require(id)
+    if (state === 'rolled-back') throw new Error(String(detail.rollbackReason))
+    const { replicaIncarnationId } = session.replica
+    return { restored: pointId, transitionId: id, generation, state, replicaIncarnationId }
+  }
+
+  async resumeSharedGenerationJobs(): Promise<void> {
+    if (this.runs.isStopping) return
+    for (const job of this.#session.openGenerationJobs) {
+      const running = this.runs.current(job.id)
+      if (running) this.#resumeAfter(running)
+      else if (isOwnerJob(job)) await this.#runAsOwner(job.id)
+      else if (isRecipientJob(job) && job.state !== 'waiting-for-peers') {
+        await this.member.acceptDataGeneration({ ...job.detail, digest: job.detail.transitionDigest })
+      }
+    }
+  }
+
+  #resumeAfter(run: Promise<unknown>): void {
+    if (this.#wakeRequested) return
+    this.#wakeRequested = true
+    this.#session.inBackground('mesh-generation', async () => {
+      await Promise.allSettled([run])
+      this.#wakeRequested = false
+      await this.resumeSharedGenerationJobs()
+    })
+  }
+
+  /** The open job of this point, or null when a new one may begin. */
+  #ownerJobFor(pointId: string): SharedGenerationJob | null {
+    const { openApprovals, openGenerationJobs } = this.#session
+    if (this.runs.isStopping) this.runs.requireMesh()
+    this.#requireRecovery()
+    if (openApprovals.length > 0 || this.#options.isTransferring()) {
+      throw userError('OPERATION_IN_PROGRESS', 'Finish pending member transfers before shared Recovery')
+    }
+    const same = openGenerationJobs.find((job) => isOwnerJob(job) && job.sourceRecoveryId === pointId)
+    if (same || openGenerationJobs.length === 0) return same ?? null
+    throw userError('OPERATION_IN_PROGRESS', 'Finish the current shared Recovery before starting another')
+  }
+
+  async #prepare(pointId: string): Promise<SharedGenerationJob> {
+    const session = this.#session
+    const parentGeneration = session.activeMesh.currentGeneration()
+    const { deviceId } = session.identity
+    await this.#requireRecovery().verifyGenerationPoint(pointId, { deviceId, parentGeneration })
+    // Verifying takes a while, in which another restore or an approval may have begun.
+    return (
+      this.#ownerJobFor(pointId) ??
+      session.activeMesh.generationJobs.prepare({
+        workspaceId: session.record.workspaceId,
+        sourceRecoveryId: pointId,
+        parentGeneration,
+        detail: {
+          role: 'owner',
+          membershipKeyEpoch: session.keyEpoch,
+          previousReplicaIncarnationId: session.activeMesh.localReplicaIncarnation(),
+        },
+      })
+    )
+  }
+
+  #requireRecovery(): GenerationRecovery {
+    const { mesh, isOwner } = this.#session
+    const recovery = this.#options.getRecovery()
+    if (mesh && isOwner && recovery) return recovery
+    throw userError(
+      'SHARED_RECOVERY_UNAVAILABLE',
+      'Shared Recovery generation requires the active owner Mesh',
+    )
+  }
+
+  #runAsOwner(jobId: string, onPublished = () => {}): Promise<SharedGenerationJob> {
+    return this.runs.run(jobId, (run) => {
+      const coordinator = run.mesh.generationJobs
+      const actions = new OwnerGeneration({
+        ...run,
+        session: this.#session,
+        recovery: this.#requireRecovery(),
+        shapes: this.#options.shapes,
+        job: coordinator.require(jobId),
+        onPublished,
+      })
+      return runSharedGeneration({ coordinator, jobId, actions })
+    })
+  }
+
+  #readJobs<T>(read: (jobs: SharedGenerationCoordinator) => T): T {
+    const { mesh, paths } = this.#session
+    if (mesh) return read(mesh.generationJobs)
+    using db = openMeshDatabase(paths.meshDbPath)
+    return read(new SharedGenerationCoordinator({ db }))
+  }
+}

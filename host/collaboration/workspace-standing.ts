@@ -1,0 +1,33 @@
+import { isSharedWorkspace } from '../../runtime/app-sync/protocol/membership.mts'
+import {
+  createOwnerWorkspaceAuthority,
+  loadWorkspaceMeshAuthority,
+} from '../membership/authority/load-authority.ts'
+import type { WorkspaceMeshAuthority } from '../membership/authority/workspace-authority.ts'
+import { storedRestriction, workspaceAccessState } from '../membership/connect/workspace-access.ts'
+import type { WorkspaceStanding } from '../membership/desktop-connect.ts'
+import type { SharingSessionOptions } from './sharing-session.ts'
+
+export function isShared(authority: WorkspaceMeshAuthority): boolean {
+  const { certificate } = authority
+  return isSharedWorkspace({ certificate, authority, localDeviceId: certificate.deviceId })
+}
+
+/** Who belongs to an app and what this device may do with it, as it opens. Only a shared app waits for Connect. */
+export async function standingAtOpening(options: SharingSessionOptions): Promise<WorkspaceStanding> {
+  const { connect, record } = options
+  if (!connect) return standingWithoutConnect(options)
+  const local = connect.localStanding(record)
+  return isShared(local.authority) ? connect.prepareWorkspaceForSession(record) : local
+}
+
+function standingWithoutConnect({ paths, record, identity }: SharingSessionOptions): WorkspaceStanding {
+  const file = { file: paths.meshAuthorityPath, workspaceId: record.workspaceId }
+  const authority = record.joined
+    ? loadWorkspaceMeshAuthority({ ...file, identity })
+    : createOwnerWorkspaceAuthority({ ...file, ownerIdentity: identity })
+  const unverified = isShared(authority) ? 'WORKSPACE_CONTROL_UNAVAILABLE' : 'WORKSPACE_ACCESS_ACTIVE'
+  const access =
+    storedRestriction({ ...record, paths }, identity.deviceId) ?? workspaceAccessState(unverified)
+  return { authority, access }
+}
