@@ -51,6 +51,7 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
   const { desktop, locations, dialogs, sendEvent, deviceIdentity, window, modelService, connections } = host
   if (!modelService) throw new Error('The model service must be started first')
   if (!connections) throw new Error('Connections must be started first')
+  if (!deviceIdentity) throw new Error('The device identity must be loaded first')
   const { application } = desktop
   const appKernel: Kernel = new AppKernel<WorkspaceSession>({
     registry,
@@ -73,7 +74,7 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
           dialogs,
           modelService,
           globalConnections: connections,
-          deviceId: deviceIdentity?.deviceId ?? 'local-device',
+          deviceId: deviceIdentity.deviceId,
           deviceIdentity,
           connect: host.connect,
           createOffscreenWindow: (options) => desktop.createOffscreenWindow(options),

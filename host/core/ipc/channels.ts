@@ -247,7 +247,7 @@ export interface ChannelResults {
   'sharing-approve': Record<string, unknown>
   'sharing-shape-resend': Record<string, unknown>
   'sharing-repair-confirm': Record<string, unknown>
-  'sharing-device-name': { deviceId: string; name: string }
+  'sharing-device-name': { deviceId: string; name: string | null }
   'sharing-mailbox-set': { mailboxDelivery: boolean }
   'sharing-member-remove': Record<string, unknown>
 

@@ -18,7 +18,7 @@ export function registerRecoveryChannels(
   }
 
   function requireOwner(action: string): void {
-    if (collaboration.membershipCertificate?.role === 'owner') return
+    if (collaboration.membershipCertificate.role === 'owner') return
     throw userError('NOT_OWNER', `Only a verified owner can ${action}`)
   }
 

@@ -27,9 +27,9 @@ export function registerSharingChannels(
   const ask = <Answer extends { error?: string }>(call: () => Promise<Answer>) =>
     withConnectReachability(call).then(unwrapConnectResult)
 
-  ipc.handle('sharing-status', () => {
-    activeKernel()
-    return withConnectReachability(() => connect().status(current()))
+  ipc.handle('sharing-status', async () => {
+    const { collaboration, record } = activeKernel()
+    return collaboration.reconcileSharingStatus(await withConnectReachability(() => connect().status(record)))
   })
   ipc.handle('sharing-invite-create', () => ask(() => connect().createInvite(current())))
   ipc.handle('sharing-mailbox-set', (_event, { enabled }) =>
@@ -41,4 +41,19 @@ export function registerSharingChannels(
     ask(() => kernel().joinRequestStatus(requestId)),
   )
   ipc.handle('sharing-join-complete', (_event, { requestId }) => kernel().joinWorkspace(requestId))
+  ipc.handle('sharing-approve', (_event, { requestKey }) =>
+    withConnectReachability(() => activeKernel().collaboration.approvals.approveSharingJoin(requestKey)),
+  )
+  ipc.handle('sharing-device-name', (_event, { deviceId, name }) =>
+    activeKernel().members.nameSharingDevice(deviceId, name),
+  )
+  ipc.handle('sharing-shape-resend', (_event, { deviceId }) =>
+    activeKernel().collaboration.shapes.resendSharingShape(deviceId),
+  )
+  ipc.handle('sharing-repair-confirm', (_event, { peerId }) =>
+    activeKernel().collaboration.confirmSharingRepair(peerId),
+  )
+  ipc.handle('sharing-member-remove', (_event, { deviceId }) =>
+    withConnectReachability(() => activeKernel().members.removeSharingMember(deviceId)),
+  )
 }

@@ -5,11 +5,13 @@ import { registerAssistantChannels } from './assistant-channels.ts'
 import { registerCheckpointChannels } from './checkpoint-channels.ts'
 import { registerConnectionsIpc } from './connection-channels.ts'
 import { registerDesignChannels } from './design-channels.ts'
+import { registerFileChannels } from './file-channels.ts'
 import { registerFolderChannels } from './folder-channels.ts'
 import { registerInterfaceChannels } from './interface-channels.ts'
 import { registerModelChannels } from './model-channels.ts'
 import { registerRecoveryChannels } from './recovery-channels.ts'
 import { registerRuntimeChannels } from './runtime-channels.ts'
+import { registerShapeChannels } from './shape-channels.ts'
 
 type ChannelGroup = (ipc: ValidatedIpc, kernel: WorkspaceKernel, context: KernelContext) => void
 
@@ -24,4 +26,6 @@ export const workspaceChannelGroups: readonly ChannelGroup[] = [
   registerInterfaceChannels,
   registerConnectionsIpc,
   registerFolderChannels,
+  registerFileChannels,
+  registerShapeChannels,
 ]

@@ -39,12 +39,20 @@ export function createAppView(
 
 export type AppView = ReturnType<typeof createAppView>
 
-/** Starting the app as a person or a switch asks for it. */
-export function createAppOperations({ runtime }: { runtime: RuntimeService }) {
+/** Starting the app as a person or a switch asks for it. A device that has joined gets the app first. */
+export function createAppOperations({
+  runtime,
+  collaboration: { bootstrap },
+}: {
+  runtime: RuntimeService
+  collaboration: WorkspaceCollaboration
+}) {
   return {
     /** The app's address; empty while it has none. */
     url: () => runtime.status().url ?? '',
-    startApp: () => runtime.start(),
-    restartApp: () => runtime.restart(),
+    startApp: () =>
+      bootstrap.requiresSharedBootstrap ? bootstrap.bootstrapSharedWorkspace() : runtime.start(),
+    restartApp: () =>
+      bootstrap.requiresSharedBootstrap ? bootstrap.bootstrapSharedWorkspace() : runtime.restart(),
   }
 }

@@ -1,7 +1,7 @@
 import type { WorkspaceKernel } from './workspace-kernel.ts'
 
 /** How the open app describes itself in a diagnostics export or a bug report. */
-export function diagnosticMetadata({ application, record, runtime }: WorkspaceKernel) {
+export function diagnosticMetadata({ application, record, runtime, collaboration }: WorkspaceKernel) {
   const { localWorkspaceId, workspaceId, name } = record
   return {
     application: { version: application.version, packaged: application.packaged },
@@ -17,6 +17,6 @@ export function diagnosticMetadata({ application, record, runtime }: WorkspaceKe
       status: runtime.status(),
       setup: runtime.setupStatus({ developmentMode: !application.packaged }),
     },
-    synchronization: null,
+    synchronization: collaboration.mesh?.diagnosticSummary() ?? null,
   }
 }

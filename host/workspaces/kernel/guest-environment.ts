@@ -3,7 +3,10 @@ import type { WorkspaceCollaboration } from '../../collaboration/collaboration.t
 export interface GuestEnvironmentOptions {
   workspaceId: string
   deviceId: string
-  collaboration: WorkspaceCollaboration
+  collaboration: Pick<
+    WorkspaceCollaboration,
+    'runtimeSyncIdentity' | 'syncBridgeToken' | 'syncBootstrapPending'
+  >
   appSyncRuntimeRoot: string
   connectionsBridgeToken: string
 }

@@ -19,6 +19,7 @@ export interface ApplicationFacts {
 
 export interface WorkspaceDialogs {
   chooseFolder(access: 'read' | 'write'): Promise<{ path: string; bookmark: string | null } | null>
+  chooseFileCopy(name: string): Promise<string | null>
   chooseDiagnosticsExport(): Promise<string | null>
   chooseRecoveryExport(pointId: string): Promise<string | null>
   chooseRecoveryImport(): Promise<string | null>
@@ -35,7 +36,7 @@ export interface KernelOptions {
   sendEvent: SendShellEvent
   dialogs: WorkspaceDialogs
   deviceId: string
-  deviceIdentity?: DeviceIdentity | null
+  deviceIdentity: DeviceIdentity
   connect?: DesktopConnect | null
   createOffscreenWindow: Desktop['createOffscreenWindow']
   /** Renames the app that is being opened. */

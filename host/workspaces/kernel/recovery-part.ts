@@ -82,7 +82,11 @@ export async function buildRecovery(context: KernelContext, needs: Needs): Promi
     stateBackups,
     settingsStore,
     journal,
-    role: () => collaboration.membershipCertificate?.role ?? 'owner',
+    role: () => collaboration.membershipCertificate.role,
+    isShared: () => collaboration.isSharedWorkspace(),
+    sharedRestoreCoordinator: ({ id }) => collaboration.generations.restoreSharedGeneration(id),
+    captureSyncIdentity: () => collaboration.generations.captureSyncIdentity(),
+    protectedPointIds: () => collaboration.generations.referencedRecoveryPointIds(),
     hooks: createAppHooks({
       ...needs,
       applyDeclaredPackages: () => systemPackages?.applyDeclared(),

@@ -1,6 +1,7 @@
 import { statfsSync } from 'node:fs'
 import type { WorkspaceCollaboration } from '../../collaboration/collaboration.ts'
 import type { ConnectionBridgeKeeper } from '../../connections/bridge/bridge-keeper.ts'
+import { userError } from '../../core/coded-error.ts'
 import { resolveRuntimeQuotas } from '../../runtime/policy/runtime-quotas.ts'
 import { RuntimeService } from '../../runtime/runtime-service.ts'
 import { createSecureRuntime } from '../../runtime/setup/secure-runtime.ts'
@@ -70,7 +71,12 @@ export async function buildRuntime(context: KernelContext, needs: Needs) {
       connectionBridge.follow(status)
       sendEvent(name, view.shownStatus(status))
     },
-    assertStartAllowed: needs.assertStartAllowed,
+    assertStartAllowed() {
+      if (!view.runtimeAllowed()) {
+        throw userError('WORKSPACE_ACCESS_REMOVED', 'Access to this workspace was removed')
+      }
+      needs.assertStartAllowed?.()
+    },
     onAppReady: () => {
       if (!collaboration.syncBootstrapPending) view.reloadApp()
     },

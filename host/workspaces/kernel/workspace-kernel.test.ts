@@ -8,6 +8,7 @@ import { createTestConnectionsService } from '../../connections/testing/test-ser
 import type { Channel, ChannelArgument, ChannelResults } from '../../core/ipc/channels.ts'
 import type { IpcResult } from '../../core/ipc/ipc-result.ts'
 import { createValidatedIpc, type MainIpc } from '../../core/ipc/validated-ipc.ts'
+import { loadDeviceIdentity } from '../../membership/device-identity.ts'
 import { RuntimeService } from '../../runtime/runtime-service.ts'
 import { SourceWork } from '../../runtime/source/source-work.ts'
 import { ScriptedBackend } from '../../runtime/testing/scripted-backend.ts'
@@ -54,6 +55,8 @@ function openHost() {
   const events: { name: string; payload: unknown }[] = []
   const sendEvent = (name: string, payload: unknown) => events.push({ name, payload })
   const connections = createTestConnectionsService(folder.path)
+  const deviceIdentity = loadDeviceIdentity({ secretPath: registry.paths.deviceIdentityPath })
+  const { deviceId } = deviceIdentity
   const kernel = new AppKernel<WorkspaceSession>({
     registry,
     connections,
@@ -63,12 +66,13 @@ function openHost() {
         ...{ record, paths, registry, ipcRouter: router },
         kernelOptions: {
           application: { packaged: true, version: '1', frameworkVersion: '', engineVersion: '' },
-          ...{ projectRoot: '', compiledRoot: '', resourcesPath: '', sendEvent, deviceId: 'device' },
+          ...{ projectRoot: '', compiledRoot: '', resourcesPath: '', sendEvent, deviceId, deviceIdentity },
           modelService: createTestModelService(folder.path),
           globalConnections: connections,
           createOffscreenWindow: () => assert.fail('No window opens here'),
           dialogs: {
             chooseFolder: async () => null,
+            chooseFileCopy: async () => null,
             chooseRecoveryExport: async () => null,
             chooseRecoveryImport: async () => null,
             confirmRecoveryRestore: async () => false,
@@ -191,18 +195,18 @@ test('the open app answers for its name, its designs and its diagnostics', async
 test('an app learns who it is from its environment, and only while data is awaited that it must wait', async () => {
   await using host = openHost()
   await host.kernel.openAtStartup()
-  const { collaboration } = host.kernel.activeSession!.kernel
+  const { runtimeSyncIdentity, syncBridgeToken } = host.kernel.activeSession!.kernel.collaboration
   const environment = (awaited: boolean) =>
     guestAppEnvironment({
       ...{ workspaceId: 'w', deviceId: 'd', appSyncRuntimeRoot: '/r', connectionsBridgeToken: 't' },
-      collaboration: { ...collaboration, syncBootstrapPending: awaited },
+      collaboration: { runtimeSyncIdentity, syncBridgeToken, syncBootstrapPending: awaited },
     })
   const alone = {
     QUORLIN_WORKSPACE_ID: 'w',
     QUORLIN_DEVICE_ID: 'd',
-    QUORLIN_REPLICA_INCARNATION_ID: 'device',
+    QUORLIN_REPLICA_INCARNATION_ID: host.kernel.activeSession!.context.deviceId,
     QUORLIN_DATA_GENERATION: '1',
-    QUORLIN_SYNC_BRIDGE_TOKEN: collaboration.syncBridgeToken,
+    QUORLIN_SYNC_BRIDGE_TOKEN: syncBridgeToken,
     QUORLIN_CONNECTIONS_BRIDGE_TOKEN: 't',
     QUORLIN_APP_SYNC_RUNTIME_ROOT: '/r',
   }

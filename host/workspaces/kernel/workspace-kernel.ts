@@ -3,7 +3,7 @@ import type { DesignPackService } from '../../assistant/design/design-pack-servi
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import { createAppOperations, createAppView } from './app-operations.ts'
 import { buildAssistant } from './assistant-part.ts'
-import { buildCollaboration } from './collaboration-part.ts'
+import { buildCollaboration, type LaterServices } from './collaboration-part.ts'
 import { buildConnections } from './connections-part.ts'
 import { buildDiagnostics } from './diagnostics-part.ts'
 import { buildFolders } from './folders-part.ts'
@@ -35,7 +35,10 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
   const { journal, diagnostics, audit } = buildDiagnostics(context)
   await prepareInterruptedRestore(context)
   const { config, zen, reloadPreferences } = buildSettings(context, { diagnostics })
-  const { identity, collaboration } = await buildCollaboration(context)
+  const { identity, collaboration, members } = await buildCollaboration(context, {
+    diagnostics,
+    later: (): LaterServices => ({ view, runtime, project, preview, assistant, recovery, recoverySchedule }),
+  })
   const view = createAppView(context, { collaboration })
   const { connections, connectionBridge, turnWatch } = buildConnections(context, {
     config,
@@ -44,6 +47,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     audit,
     view,
   })
+  view.onAppReady(() => collaboration.connectAppBridge())
   const { runtime, sourceWork } = await parts.buildRuntime(context, {
     journal,
     diagnostics,
@@ -53,7 +57,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     view,
     assertStartAllowed: () => recovery?.assertRuntimeStartAllowed(),
   })
-  const app = createAppOperations({ runtime })
+  const app = createAppOperations({ runtime, collaboration })
   const { folderGrants, folderAccess, hostFolders } = await buildFolders(context, {
     config,
     runtime,
@@ -110,6 +114,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
   })
   const recoverySchedule =
     recovery && buildRecoverySchedule(context, { recovery, runtime, assistant, diagnostics, view })
+  collaboration.startAuthorityRefresh()
 
   return {
     application,
@@ -122,6 +127,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     zen,
     identity,
     collaboration,
+    members,
     view,
     runtime,
     app,
