@@ -1,9 +1,12 @@
-import { Check, ChevronsUpDown, PencilLine, Plus, RotateCcw, Trash2 } from 'lucide-react'
+import { Check, ChevronsUpDown, LogIn, PencilLine, Plus, RotateCcw, Trash2, Users } from 'lucide-react'
 import { DropdownMenu as Menu } from 'radix-ui'
 import { useState } from 'react'
 import { buttonClass } from '../controls/button.tsx'
 import { classes } from '../controls/classes.ts'
 import { afterPaint, menuClass, menuItemClass } from '../controls/menu.ts'
+import { JoinSharedAppDialog } from '../sharing/join-dialog.tsx'
+import { ShareChangesButton } from '../sharing/share-changes-button.tsx'
+import { ShareAppDialog } from '../sharing/share-dialog.tsx'
 import { CreateAppDialog, RenameAppDialog } from './app-form-dialogs.tsx'
 import { deleteAfterQuestion, trashAfterQuestion } from './app-removal.ts'
 import { switcherTexts, untitledApp } from './texts.ts'
@@ -14,7 +17,7 @@ const lineClass = 'mx-2.5 my-1.5 h-px bg-line'
 
 export function AppSwitcherMenu() {
   const { identity, workspaces, trash, activeId, switching, error, open, restore } = useWorkspaceStore()
-  const [dialog, setDialog] = useState<'create' | 'rename' | null>(null)
+  const [dialog, setDialog] = useState<'create' | 'join' | 'share' | 'rename' | null>(null)
   const [menuOpen, setMenuOpen] = useState(false)
   const name = identity?.name || untitledApp
   const closeDialog = () => setDialog(null)
@@ -65,6 +68,14 @@ export function AppSwitcherMenu() {
             <Plus size={16} aria-hidden className="text-soft" />
             {switcherTexts.newApp}
           </Menu.Item>
+          <Menu.Item className={menuItemClass} onSelect={() => setDialog('join')}>
+            <LogIn size={16} aria-hidden className="text-soft" />
+            {switcherTexts.join}
+          </Menu.Item>
+          <Menu.Item className={menuItemClass} onSelect={() => setDialog('share')}>
+            <Users size={16} aria-hidden className="text-soft" />
+            {switcherTexts.share}
+          </Menu.Item>
           {activeId !== null && identity?.canRename !== false && (
             <Menu.Item className={menuItemClass} onSelect={() => setDialog('rename')}>
               <PencilLine size={16} aria-hidden className="text-soft" />
@@ -106,12 +117,15 @@ export function AppSwitcherMenu() {
           )}
         </Menu.Content>
       </Menu.Root>
+      <ShareChangesButton />
       {error && (
         <p title={error} className="min-w-2/5 flex-1 basis-0 truncate text-[13px] text-danger">
           {error}
         </p>
       )}
       {dialog === 'create' && <CreateAppDialog onClose={closeDialog} />}
+      {dialog === 'join' && <JoinSharedAppDialog onClose={closeDialog} />}
+      {dialog === 'share' && <ShareAppDialog onClose={closeDialog} />}
       {dialog === 'rename' && activeId !== null && (
         <RenameAppDialog id={activeId} currentName={name} onClose={closeDialog} />
       )}

@@ -5,6 +5,8 @@ export const switcherTexts = {
   apps: 'Apps on this computer',
   open: 'Open',
   newApp: 'New app',
+  join: 'Join a shared app…',
+  share: 'Share app…',
   rename: 'Rename current app…',
   trash: 'Move current app to Trash',
   trashHeading: 'Trash',

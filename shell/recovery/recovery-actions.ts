@@ -5,6 +5,7 @@ import type { CheckpointEntry } from '../../host/core/records/source-records.ts'
 import type { AsyncAction } from '../bridge/async-action.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { useSettingsStore } from '../settings/settings-store.ts'
+import { useSharingStore } from '../sharing/sharing-store.ts'
 import { missingFilesQuestion } from './recovery-wording.ts'
 import { checkpointTexts, limitTexts, pointTexts, recoveryTexts } from './texts.ts'
 
@@ -68,6 +69,11 @@ export function recoveryActions({ run, busy, pending }: AsyncAction) {
 
     createCheckpoint: (label: string) =>
       changeCheckpoints(() => shellApi().checkpointCreate({ label: label.trim() }), checkpointTexts.created),
+    async publishShape() {
+      if (!confirm(checkpointTexts.publishQuestion)) return
+      await act(() => shellApi().shapePublish(), checkpointTexts.published)
+      void useSharingStore.getState().refreshStatus()
+    },
     async restoreCheckpoint({ id, label }: CheckpointEntry) {
       if (!confirm(checkpointTexts.restoreQuestion)) return null
       return changeCheckpoints(

@@ -64,7 +64,7 @@ export function RecoverySection() {
           <RecoveryProgressLine />
         )}
       </section>
-      <SourceCheckpointsSection actions={actions} />
+      <SourceCheckpointsSection actions={actions} canPublish={allowed?.publishShape === true} />
     </div>
   )
 }

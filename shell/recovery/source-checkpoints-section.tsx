@@ -13,7 +13,13 @@ function checkpointDetails({ createdAt, auto }: CheckpointEntry): string {
   return createdAt ? `${localDateTime(createdAt)} · ${kind}` : kind
 }
 
-export function SourceCheckpointsSection({ actions }: { actions: RecoveryActions }) {
+export function SourceCheckpointsSection({
+  actions,
+  canPublish,
+}: {
+  actions: RecoveryActions
+  canPublish: boolean
+}) {
   const checkpoints = useSettingsStore((settings) => settings.checkpointList)
   const [label, setLabel] = useState('')
   return (
@@ -40,6 +46,11 @@ export function SourceCheckpointsSection({ actions }: { actions: RecoveryActions
         <Button type="submit" variant="outline" size="lg" disabled={actions.busy}>
           {checkpointTexts.create}
         </Button>
+        {canPublish && (
+          <Button variant="outline" size="lg" disabled={actions.busy} onClick={actions.publishShape}>
+            {checkpointTexts.publish}
+          </Button>
+        )}
       </form>
       <HistoryList label={checkpointTexts.heading} empty={checkpointTexts.none}>
         {checkpoints.toReversed().map((checkpoint) => (

@@ -93,6 +93,10 @@ export const checkpointTexts = {
   label: 'Version label (optional)',
   create: 'Create checkpoint',
   created: 'Checkpoint created',
+  publish: 'Publish Shape',
+  publishQuestion:
+    'Publish the current source Shape to workspace members? Local credentials and grants are never included.',
+  published: 'Shape published',
   none: 'No checkpoints yet',
   automatic: 'Automatic checkpoint',
   sourceOnly: 'Source only',

@@ -2,6 +2,7 @@ import type { Page } from 'playwright-core'
 import type { RuntimeSetupStatus } from '../../host/core/records/runtime-records.ts'
 import { chatScenes } from '../chat/testing/scenes.ts'
 import { connectionScenes } from '../connections/testing/scenes.ts'
+import { sharingScenes } from '../sharing/testing/scenes.ts'
 import type { PageScript } from './in-page.ts'
 import { modelScenes } from './model-scenes.ts'
 import { recoveryScenes } from './recovery-scenes.ts'
@@ -184,6 +185,7 @@ export const scenes: Record<string, Scene> = {
   ...modelScenes,
   ...connectionScenes,
   ...recoveryScenes,
+  ...sharingScenes,
   ...supportScenes,
   'settings appearance': { app: '/', steps: openSettings('Appearance') },
   'settings app controls': { app: '/', steps: openSettings('App controls') },

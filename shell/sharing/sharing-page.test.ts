@@ -1,0 +1,108 @@
+import assert from 'node:assert/strict'
+import { after, before, test } from 'node:test'
+import type { Page } from 'playwright-core'
+import { openStage, type Stage, type Tab } from '../testing/browser.ts'
+import type { Answers } from '../testing/scripted-bridge.ts'
+import { sampleSharing } from './testing/sample-sharing.ts'
+import { chooseInSwitcher, sampleRepair, sampleRequest, sharingScenes } from './testing/scenes.ts'
+
+let stage: Stage
+let tab: Tab
+let page: Page
+
+before(async () => {
+  stage = await openStage()
+  tab = await stage.openTab({ viewport: { width: 1320, height: 860 } })
+  page = tab.page
+  page.setDefaultTimeout(60_000)
+  page.on('dialog', (question) => question.accept())
+})
+after(() => stage?.close())
+
+const button = (name: string) => page.getByRole('button', { name, exact: true })
+const sees = (text: string) => page.getByText(text).waitFor()
+const calls = (method: keyof Answers) => page.evaluate((method) => scriptedHost.callsOf(method), method)
+const answer = (answers: Answers) =>
+  page.evaluate((json) => void Object.assign(scriptedHost.answers, JSON.parse(json)), JSON.stringify(answers))
+const refused = { failure: { code: 'REFUSED', message: 'The host says no.' } }
+
+test('a used code gives way to its request, which is approved only once the device has its name', async () => {
+  await tab.play(sharingScenes['sharing invitation'])
+  await sees('Works once · Expires in')
+  await answer({
+    sharingStatus: { value: sampleSharing({ pending: [sampleRequest] }) },
+    sharingNameDevice: refused,
+  })
+  await sees('used your code and wants to join.')
+  await page.getByLabel('Device name').fill('Mira’s laptop')
+  await button('Approve').click()
+  await sees('The host says no.')
+  assert.deepEqual(await calls('sharingApprove'), [])
+
+  await answer({
+    sharingNameDevice: { value: { deviceId: sampleRequest.deviceId, name: 'Mira’s laptop' } },
+    sharingApprove: { value: {} },
+  })
+  await button('Approve').click()
+  await sees('Device approved. Sending it the app…')
+  assert.deepEqual(await calls('sharingApprove'), [{ requestKey: 'request-1' }])
+  await answer({ sharingStatus: { value: sampleSharing() } })
+  await button('Invite someone').waitFor()
+})
+
+test('the owner renames and removes a device from its menu, and a failed rename keeps the form', async () => {
+  await tab.play(sharingScenes['sharing devices'])
+  await answer({ sharingNameDevice: refused, sharingRemoveMember: refused })
+  await page.getByRole('menuitem', { name: 'Rename device' }).click()
+  await page.locator('li input:focus').fill('Tablet')
+  await page.keyboard.press('Enter')
+  await sees('The host says no.')
+  await button('Cancel').click()
+  await button('More for Mira’s laptop').click()
+  await page.getByRole('menuitem', { name: 'Remove from this app' }).click()
+  await page.waitForFunction(() => scriptedHost.callsOf('sharingRemoveMember').length === 1)
+  const deviceId = '1f3c9e7b'.repeat(8)
+  assert.deepEqual(await calls('sharingNameDevice'), [{ deviceId, name: 'Tablet' }])
+  assert.deepEqual(await calls('sharingRemoveMember'), [{ deviceId }])
+})
+
+test('a member can repair and update, but not invite or manage', async () => {
+  await tab.play(sharingScenes['sharing troubles of a member'])
+  await answer({ sharingConfirmRepair: { value: {} } })
+  await button('Preserve Recovery copy and repair').click()
+  await sees('Synchronization repair started.')
+  assert.deepEqual(await calls('sharingConfirmRepair'), [{ peerId: sampleRepair.peerId }])
+  assert.equal(await page.getByRole('button', { name: /Invite|More for|Options/ }).count(), 0)
+  await button('Update Quorlin').click()
+  await page.getByRole('tab', { name: 'Updates', selected: true }).waitFor()
+})
+
+test('"Share changes" appears when a turn is done, and goes away once they are shared', async () => {
+  await tab.play({ app: '/', answers: { sharingStatus: { value: sampleSharing() } } })
+  await page.waitForFunction(() => scriptedHost.callsOf('sharingStatus').length > 0)
+  await answer({ sharingStatus: { value: sampleSharing({ unpublishedChanges: true }) } })
+  const askedAtDone = await page.evaluate(() => {
+    const before = scriptedHost.callsOf('sharingStatus').length
+    scriptedHost.send('onAgentEvent', { type: 'done' } as never)
+    return scriptedHost.callsOf('sharingStatus').length - before
+  })
+  assert.equal(askedAtDone, 1)
+  await button('Share changes').waitFor()
+  await answer({ sharingStatus: { value: sampleSharing() }, shapePublish: { value: { shape: {} } } })
+  await button('Share changes').click()
+  await sees('Changes shared.')
+  await page.getByRole('button', { name: /Share changes|Sharing…/ }).waitFor({ state: 'detached' })
+})
+
+test('a code is read as it was meant, and stays when it is refused', async () => {
+  await tab.play({ answers: { sharingRedeemCode: refused } })
+  await chooseInSwitcher(page, 'Join a shared app…')
+  const field = page.getByLabel('Invitation code')
+  await field.fill('ABCDEFGHJU')
+  assert.equal(await button('Ask to join').isDisabled(), true)
+  await field.fill('abcde-fgh ol')
+  await field.press('Enter')
+  await sees('The host says no.')
+  assert.deepEqual(await calls('sharingRedeemCode'), [{ code: 'ABCDEFGH01' }])
+  assert.equal(await field.inputValue(), 'ABCDEFGH01')
+})
