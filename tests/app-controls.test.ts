@@ -36,7 +36,7 @@ writeTree(home, {
   'files/Music/note': 'music',
 })
 const folder = (name: string) => join(home, 'files', name)
-await quorlin.addApp({ name: 'Reader', files: FOLDER_READER })
+const { sourceDir } = await quorlin.addApp({ name: 'Reader', files: FOLDER_READER })
 await quorlin.start()
 
 const button = (name: string) => quorlin.page.getByRole('button', { name, exact: true })
@@ -118,5 +118,15 @@ test('with a granted folder gone, the app opens with the others', async () => {
   await quorlin.quit()
   rmSync(folder('Photos'), { recursive: true })
   await quorlin.start()
+  assert.deepEqual(await seenByApp(), ['music EROFS'])
+})
+
+test('a system package that cannot be had does not keep a Recovery point from being restored', async () => {
+  const config = { ...JSON.parse(FOLDER_READER['quorlin.json']), systemPackages: ['jq'] }
+  writeTree(sourceDir, { 'quorlin.json': JSON.stringify(config) })
+  const { point } = await quorlin.call('recovery-create')
+  const restoring = quorlin.call('recovery-restore', { id: String(point.id) })
+  ;(await quorlin.nextDialog()).press('Restore')
+  assert.partialDeepStrictEqual(await restoring, { restored: point.id })
   assert.deepEqual(await seenByApp(), ['music EROFS'])
 })

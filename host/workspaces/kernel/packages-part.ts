@@ -53,13 +53,17 @@ export async function settleSystemPackages(
   } catch (error) {
     failures.push(error)
   }
-  for (const error of failures) {
-    const message = `System packages could not be prepared: ${rootCauseText(error)}`
-    audit('system-packages', 'system_packages_open', message, {
-      ...describeFailure(error),
-      outcome: 'failed',
-    })
-  }
+  for (const error of failures) reportFailure(audit, 'system_packages_open', error)
   // A health check has left the app running, and the services that follow would never hear it become ready.
   await runtime.appRuntime.stop()
+}
+
+/** The packages' step of a restore. As at an opening a failure is only reported: the app's own start decides. */
+export async function restoreSystemPackages(packages: SystemPackageService, audit: Audit): Promise<void> {
+  await packages.applyDeclared().catch((error) => reportFailure(audit, 'system_packages_restore', error))
+}
+
+function reportFailure(audit: Audit, operation: string, error: unknown): void {
+  const message = `System packages could not be prepared: ${rootCauseText(error)}`
+  audit('system-packages', operation, message, { ...describeFailure(error), outcome: 'failed' })
 }

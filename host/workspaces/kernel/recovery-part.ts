@@ -16,6 +16,7 @@ import type { Audit } from '../diagnostics/audit.ts'
 import type { DiagnosticJournal } from '../diagnostics/diagnostic-journal.ts'
 import type { AppView } from './app-operations.ts'
 import type { KernelContext } from './kernel-context.ts'
+import { restoreSystemPackages } from './packages-part.ts'
 
 interface Needs
   extends Pick<AppHookOptions, 'getAssistant' | 'interruptDesignChange' | 'onPreferencesRestored'> {
@@ -89,7 +90,7 @@ export async function buildRecovery(context: KernelContext, needs: Needs): Promi
     protectedPointIds: () => collaboration.generations.referencedRecoveryPointIds(),
     hooks: createAppHooks({
       ...needs,
-      applyDeclaredPackages: () => systemPackages?.applyDeclared(),
+      applyDeclaredPackages: () => systemPackages && restoreSystemPackages(systemPackages, audit),
       onCapture(capturing) {
         view.setSavingRecoveryPoint(capturing)
         sendEvent('app-runtime-status', view.shownStatus(runtime.status()))
