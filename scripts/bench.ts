@@ -1,4 +1,5 @@
 import { previewSnapshot } from '../host/assistant/preview/testing/bench.ts'
+import { publishingAShape, receivingAShape } from '../host/collaboration/shapes/testing/bench.ts'
 import { envelopes, loadingAnAuthority } from '../host/membership/testing/bench.ts'
 import { chunkStore, recoveryPoint, recoveryStatus } from '../host/recovery/testing/bench.ts'
 import { commands, diskCapture, files, longestBlock, openingAnApp } from '../host/runtime/testing/bench.ts'
@@ -41,6 +42,8 @@ const measures = [
   chat,
   envelopes,
   loadingAnAuthority,
+  publishingAShape,
+  receivingAShape,
   mesh,
   streamingAnswer,
 ]
