@@ -1,9 +1,9 @@
 import type { LookupAddress } from 'node:dns'
 import { lookup } from 'node:dns/promises'
-import { addAbortListener } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { request as httpsRequest } from 'node:https'
 import { isIP } from 'node:net'
+import { untilAborted } from '../../core/async/until-aborted.ts'
 import { abortError } from '../../core/coded-error.ts'
 import { isPublicIp } from '../../core/net/addresses.ts'
 import { readBoundedBody } from '../../core/net/bounded-body.ts'
@@ -66,11 +66,7 @@ async function assertPublicResolution(
 ): Promise<LookupAddress> {
   const host = url.hostname.replace(/^\[|\]$/g, '')
   const family = isIP(host)
-  const aborted = Promise.withResolvers<never>()
-  using _listener = signal && addAbortListener(signal, aborted.reject)
-  const addresses = family
-    ? [{ address: host, family }]
-    : await Promise.race([resolveHostname(host), aborted.promise])
+  const addresses = family ? [{ address: host, family }] : await untilAborted(resolveHostname(host), signal)
   const [first] = addresses
   if (!first || !addresses.every(({ address }) => isPublicIp(address))) {
     throw new Error('Connection target resolved to a private or restricted address')

@@ -27,6 +27,24 @@ test('an echo is blotted out under every coding, and the bytes around it stay', 
   assert.deepEqual((await build(binary(''))).headers, { 'content-length': '3' })
 })
 
+test('an echo is found however long it is, and also when the service has escaped it', async () => {
+  const long = 'token'.repeat(13_000)
+  for (const [key, echo] of [
+    [long, long],
+    ['a/b"c+d=', 'a/b\\"c+d='],
+    ['a/b"c+d=', 'a\\/b\\"c+d='],
+    ['a/b"c+d=', 'a%2Fb%22c%2Bd%3D'],
+    ['a/b"c+d=', 'YS9iImMrZD0='],
+  ] as const) {
+    const answer = { status: 200, headers: { location: `?${echo}` }, body: binary(echo) }
+    assert.deepEqual(await buildProxiedResponse(answer, [key]), {
+      status: 200,
+      headers: { location: '?[redacted-credential]' },
+      bodyBase64: binary('[redacted-credential]').toString('base64'),
+    })
+  }
+})
+
 test('a body that can’t be searched, or grows too large, is not delivered', async () => {
   for (const [encoding, body, code] of [
     ['compress', binary(KEY), 'INVALID_RESPONSE'],

@@ -3,6 +3,7 @@ import { promisify } from 'node:util'
 import { brotliDecompress, gunzip, inflate, zstdDecompress } from 'node:zlib'
 import { hasErrorCode } from '../../core/coded-error.ts'
 import { connectionError } from '../connection-error.ts'
+import { echoesOf, splitAtEchoes } from './credential-echoes.ts'
 import type { PinnedResponse } from './pinned-fetch.ts'
 import { CONNECTION_BODY_LIMIT } from './proxied-request.ts'
 
@@ -46,13 +47,13 @@ export async function buildProxiedResponse(
   credentialForms: Iterable<string>,
 ): Promise<ProxiedHttpResponse> {
   const forms = [...credentialForms].filter((form) => form.length >= MIN_FORM_LENGTH)
-  const pattern = formsPattern(forms)
+  const echoes = echoesOf(forms)
   const isHidden = (name: string) =>
     DROPPED_HEADERS.has(name) || forms.some((form) => name.includes(form.toLowerCase()))
   const headers = Object.fromEntries(
     Object.entries(answer.headers)
       .filter(([name]) => !isHidden(name))
-      .map(([name, value]) => [name, value.replace(pattern, REDACTED)]),
+      .map(([name, value]) => [name, [...splitAtEchoes(value, echoes)].join(REDACTED)]),
   )
 
   let body = answer.body ?? Buffer.alloc(0)
@@ -62,33 +63,23 @@ export async function buildProxiedResponse(
     delete headers['content-encoding']
     delete headers['content-length']
   }
-  const redacted = await redactBody(body, pattern)
+  const redacted = await redactBody(body, echoes)
   if (redacted !== body) delete headers['content-length']
   return { status: answer.status, headers, bodyBase64: redacted.toString('base64') }
 }
 
 /** Returns `body` itself when nothing matches. */
-async function redactBody(body: Buffer, pattern: RegExp): Promise<Buffer> {
+async function redactBody(body: Buffer, echoes: string[]): Promise<Buffer> {
   // Latin-1 maps each byte to one character and back, so a binary body survives.
-  const text = body.toString('latin1')
-  const between: string[] = []
-  let size = text.length
-  let end = 0
-  for (const { 0: form, index } of text.matchAll(pattern)) {
-    between.push(text.slice(end, index))
-    end = index + form.length
-    size += REDACTED.length - form.length
-    if (between.length % MATCHES_PER_TURN === 0) await yieldToLoop()
+  const pieces: string[] = []
+  let size = -REDACTED.length
+  for (const piece of splitAtEchoes(body.toString('latin1'), echoes)) {
+    pieces.push(piece)
+    size += piece.length + REDACTED.length
+    if (size > CONNECTION_BODY_LIMIT) throw tooLarge()
+    if (pieces.length % MATCHES_PER_TURN === 0) await yieldToLoop()
   }
-  if (size > CONNECTION_BODY_LIMIT) throw tooLarge()
-  return between.length === 0 ? body : Buffer.from([...between, text.slice(end)].join(REDACTED), 'latin1')
-}
-
-/** Longest first, so that a header value is replaced whole and not only the key inside it. */
-function formsPattern(forms: string[]): RegExp {
-  const texts = new Set(forms.flatMap((form) => [form, Buffer.from(form).toString('latin1')]))
-  const alternatives = [...texts].sort((a, b) => b.length - a.length).map((text) => RegExp.escape(text))
-  return new RegExp(alternatives.join('|') || '(?!)', 'g')
+  return pieces.length === 1 ? body : Buffer.from(pieces.join(REDACTED), 'latin1')
 }
 
 async function decodeResponseBody(bytes: Buffer, encoding: string): Promise<Buffer> {
