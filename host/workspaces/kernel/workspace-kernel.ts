@@ -32,8 +32,8 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
   let designs: DesignPackService | null = null
   let recovery: RecoveryService | null = null
   const getAssistant = () => assistant
-  const { journal, diagnostics, audit } = buildDiagnostics(context)
   await prepareInterruptedRestore(context)
+  const { journal, diagnostics, audit } = buildDiagnostics(context)
   const { config, zen, reloadPreferences } = buildSettings(context, { diagnostics })
   const { identity, collaboration, members } = await buildCollaboration(context, {
     diagnostics,
