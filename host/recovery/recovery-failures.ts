@@ -9,6 +9,7 @@ const SENTENCES = {
   RECOVERY_PASSWORD_WRONG: 'That password doesn’t unlock this archive. Check it and try again.',
   RECOVERY_ARCHIVE_DAMAGED: 'This file is damaged or isn’t a Recovery archive, so nothing was imported.',
   RECOVERY_ARCHIVE_TOO_LARGE: 'This Recovery point has too many files or is too large for one archive.',
+  RECOVERY_DATA_UNUSABLE: 'The app data in this Recovery archive could not be opened on this computer.',
   RECOVERY_LIMIT_REACHED: 'Recovery storage is full. Increase the storage limit and try again.',
   RECOVERY_CLEANUP_BLOCKED:
     'Recovery storage is full, and space cannot be reclaimed until the damaged Recovery point is deleted.',

@@ -303,7 +303,10 @@ test('another app’s archive fills a new app, whose data is tried again at each
     const backend = { run, withMaintenance: disk.withMaintenance.bind(disk) }
     return finishPrivateRecoveryImport({ paths, workspace, sourceWork, identity, backend })
   }
-  await assert.rejects(finish('failed'), { message: 'Private Recovery data preparation failed: locked' })
+  await assert.rejects(finish('failed'), {
+    code: 'RECOVERY_DATA_UNUSABLE',
+    message: 'Private Recovery data preparation failed: locked',
+  })
   assert.equal(disk.data, 'empty')
   assert.deepEqual(
     [await finish('succeeded'), disk.data, await finish('failed')],

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { mock, test } from 'node:test'
 import { CodedError } from '../core/coded-error.ts'
 import type { WorkspaceRecord } from '../core/records/app-records.ts'
+import type { RecoveryPointManifest } from '../recovery/points/point-manifest.ts'
 import { AppKernel, type AppKernelOptions, type Session } from './app-kernel.ts'
 import { WorkspaceRegistry } from './registry/workspace-registry.ts'
 
@@ -103,6 +104,20 @@ test('a switch closes the old app first, and brings it back when the new one fai
   app.broken.set('Bad', new CodedError('RECOVERY_INCOMPLETE', 'x', { userMessage: 'Free some space.' }))
   await assert.rejects(app.kernel.openWorkspace(bad.localWorkspaceId))
   assert.equal(app.kernel.takeNotice()?.message, 'Free some space.')
+})
+
+test('another app’s archive becomes a shaped app, or leaves none when that cannot open', async () => {
+  using app = openKernel()
+  await app.kernel.createWorkspace({ name: 'Open' })
+  const point = { workspace: { name: 'Plants' } } as RecoveryPointManifest
+  const importArchive = () => app.kernel.importRecoveryPrivateCopy({ archiveRoot: '', point })
+
+  app.broken.set('Plants — recovered', new Error('no file system'))
+  await assert.rejects(importArchive(), /no file system/)
+  assert.deepEqual(app.kernel.listWorkspaces({ includeTrash: true }), [app.kernel.current()])
+
+  app.broken.clear()
+  assert.partialDeepStrictEqual(await importArchive(), { name: 'Plants — recovered', sourceState: 'shaped' })
 })
 
 test('a target that cannot be opened costs the running app nothing', async () => {

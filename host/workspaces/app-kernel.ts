@@ -178,10 +178,18 @@ export class AppKernel<S extends Session = Session> {
     return this.#transition(async () => {
       const created = await this.registry.create({
         name: `${point.workspace.name || 'App'} — recovered`.slice(0, MAX_NAME),
+        sourceState: 'shaped',
         prepare: (entry) => this.#options.stagePrivateRecoveryImport?.(entry, archiveRoot, point),
       })
-      this.registry.setSourceState(created.localWorkspaceId, 'shaped')
-      return this.#openNew(created)
+      try {
+        return await this.#openNew(created)
+      } catch (error) {
+        // It holds nothing that the archive doesn't, and would be listed without ever opening.
+        await this.#discard(created).catch(() => {
+          // The person can still delete it, and the first error tells why the import failed.
+        })
+        throw error
+      }
     }, 'Recovery archive imported')
   }
 
@@ -331,6 +339,11 @@ export class AppKernel<S extends Session = Session> {
     await this.#switchTo(record.localWorkspaceId)
     this.#listChanged()
     return this.#currentRecord()
+  }
+
+  async #discard({ localWorkspaceId }: WorkspaceRecord): Promise<void> {
+    this.registry.trash(localWorkspaceId)
+    await this.permanentlyDeleteWorkspace(localWorkspaceId)
   }
 
   #currentRecord(): WorkspaceRecord {

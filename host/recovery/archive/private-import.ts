@@ -1,6 +1,7 @@
 import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { errorMessage } from '../../core/coded-error.ts'
 import { flushFolder } from '../../core/files/atomic-file.ts'
 import { readJsonFile, writeJsonAtomic } from '../../core/files/json-file.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
@@ -11,6 +12,7 @@ import { exists } from '../disk-entries.ts'
 import { pointEntries, type SourceWorker } from '../points/point-folder.ts'
 import type { RecoveryPointManifest } from '../points/point-manifest.ts'
 import { applyPointSettings } from '../points/point-settings.ts'
+import { recoveryFailure } from '../recovery-failures.ts'
 import { ensure } from '../stored-values.ts'
 import { archiveEntries, readArchivedStateMetadata, verifyRecoveryArchivePoint } from './archived-point.ts'
 
@@ -102,7 +104,9 @@ export async function finishPrivateRecoveryImport(options: PrivateImportOptions)
   const { data: intent } = intentSchema.safeParse(readJsonFile(intentPath(root), z.unknown()))
   ensure(intent?.workspaceId === options.workspace.workspaceId, 'Private Recovery import identity is invalid')
   if (!intent.complete) {
-    await importAppData(options, root, intent)
+    await importAppData(options, root, intent).catch((error) => {
+      throw recoveryFailure('RECOVERY_DATA_UNUSABLE', errorMessage(error), error)
+    })
     writeJsonAtomic(intentPath(root), { ...intent, complete: true })
   }
   await rename(root, finished)

@@ -46,6 +46,7 @@ export interface CreateOptions {
   name?: string
   pendingOnboarding?: boolean
   designPackId?: string | null
+  sourceState?: WorkspaceRecord['sourceState']
   /** Runs on the finished folder before the app is listed. */
   prepare?: (entry: WorkspaceEntry) => unknown
 }
@@ -121,12 +122,14 @@ export class WorkspaceRegistry {
     name = 'Untitled app',
     pendingOnboarding = false,
     designPackId = null,
+    sourceState = 'blank',
     prepare,
   }: CreateOptions = {}): Promise<WorkspaceEntry> {
     if (designPackId !== null && !isDesignPackId(designPackId)) throw new Error('Invalid design pack ID')
     const record = this.#newRecord({
       name: visibleText(name, MAX_NAME, 'workspace name'),
       activeDesignPackId: designPackId,
+      sourceState,
       onboardingCompletedAt: pendingOnboarding ? null : this.#time(),
     })
     return this.#build(record, async (entry) => {
