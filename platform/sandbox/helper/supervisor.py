@@ -5,6 +5,7 @@ import os
 import selectors
 import signal
 import socket
+import zlib
 
 import guest_ids
 import inside
@@ -68,7 +69,9 @@ class Supervisor:
         self.processes['pasta'] = self.pasta.process.pid
         cpus, memory = self.plan['cpus'], self.plan['memoryMib']
         inner = self.processes['inner']
-        self.groups, held = restrictions.confine(inner, self.plan['name'], cpus, memory)
+        # Guests of the same name in two homes must not share their limits.
+        group = f'{self.plan["name"]}-{zlib.crc32(os.fsencode(self.plan["folder"])):08x}'
+        self.groups, held = restrictions.confine(inner, group, cpus, memory)
         self.limits = sorted(held)
         limits = json.dumps({'held': self.limits, 'own': restrictions.own_limits(inner, held, cpus)}).encode()
         if os.geteuid() == 0:
