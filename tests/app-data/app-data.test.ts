@@ -5,10 +5,11 @@ import { once } from 'node:events'
 import { existsSync } from 'node:fs'
 import { cp, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { createServer as createHttpServer } from 'node:http'
-import { type AddressInfo, createServer } from 'node:net'
+import type { AddressInfo } from 'node:net'
 import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, chromium, type Page } from 'playwright-core'
+import { freePort } from '../../platform/sandbox/testing/free-port.ts'
 
 const token = 'a-token-of-this-test-only'
 const root = join(import.meta.dirname, '../..')
@@ -16,14 +17,6 @@ let folder: string
 let browser: Browser
 let server: ChildProcess
 let port: number
-
-async function freePort(): Promise<number> {
-  const probe = createServer().listen(0, '127.0.0.1')
-  await once(probe, 'listening')
-  const address = probe.address()
-  probe.close()
-  return typeof address === 'object' && address ? address.port : 0
-}
 
 /** The template as an app, with a page that uses all that it offers for data. */
 async function makeApp(): Promise<void> {

@@ -2,13 +2,13 @@ import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { lstat, mkdir, mkdtemp, readlink, symlink, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
-import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { gzipSync, zstdCompressSync } from 'node:zlib'
 import { writeSandboxPackages } from '../package.ts'
 import type { CreateSandbox, Mount, NetworkRule, SandboxLibrary } from '../sandbox.ts'
+import { freePort } from './free-port.ts'
 
 const run = promisify(execFile)
 
@@ -208,12 +208,4 @@ export async function describeSandbox(
     port: { hostAddress: '127.0.0.1', hostPort: await freePort(), guestPort: 3000 },
     replaceWithinMs: 5000,
   }
-}
-
-export async function freePort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as { port: number }
-  await new Promise((resolve) => server.close(resolve))
-  return port
 }
