@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import type { SecureStorage } from '../../platform/desktop/desktop.ts'
 import { OsKeyring } from './os-keyring.ts'
 
@@ -69,4 +70,19 @@ test('a keyring that is unlocked later is found, at first by waiting for it', as
   let polls = 0
   const { ring: slow } = keyring({ isAvailable: async () => ++polls > 3 }, 'linux', 60_000)
   assert.equal(await slow.available(), true)
+})
+
+test('a keyring that is open but slow is not given up when the wait is over', async (t) => {
+  t.mock.timers.enable({ apis: ['setTimeout', 'Date'] })
+  const after = <T>(ms: number, answer: T) => new Promise<T>((resolve) => setTimeout(resolve, ms, answer))
+  const storage = {
+    isAvailable: () => after(8000, true),
+    encryptString: () => after(20_000, Buffer.from('sealed')),
+  }
+  const available = keyring(storage, 'linux', 10_000).ring.available()
+  for (let second = 0; second < 30; second++) {
+    await setImmediate()
+    t.mock.timers.tick(1000)
+  }
+  assert.equal(await available, true)
 })

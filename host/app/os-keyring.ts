@@ -6,8 +6,8 @@ import { CodedError } from '../core/coded-error.ts'
 
 const KEYRING_WAIT_MS = 10_000
 const KEYRING_POLL_MS = 50
-/** What a request waits for the answer once the time at the start is used up. */
-const LATE_ANSWER_MS = 1000
+/** The first sealing also makes the key and stores it, so it gets this many times the wait. */
+const PROBE_WAITS = 6
 const PROBE_TEXT = 'quorlin-keyring-probe'
 /** Begins what Linux seals with a key that everyone knows, when it has no keyring. */
 const UNPROTECTED_PREFIX = Buffer.from('v10')
@@ -57,14 +57,13 @@ export class OsKeyring {
     throw new CodedError('KEYRING_UNAVAILABLE', 'The operating-system keyring is unavailable')
   }
 
+  /** The deadline ends only the asking again: on a busy computer, an open keyring answers slowly. */
   async #prove(deadline: number): Promise<boolean> {
-    const late = Date.now() + Math.min(LATE_ANSWER_MS, this.#waitMs)
-    const until = Math.max(deadline, late)
-    while (!(await answerBefore(until, this.#storage.isAvailable()))) {
+    while (!(await answerWithin(this.#waitMs, this.#storage.isAvailable()))) {
       if (Date.now() + KEYRING_POLL_MS > deadline) return false
       await sleep(KEYRING_POLL_MS)
     }
-    const probe = await answerBefore(until, this.#storage.encryptString(PROBE_TEXT))
+    const probe = await answerWithin(PROBE_WAITS * this.#waitMs, this.#storage.encryptString(PROBE_TEXT))
     const unprotected =
       this.#platform === 'linux' &&
       probe &&
@@ -75,6 +74,6 @@ export class OsKeyring {
 }
 
 /** The answer when it comes in time; a failure or a late answer counts as none. */
-function answerBefore<T>(deadline: number, answer: Promise<T>): Promise<T | null> {
-  return withDeadline(answer, Math.max(0, deadline - Date.now()), 'Keyring').catch(() => null)
+function answerWithin<T>(ms: number, answer: Promise<T>): Promise<T | null> {
+  return withDeadline(answer, ms, 'Keyring').catch(() => null)
 }

@@ -8,7 +8,9 @@ import type { ExternalTools } from './external-tools.ts'
 const MARK = Buffer.from('qk1')
 const IV_BYTES = 12
 const TAG_BYTES = 16
-const TOOL_TIMEOUT_MS = 5000
+const QUESTION_TIMEOUT_MS = 10_000
+/** The keyring agrees on a session key with each caller, and syncs its file after a change. */
+const SECRET_TIMEOUT_MS = 20_000
 const RECHECK_MS = 500
 
 /**
@@ -79,7 +81,7 @@ export class KeyringStorage implements SecureStorage {
     const fresh = randomBytes(32)
     await this.#tools.run('secret-tool', ['store', '--label=Quorlin', ...name], {
       input: fresh.toString('base64url'),
-      timeoutMs: TOOL_TIMEOUT_MS,
+      timeoutMs: SECRET_TIMEOUT_MS,
     })
     // Nothing may be sealed with a key that the keyring did not take.
     const kept = await this.#lookUp(name)
@@ -89,7 +91,7 @@ export class KeyringStorage implements SecureStorage {
 
   async #lookUp(name: string[]): Promise<Buffer | undefined> {
     const { status, output } = await this.#tools.run('secret-tool', ['lookup', ...name], {
-      timeoutMs: TOOL_TIMEOUT_MS,
+      timeoutMs: SECRET_TIMEOUT_MS,
     })
     const key = Buffer.from(output.trim(), 'base64url')
     return status === 0 && key.length === 32 ? key : undefined
@@ -145,6 +147,6 @@ export class KeyringStorage implements SecureStorage {
       '--method',
       ...method,
     ]
-    return (await this.#tools.run('gdbus', parameters, { timeoutMs: TOOL_TIMEOUT_MS })).output
+    return (await this.#tools.run('gdbus', parameters, { timeoutMs: QUESTION_TIMEOUT_MS })).output
   }
 }
