@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempDisposable, readdir, readFile, realpath } from 'node:fs/promises'
+import { mkdir, mkdtempDisposable, readdir, readFile, realpath } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { build as bundle } from 'rolldown'
 import { placeGuestImage } from '../../platform/guest-image/build.ts'
@@ -9,6 +9,7 @@ import { root } from '../project-files.ts'
 const DIST = join(root, 'dist')
 export const PACKAGED_FOLDER = join(DIST, 'packaged')
 const GUEST_IMAGE = 'runtime/guest-image'
+const COMPILE_CACHE = 'host/.compiled'
 /** Debian's own list, without what the administrator of this computer has added. */
 const DEBIAN_AUTHORITIES = '/usr/share/ca-certificates/mozilla'
 
@@ -51,6 +52,8 @@ export async function packApplication(
   await bundle({ input: join(import.meta.dirname, 'check-system.mjs'), platform: 'node', output })
   if (forProduction)
     await placeGuestImage(join(additions.path, GUEST_IMAGE), console.log, await debianAuthorities())
+  // The first start of `dist/` makes this folder, and tar fails when a folder changes while it is read.
+  await mkdir(join(DIST, COMPILE_CACHE), { recursive: true })
   const built = (await readdir(DIST)).filter((name) => !name.startsWith('.') && !LEFT_OUT.includes(name))
   const node = await realpath(join(DIST, 'node'))
   const words = [
@@ -58,7 +61,8 @@ export async function packApplication(
     ...['-C', additions.path, basename(output.file)],
     ...['-C', forProduction ? additions.path : DIST, GUEST_IMAGE],
     // An exclusion holds for the names after it.
-    ...['--exclude=host/.compiled', '--exclude=host/*.map', `--exclude=${GUEST_IMAGE}`, '-C', DIST, ...built],
+    ...[COMPILE_CACHE, '__pycache__', 'host/*.map', GUEST_IMAGE].map((name) => `--exclude=${name}`),
+    ...['-C', DIST, ...built],
   ]
   await packArchive(target, words, level)
 }
