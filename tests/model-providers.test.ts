@@ -139,10 +139,11 @@ test('each real engine’s sign-in gets as far as its page and can be cancelled;
     assert.equal(new URL((await card.getByRole('link').getAttribute('href'))!).host, host)
     await assert.rejects(quorlin.call('auth-clear', { provider: id }), { code: 'OPERATION_IN_PROGRESS' })
     assert.equal(await card.getByRole('link').count(), 1)
-    assert.equal(signIns().length, 1)
+    assert.notDeepEqual(signIns(), [])
     await press('Cancel')
     await shows('Use an API key instead')
-    assert.deepEqual(signIns(), [])
+    // The engine forks to open the browser, and until its `exec` such a child has the engine's command line.
+    await quorlin.until('the sign-in to end', () => signIns().length === 0)
   }
 
   await using otherSignIn = createServer().listen(1455, '127.0.0.1')

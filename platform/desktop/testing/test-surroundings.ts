@@ -76,7 +76,8 @@ export class TestSurroundings {
   /** A screen that nobody sees. */
   async openDisplay(serverOptions: string[] = []): Promise<void> {
     const screen = ['-screen', '0', '1400x900x24', '-nolisten', 'tcp']
-    const server = this.start('Xvfb', ['-displayfd', '3', ...screen, ...serverOptions])
+    // `-r`: on a busy computer a key's release can come so late that the server would repeat the key.
+    const server = this.start('Xvfb', ['-displayfd', '3', '-r', ...screen, ...serverOptions])
     this.environment.DISPLAY = `:${await firstWords(server, 3)}`
   }
 

@@ -20,7 +20,12 @@ export class EngineRegistry implements AsyncDisposable {
   /** Makes npm ask this registry. */
   get variables() {
     const { port } = this.#server.address() as AddressInfo
-    return { npm_config_registry: `http://127.0.0.1:${port}`, npm_config_update_notifier: 'false' }
+    return {
+      npm_config_registry: `http://127.0.0.1:${port}`,
+      npm_config_update_notifier: 'false',
+      // Else the npm that a killed installation leaves would begin its stalled download anew, and write again.
+      npm_config_fetch_timeout: '0',
+    }
   }
 
   /** Offers a tarball as `name@version`. */
