@@ -6,13 +6,12 @@ import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { hashArtifactFile } from '../../host/updates/feed/artifact-hash.ts'
 import { replaceAppImage } from '../../host/updates/installers/app-image.ts'
 import { actAsOrdinaryUser } from '../../host/updates/testing/sample-release.ts'
-import { type ClosedWorld, enterClosedWorld } from '../support/closed-world.ts'
-import { DIST } from '../support/world/places.ts'
+import { type ClosedWorld, enterClosedWorld, type Installation } from '../support/closed-world.ts'
 import { installPackaged, packReleases } from '../updates/packaged-installation.ts'
 
 type Releases = Awaited<ReturnType<typeof packReleases>>
 
-const ROUNDS = 3
+const ROUNDS = 5
 
 /** In a process of its own: entering the closed world starts the main module over. */
 export function packagedFile(): string {
@@ -27,15 +26,23 @@ async function secondsOf(step: () => Promise<unknown>): Promise<number> {
   return (performance.now() - start) / 1000
 }
 
-/** Seconds to a usable page: of the first start, and the least of the later ones. */
-async function starts(world: ClosedWorld, command: string[]): Promise<[first: number, later: number]> {
-  await using quorlin = await world.install({ command })
-  const times: number[] = []
+/** Seconds to a usable page, of each start. The two take turns, so that a busy moment can't favour one. */
+async function starts(world: ClosedWorld, file: string) {
+  await using packaged = await world.install({ command: [file] })
+  await using built = await world.install()
+  const times = { packaged: [] as number[], built: [] as number[] }
   for (let round = 0; round <= ROUNDS; round++) {
-    times.push(await secondsOf(() => quorlin.start()))
-    await quorlin.kill()
+    times.packaged.push(await secondsToStart(packaged))
+    times.built.push(await secondsToStart(built))
   }
-  return [times[0]!, Math.min(...times.slice(1))]
+  return times
+}
+
+async function secondsToStart(quorlin: Installation): Promise<number> {
+  const seconds = await secondsOf(() => quorlin.start())
+  // Node writes its compile cache at an orderly exit.
+  await quorlin.quit()
+  return seconds
 }
 
 async function readyToNewWindow(world: ClosedWorld, releases: Releases): Promise<number> {
@@ -62,10 +69,11 @@ async function longestBlockMs({ older, newer }: Releases): Promise<number> {
 }
 
 if (import.meta.main) {
-  const world = await enterClosedWorld()
+  const world = await enterClosedWorld({ installations: 2 })
   const releases = await packReleases(world)
-  const [first, second] = await starts(world, [releases.older])
-  const [, built] = await starts(world, [join(DIST, 'node'), join(DIST, 'host', 'main.mjs')])
+  const times = await starts(world, releases.older)
+  const [first = 0, ...later] = times.packaged
+  const [second, built] = [Math.min(...later), Math.min(...times.built.slice(1))]
   console.log(
     `packaged file: first start ${first.toFixed(2)} s, second ${second.toFixed(2)} s, dist/ ${built.toFixed(2)} s (second at most 0.1 s more)`,
   )
