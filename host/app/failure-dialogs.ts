@@ -1,6 +1,7 @@
 import { inspect } from 'node:util'
 import type { Desktop } from '../../platform/desktop/desktop.ts'
 import { errorMessage, hasErrorCode, userMessageOf } from '../core/coded-error.ts'
+import { explainFailure } from '../core/environment-fault.ts'
 import { redactText } from '../core/redaction.ts'
 import type { UpdateService } from '../updates/update-service.ts'
 
@@ -14,7 +15,7 @@ export function describeFailure(error: unknown): string {
 function startFailureReason(error: unknown): string | null {
   if (hasErrorCode(error, 'NO_BROWSER')) return 'Chromium could not be started: it is not installed.'
   if (hasErrorCode(error, 'BROWSER_FAILED')) return 'Chromium could not be started.'
-  return userMessageOf(error)
+  return explainFailure(error, userMessageOf(error))
 }
 
 type Updates = Pick<UpdateService, 'status' | 'check' | 'download' | 'restart'>

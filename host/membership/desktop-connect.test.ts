@@ -7,7 +7,7 @@ import { INVITE_LIFETIME_MS } from '../../tests/stand-ins/connect/join-routes.ts
 import { until } from '../../tests/support/until.ts'
 import { unwrapConnectResult } from './connect/connect-errors.ts'
 import { parsePreparedJoinApproval } from './invitations/join-approval.ts'
-import { type Device, SharingDevices } from './testing/sharing-devices.ts'
+import { type Device, memoryKeyring, SharingDevices } from './testing/sharing-devices.ts'
 
 const openApp = (device: Device) => device.connect.prepareWorkspaceForSession(device.workspace)
 const accessCode = async (device: Device) => (await openApp(device)).access.code
@@ -127,9 +127,18 @@ describe('access', () => {
     await (await member.restart()).initialize()
     assert.equal(member.connect.serviceStatus.state, 'offline—saved locally')
     const offline = await statusOf(member)
-    assert.deepEqual([offline.connectUnavailable, offline.members.length], [true, 2])
+    assert.deepEqual(
+      [offline.connectUnavailable, offline.members.length, offline.error],
+      [true, 2, undefined],
+    )
     outage.end()
     assert.equal(await accessCode(member), 'WORKSPACE_ACCESS_ACTIVE')
+  })
+
+  test('a locked keyring is not passed off as being offline', async () => {
+    await using devices = await SharingDevices.start()
+    await devices.owner.restart({ keyring: { ...memoryKeyring(), available: async () => false } })
+    assert.match((await statusOf(devices.owner)).error ?? '', /^Secure storage on this computer is locked/)
   })
 
   test('an owner whom Connect rejects keeps the app', async () => {

@@ -1,5 +1,6 @@
 import { SerialQueue } from '../core/async/serial-queue.ts'
 import { CodedError, errorMessage, hasErrorCode, userError, userMessageOf } from '../core/coded-error.ts'
+import { explainFailure } from '../core/environment-fault.ts'
 import type { SendShellEvent } from '../core/ipc/channels.ts'
 import { toIpcFailure } from '../core/ipc/ipc-result.ts'
 import type { SwitchNotice, WorkspaceAccessState, WorkspaceRecord } from '../core/records/app-records.ts'
@@ -77,9 +78,9 @@ export class WorkspaceSwitchingError extends CodedError {
   }
 }
 
-function startupNotice(failures: { record: WorkspaceRecord }[]): SwitchNotice {
+function startupNotice(failures: { record: WorkspaceRecord; error: unknown }[]): SwitchNotice {
   const what = failures.length === 1 ? `“${failures[0]!.record.name}”` : `${failures.length} apps`
-  return { tone: 'error', message: `Quorlin couldn’t open ${what}.` }
+  return { tone: 'error', message: explainFailure(failures[0]!.error, `Quorlin couldn’t open ${what}.`) }
 }
 
 /**
@@ -324,7 +325,10 @@ export class AppKernel<S extends Session = Session> {
           userMessageOf(error) === null &&
           previous !== null &&
           this.current()?.localWorkspaceId === previous.record.localWorkspaceId
-        notice = { tone: 'error', message: back ? PREVIOUS_IS_BACK : toIpcFailure(error).message }
+        notice = {
+          tone: 'error',
+          message: back ? explainFailure(error, PREVIOUS_IS_BACK) : toIpcFailure(error).message,
+        }
         throw error
       } finally {
         if (this.activeSession !== null && this.activeSession !== previous) {
@@ -426,7 +430,7 @@ export class AppKernel<S extends Session = Session> {
         state: 'crashed',
         url: null,
         phase: null,
-        error: errorMessage(error),
+        error: explainFailure(error, errorMessage(error)),
       })
     }
   }

@@ -17,7 +17,11 @@ const NEIGHBOURS = ['host', 'platform']
 const ARROWS: Arrow[] = [
   { of: 'runtime/app-sync', from: [] },
   { of: 'platform', from: [] },
-  { of: 'shell', from: ['shell', 'runtime/app-sync/protocol/invite-code.mts'], types: ['host/core'] },
+  {
+    of: 'shell',
+    from: ['shell', 'runtime/app-sync/protocol/invite-code.mts', 'host/core/environment-fault.ts'],
+    types: ['host/core'],
+  },
   { of: 'host/core', from: ['runtime/app-sync', 'package.json'] },
   { of: 'host/app/main.ts', from: EVERYONE },
   { of: 'host/app/start', from: EVERYONE },

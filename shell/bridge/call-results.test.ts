@@ -1,14 +1,21 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { CodedError } from '../../host/core/coded-error.ts'
+import { toIpcFailure } from '../../host/core/ipc/ipc-result.ts'
 import { freshPage, lastToast } from '../testing/store-stage.ts'
 import { createAsyncAction } from './async-action.ts'
 import { CallFailure, failureMessage, runInBackground } from './call-results.ts'
-import { generalFailure } from './failure-texts.ts'
+import { errorMessagesByCode, generalFailure } from './failure-texts.ts'
 
 test('a failure reads as the page puts its code, else as the host wrote it', () => {
   const cases: [failure: unknown, text: string][] = [
     [{ ok: false, code: 'PAUSED', message: 'anything' }, 'Quorlin is restarting. Try again in a moment.'],
     [new CallFailure('NOT_OWNER', 'Only the owner can.'), 'Only the owner can.'],
+    [
+      toIpcFailure(new CodedError('TIMEOUT', 'x', { cause: { code: 'ENOSPC' } })),
+      'The disk is full. That took too long. Please try again.',
+    ],
+    [toIpcFailure(new CodedError('KEYRING_UNAVAILABLE', 'x')), errorMessagesByCode.KEYRING_UNAVAILABLE!],
     [new Error('Lost'), 'Lost'],
     [{ code: 'toString', message: 'Odd' }, 'Odd'],
     [undefined, generalFailure],

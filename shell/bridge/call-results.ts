@@ -1,4 +1,5 @@
 import { toast } from 'sonner'
+import { explainFailure } from '../../host/core/environment-fault.ts'
 import type { IpcResult } from '../../host/core/ipc/ipc-result.ts'
 import { errorMessagesByCode, generalFailure } from './failure-texts.ts'
 
@@ -34,7 +35,8 @@ export function failureCode(failure: unknown): string | undefined {
 
 export function failureMessage(failure: unknown): string {
   const code = failureCode(failure)
-  if (code && Object.hasOwn(errorMessagesByCode, code)) return errorMessagesByCode[code]!
+  if (code && Object.hasOwn(errorMessagesByCode, code))
+    return explainFailure(failure, errorMessagesByCode[code]!)
   return textMember(failure, 'message') ?? generalFailure
 }
 

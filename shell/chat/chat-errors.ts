@@ -1,3 +1,4 @@
+import { environmentFaultOf, explainFailure } from '../../host/core/environment-fault.ts'
 import { failureCode, failureMessage } from '../bridge/call-results.ts'
 import { generalFailure } from '../bridge/failure-texts.ts'
 
@@ -21,7 +22,7 @@ const MODEL_ERRORS: [RegExp, string][] = [
     "There's a problem with your subscription or API key — check Model providers in Settings.",
   ],
   [
-    /network|fetch failed|connection (error|failed)|websocket (closed|error)|ECONN|ENOTFOUND|timeout|timed out|offline/i,
+    /network|fetch failed|connection (error|failed)|websocket (closed|error)|ECONN|ENOTFOUND|EAI_AGAIN|ENETUNREACH|timeout|timed out|offline/i,
     "Couldn't reach the model. Check your connection and try again.",
   ],
   [/context length|max.*tokens|too long/i, 'That request was too long for the model. Try shortening it.'],
@@ -29,6 +30,9 @@ const MODEL_ERRORS: [RegExp, string][] = [
 
 export function friendlyModelError(error: unknown): string {
   const text = String(error)
+  const fault = environmentFaultOf(text)
+  // First, since "Disk quota exceeded" or the digits of a file's name would pass for a provider's words.
+  if (fault && fault.kind !== 'no-network') return explainFailure(text, '')
   return MODEL_ERRORS.find(([pattern]) => pattern.test(text))?.[1] ?? generalFailure
 }
 

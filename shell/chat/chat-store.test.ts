@@ -156,6 +156,11 @@ test('what the engines write when they fail reads as a sentence', () => {
     ["There's a problem", ['unexpected status 401 Unauthorized', 'Failed to authenticate. API Error: 401']],
     ["Couldn't reach", ['Connection failed: error sending request', 'Connection refused (ECONNREFUSED)']],
     ['That request was too long', ['prompt is too long']],
+    [
+      'The disk is full',
+      ['EDQUOT: disk quota exceeded, write', "ENOSPC: no space left on device, open '401'"],
+    ],
+    ['Secure storage', ['The operating-system keyring is unavailable']],
     ['Something went wrong', ['The engine exited']],
   ]
   for (const [beginning, texts] of cases)

@@ -1,4 +1,5 @@
 import { toast } from 'sonner'
+import { explainFailure } from '../../host/core/environment-fault.ts'
 import type { DesignPackView } from '../../host/core/records/design-records.ts'
 import { failureCode, failureMessage } from '../bridge/call-results.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
@@ -11,7 +12,7 @@ export function designFailureDescription(failure: unknown): string {
   const message = failureMessage(failure)
   if (code === 'DESIGN_RESTORE_FAILED' || code === 'OPERATION_IN_PROGRESS') return message
   const untouched = code === 'CHECKPOINT_FAILED' || /could not prepare a safe checkpoint/i.test(message)
-  return untouched ? chooserTexts.unchanged : chooserTexts.putBack
+  return explainFailure(failure, untouched ? chooserTexts.unchanged : chooserTexts.putBack)
 }
 
 /** The chooser closes at once: a change can take minutes, and the result arrives as a toast. */
@@ -32,7 +33,7 @@ export async function restorePreviousDesign(): Promise<void> {
   try {
     await useDesignPackStore.getState().rollback()
     toast.success(chooserTexts.restored)
-  } catch {
-    toast.error(chooserTexts.restoreFailed)
+  } catch (failure) {
+    toast.error(explainFailure(failure, chooserTexts.restoreFailed))
   }
 }

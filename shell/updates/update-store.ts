@@ -1,5 +1,6 @@
 import { toast } from 'sonner'
 import { create } from 'zustand'
+import { explainFailure } from '../../host/core/environment-fault.ts'
 import type { IpcResult } from '../../host/core/ipc/ipc-result.ts'
 import type { UpdateStatus } from '../../host/core/records/support-records.ts'
 import { shellApi } from '../bridge/bridge.ts'
@@ -44,8 +45,8 @@ export const useUpdateStore = create<UpdateStore>()((set, get) => ({
       if (!answer.ok) set({ error: answer.message })
       // Every change also comes as an event, so one that came meanwhile is at least as new as this answer.
       else if (get().status === before) get().receive(answer.value)
-    } catch {
-      set({ error: updateTexts.failed })
+    } catch (failure) {
+      set({ error: explainFailure(failure, updateTexts.failed) })
     }
   },
 }))

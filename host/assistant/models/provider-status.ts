@@ -1,4 +1,5 @@
 import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
+import { explainFailure } from '../../core/environment-fault.ts'
 import type { ProviderStatus } from '../../core/records/assistant-records.ts'
 import { type AuthMode, ENGINES, type ProviderId } from '../engines/engine-catalog.ts'
 
@@ -17,7 +18,7 @@ const SELF_EXPLAINING_CODES = [
 export function blockedReasonOf(failure: unknown): string {
   return hasErrorCode(failure, ...SELF_EXPLAINING_CODES)
     ? errorMessage(failure)
-    : 'The official engine is unavailable. Install it again.'
+    : (explainFailure(failure, null) ?? 'The official engine is unavailable. Install it again.')
 }
 
 export interface ProviderFindings {

@@ -3,6 +3,7 @@ import { collectFailures } from '../../core/async/clean-up.ts'
 import { SingleFlight } from '../../core/async/single-flight.ts'
 import { untilAborted } from '../../core/async/until-aborted.ts'
 import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
+import { explainFailure } from '../../core/environment-fault.ts'
 import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
 import { createAppBridge, dropAppBridge, startApp } from '../app-bridge.ts'
 import type { MeshLifecycle } from '../mesh-lifecycle.ts'
@@ -175,7 +176,9 @@ export class SharedBootstrap {
       () => Promise.allSettled([meshes.stopMesh('Shared bootstrap failed'), session.getRuntime().stop()]),
       () => dropAppBridge(session),
     ])
-    this.#move(cancelled ? { name: 'idle' } : { name: 'failed', error: errorMessage(error) })
+    this.#move(
+      cancelled ? { name: 'idle' } : { name: 'failed', error: explainFailure(error, errorMessage(error)) },
+    )
   }
 
   #move(phase: Phase): void {

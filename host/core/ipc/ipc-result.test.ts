@@ -10,6 +10,7 @@ test('only a message meant for the person reaches the page', () => {
     [new Error('connect ECONNREFUSED /srv/x'), 'UNEXPECTED', GENERIC],
     [null, 'UNEXPECTED', GENERIC],
     [Object.assign(new Error('no such file'), { code: 'ENOENT' }), 'ENOENT', GENERIC],
+    [{ code: 'ENOSPC' }, 'ENOSPC', 'The disk is full. Free up some space and try again.'],
     [new CodedError('A', 'technical', { userMessage: ' First line. \nSecond.' }), 'A', 'First line.'],
     [new CodedError('A', 'technical', { userMessage: '\nSecond.' }), 'A', GENERIC],
     [new CodedError('C'.repeat(100), 'technical'), 'C'.repeat(80), GENERIC],

@@ -1,4 +1,5 @@
 import { errorCode, errorMessage, userMessageOf } from '../coded-error.ts'
+import { explainFailure } from '../environment-fault.ts'
 import { firstLineRedacted } from '../redaction.ts'
 
 export interface IpcFailure {
@@ -17,5 +18,5 @@ export function toIpcFailure(error: unknown): IpcFailure {
   const code = errorCode(error)?.slice(0, 80) ?? 'UNEXPECTED'
   // The assistant's failures come from the engine and are written for its user.
   const shown = userMessageOf(error) ?? (code === 'ASSISTANT_FAILED' ? errorMessage(error) : '')
-  return { ok: false, code, message: firstLineRedacted(shown) || GENERIC_MESSAGE }
+  return { ok: false, code, message: firstLineRedacted(explainFailure(error, shown)) || GENERIC_MESSAGE }
 }

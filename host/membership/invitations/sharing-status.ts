@@ -1,4 +1,5 @@
 import { mailboxDeliveryAllowed } from '../../../runtime/app-sync/protocol/delivery-policy.mts'
+import { environmentFaultOf, explainFailure } from '../../core/environment-fault.ts'
 import type { WorkspaceAccessState } from '../../core/records/app-records.ts'
 import type { SharingMember, SharingStatus } from '../../core/records/sharing-records.ts'
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
@@ -11,7 +12,7 @@ import {
   parsePendingJoins,
   unacknowledged,
 } from '../connect/connect-records.ts'
-import { OFFLINE_STATE } from '../connect/service-status.ts'
+import { type ConnectServiceStatus, OFFLINE_STATE } from '../connect/service-status.ts'
 import { storedRestriction, workspaceAccessState } from '../connect/workspace-access.ts'
 import type { WorkspaceControl } from '../connect/workspace-control.ts'
 
@@ -33,12 +34,12 @@ export async function readSharingStatus(
   workspaces: WorkspaceControl,
   entry: WorkspaceEntry,
 ): Promise<SharingStatus> {
-  const { client, identity } = workspaces
+  const { client, identity, service } = workspaces
   const restriction = storedRestriction(entry, identity.deviceId)
   if (restriction) return restrictedView(workspaces.localAuthority(entry), restriction)
   try {
     const { authority, control } = await workspaces.prepare(entry)
-    if (!control) return offlineView(authority)
+    if (!control) return offlineView(authority, service.status)
     const [members, pending] = await Promise.all([
       client.listMembers(entry).then(parseConnectMembers),
       authority.certificate.role === 'owner' ? client.pendingJoins(entry).then(parsePendingJoins) : [],
@@ -48,7 +49,7 @@ export async function readSharingStatus(
     const access = workspaces.accessAfter(entry, error)
     const authority = workspaces.localAuthority(entry)
     return access.code === 'WORKSPACE_CONTROL_UNAVAILABLE'
-      ? offlineView(authority)
+      ? offlineView(authority, service.status)
       : restrictedView(authority, access)
   }
 }
@@ -83,10 +84,13 @@ function restrictedView(authority: WorkspaceMeshAuthority, access: WorkspaceAcce
   }
 }
 
-function offlineView(authority: WorkspaceMeshAuthority): SharingStatus {
+function offlineView(authority: WorkspaceMeshAuthority, { error }: ConnectServiceStatus): SharingStatus {
+  // "Offline" would send the person looking at a network that works.
+  const isLocked = environmentFaultOf(error)?.kind === 'locked-keyring'
   return {
     ...localView(authority, workspaceAccessState('WORKSPACE_CONTROL_UNAVAILABLE')),
     connectUnavailable: true,
+    ...(isLocked && { error: explainFailure(error, null) }),
     mailboxDelivery: mailboxDeliveryAllowed(authority.deliveryPolicy),
   }
 }

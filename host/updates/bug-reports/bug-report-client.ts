@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { explainFailure } from '../../core/environment-fault.ts'
 import type {
   BugReportDraft,
   BugReportPreview,
@@ -148,7 +149,8 @@ export class BugReportClient {
       }
     }
     const delivery = await sendReport(this.#options.origin, submission)
-    if (delivery.outcome === 'unconfirmed') return { error: UNCONFIRMED, pending: true }
+    if (delivery.outcome === 'unconfirmed')
+      return { error: explainFailure(delivery.cause, UNCONFIRMED), pending: true }
     if (delivery.outcome === 'refused') {
       this.#report.pending = null
       await this.#store()

@@ -4,6 +4,7 @@ import { z } from 'zod'
 import type { OsKeyring } from '../../app/os-keyring.ts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { hasErrorCode } from '../../core/coded-error.ts'
+import { explainFailure } from '../../core/environment-fault.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import type { SavedReport } from '../../core/records/support-records.ts'
 import { ID_PATTERN, validateReportSubmission } from './report-submission.ts'
@@ -66,7 +67,7 @@ export class DraftFile {
         await writeFileAtomic(this.#path, await this.#keyring.encryptString(text))
         return ''
       })
-      .catch(() => NOT_SAVED)
+      .catch((error) => explainFailure(error, NOT_SAVED))
   }
 
   remove(): Promise<void> {

@@ -20,7 +20,9 @@ interface SupportReceipt {
 }
 
 export type Delivery =
-  { outcome: 'received' } | { outcome: 'refused'; reason: string } | { outcome: 'unconfirmed' }
+  | { outcome: 'received' }
+  | { outcome: 'refused'; reason: string }
+  | { outcome: 'unconfirmed'; cause?: unknown }
 
 /** No variable can send an installed application's reports elsewhere. */
 export function supportServiceOrigin(packaged: boolean, environment: NodeJS.ProcessEnv): string {
@@ -48,8 +50,8 @@ export async function sendReport(origin: string, submission: ReportSubmission): 
     const receipt: SupportReceipt | null = response.ok ? JSON.parse(body.toString()) : null
     const confirmed = receipt?.received === true && receipt.reference === submission.submissionId
     return { outcome: confirmed ? 'received' : 'unconfirmed' }
-  } catch {
+  } catch (cause) {
     // Whatever broke, the service may have stored the report before it did.
-    return { outcome: 'unconfirmed' }
+    return { outcome: 'unconfirmed', cause }
   }
 }

@@ -1,0 +1,80 @@
+// The page imports this file too, so it imports nothing.
+
+/** A condition of the computer that makes any operation fail, and that the person can end. */
+export interface EnvironmentFault {
+  kind: 'full-disk' | 'no-network' | 'locked-keyring'
+  cause: string
+  advice: string
+  codes: string[]
+  /** How it reads where no code has survived, as in a program's output. */
+  text: RegExp
+  /** Matches a message for the person that says as much already. */
+  said: RegExp
+}
+
+const FAULTS: EnvironmentFault[] = [
+  {
+    kind: 'full-disk',
+    cause: 'The disk is full.',
+    advice: 'Free up some space and try again.',
+    codes: ['ENOSPC', 'EDQUOT'],
+    // Not the bare code: a file watcher that has reached its limit prints ENOSPC as well.
+    text: /no space left on device|disk quota (?:exceeded|reached)|database or disk is full/i,
+    said: /disk is full|enough (?:free disk )?space/,
+  },
+  {
+    kind: 'locked-keyring',
+    cause: 'Secure storage on this computer is locked or unavailable.',
+    advice: 'Unlock it and restart Quorlin.',
+    codes: ['KEYRING_UNAVAILABLE', 'NO_KEYRING'],
+    text: /keyring is (?:unavailable|missing or locked)|credential storage is unavailable/,
+    said: /secure storage|keyring/i,
+  },
+  {
+    kind: 'no-network',
+    // A failed name lookup doesn't tell the two apart.
+    cause: 'There is no network, or the server can’t be found.',
+    advice: 'Check your connection and try again.',
+    codes: ['ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'ENETDOWN'],
+    text: /\b(?:ENOTFOUND|EAI_AGAIN|ENETUNREACH|ENETDOWN)\b|Temporary failure resolving/,
+    said: /no network|can’t be reached/,
+  },
+]
+
+interface Failure {
+  code?: unknown
+  message?: unknown
+  cause?: unknown
+  errors?: unknown
+}
+
+/** The failure and all that it wraps, outermost first. */
+function withCauses(failure: unknown): Failure[] {
+  const found = new Set([typeof failure === 'string' ? { message: failure } : failure])
+  for (const each of found) {
+    const { cause, errors } = Object(each) as Failure
+    for (const inner of [cause, errors].flat()) if (inner) found.add(inner)
+  }
+  return Array.from(found, (each) => Object(each))
+}
+
+function shows({ code, message }: Failure, { codes, text, cause }: EnvironmentFault): boolean {
+  if (codes.includes(code as string)) return true
+  return typeof message === 'string' && (text.test(message) || message.startsWith(cause))
+}
+
+/** Takes an error, an error's text, or what `explainFailure` has made of either. */
+export function environmentFaultOf(failure: unknown): EnvironmentFault | null {
+  const failures = withCauses(failure)
+  return FAULTS.find((fault) => failures.some((each) => shows(each, fault))) ?? null
+}
+
+/** Puts the failure's environment fault before its message for the person; without a message, adds advice. */
+export function explainFailure<Message extends string | null>(
+  failure: unknown,
+  message: Message,
+): Message | string {
+  const fault = environmentFaultOf(failure)
+  if (!fault || (message && fault.said.test(message))) return message
+  return `${fault.cause} ${message || fault.advice}`
+}
