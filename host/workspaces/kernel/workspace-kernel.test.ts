@@ -43,7 +43,7 @@ const buildScriptedRuntime: KernelParts['buildRuntime'] = async (
 }
 
 /** All of the host that stands behind the window's calls about apps, with a scripted runtime. */
-function openHost() {
+function openHost(buildRuntime = buildScriptedRuntime) {
   const folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-workspace-'))
   const registry = new WorkspaceRegistry({
     globalRoot: folder.path,
@@ -80,7 +80,7 @@ function openHost() {
             chooseDiagnosticsExport: async () => join(folder.path, 'export.json'),
           },
         },
-        parts: { buildRuntime: buildScriptedRuntime },
+        parts: { buildRuntime },
       }),
     onSwitchBegin: () => router.deactivate(),
     onSessionActivated: (session) => router.activate(session.ipcRegistrar),
@@ -160,6 +160,19 @@ test('an app opens with a damaged settings file and a damaged journal, and tells
     .map(({ payload }) => (payload as { message: string }).message)
   assert.equal(told.length, 2)
   assert.ok(aside.every((name, index) => told[1 - index]?.includes(name)))
+})
+
+test('sharing connects to an app that is ready, but not to one that a health check of the opening has started', async () => {
+  const connect = mock.fn()
+  await using host = openHost((context, needs) => {
+    needs.collaboration.connectAppBridge = connect
+    needs.view.reloadApp()
+    return buildScriptedRuntime(context, needs)
+  })
+  await host.call('workspace-create', { name: 'First' })
+  assert.equal(connect.mock.callCount(), 0)
+  host.kernel.activeSession!.kernel.view.reloadApp()
+  assert.equal(connect.mock.callCount(), 1)
 })
 
 test('the open app answers for its name, its designs and its diagnostics', async () => {

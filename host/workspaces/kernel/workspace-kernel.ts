@@ -47,7 +47,6 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     audit,
     view,
   })
-  view.onAppReady(() => collaboration.connectAppBridge())
   const { runtime, sourceWork } = await parts.buildRuntime(context, {
     journal,
     diagnostics,
@@ -114,6 +113,8 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
   })
   const recoverySchedule =
     recovery && buildRecoverySchedule(context, { recovery, runtime, assistant, diagnostics, view })
+  // Only now: the health checks of packages and of a restore start the app before `later` has its services.
+  view.onAppReady(() => collaboration.connectAppBridge())
   collaboration.startAuthorityRefresh()
 
   return {
