@@ -1,8 +1,11 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { existsSync, statSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
+import { bridgeMethods, channels, shellEvents } from '../host/core/ipc/channels.ts'
 import { enterClosedWorld } from './support/closed-world.ts'
+import { DIST } from './support/world/places.ts'
 
 const world = await enterClosedWorld()
 const quorlin = await world.install()
@@ -53,4 +56,26 @@ test('the page reaches the desktop’s dialogs and the person’s own browser', 
 
   await quorlin.page.evaluate('void window.open("https://help.example/")')
   assert.equal(await quorlin.nextOpenedAddress(), 'https://help.example/')
+})
+
+test('every channel has its handler, and every event a sender', async () => {
+  // No schema takes a number, so nothing is done; a channel without a handler gives no such answer.
+  const answers = await quorlin.page.evaluate(async (methods) => {
+    const bridge = Reflect.get(globalThis, 'quorlin')
+    const ask = (method: string) => bridge[method](0).then(({ code }: { code: string }) => code, String)
+    return Promise.all(methods.map(async ([method, channel]) => [channel, await ask(method)]))
+  }, Object.entries(bridgeMethods.invoke))
+  assert.deepEqual(
+    answers,
+    channels.map((channel) => [channel, 'INVALID_REQUEST']),
+  )
+
+  // The bundle holds only what the start-up can reach.
+  const bundle = readFileSync(join(DIST, 'host', 'application.mjs'), 'utf8')
+  const isSent = (event: string) =>
+    new RegExp(`(?:Event|emit)(?:\\?\\.)?\\(\\s*["'\`]${event}["'\`]`).test(bundle)
+  assert.deepEqual(
+    shellEvents.filter((event) => !isSent(event)),
+    [],
+  )
 })
