@@ -87,9 +87,8 @@ export class PeerFrontiers {
   }
 
   checkpointStates() {
-    return this.#deps.db.all(
-      `SELECT member_id AS memberId, origin_device_id AS originDeviceId, generation, contiguous_seq AS contiguousSeq,
-        authenticated_at AS authenticatedAt FROM mesh_checkpoints WHERE generation = ? ORDER BY member_id, origin_device_id`,
+    return this.#deps.db.select(
+      'mesh_checkpoints WHERE generation = ? ORDER BY member_id, origin_device_id',
       {
         memberId: 'text',
         originDeviceId: 'text',

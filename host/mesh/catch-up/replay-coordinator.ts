@@ -31,9 +31,8 @@ export class ReplayCoordinator {
   }
 
   get(peerId: string) {
-    return this.#deps.db.get(
-      `SELECT generation, cursor, cursor_after AS cursorAfter, page_id AS pageId, page_to AS pageTo, has_more AS hasMore,
-        state, mailbox_expires_at AS mailboxExpiresAt FROM mesh_replay_progress WHERE peer_id = ?`,
+    return this.#deps.db.selectOne(
+      'mesh_replay_progress WHERE peer_id = ?',
       {
         generation: 'integer',
         cursor: 'text?',

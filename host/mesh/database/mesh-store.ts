@@ -40,7 +40,26 @@ export class MeshStore {
     return meshRows(this.#statement(sql).all(...values), columns)
   }
 
-  /** `from` is a table with its condition. */
+  /** Reads the columns that the names stand for: `peerId` is `peer_id`. `from` is a table with its condition. */
+  select<const Columns extends MeshColumns>(
+    from: string,
+    columns: Columns,
+    ...values: SQLInputValue[]
+  ): MeshRow<Columns>[] {
+    const list = Object.keys(columns).map(
+      (name) => `${name.replace(/[A-Z]/g, '_$&').toLowerCase()} AS ${name}`,
+    )
+    return this.all(`SELECT ${list.join(', ')} FROM ${from}`, columns, ...values)
+  }
+
+  selectOne<const Columns extends MeshColumns>(
+    from: string,
+    columns: Columns,
+    ...values: SQLInputValue[]
+  ): MeshRow<Columns> | undefined {
+    return this.select(from, columns, ...values)[0]
+  }
+
   count(from: string, ...values: SQLInputValue[]): number {
     return this.one(`SELECT COUNT(*) AS n FROM ${from}`, { n: 'integer' }, ...values).n
   }

@@ -4,7 +4,8 @@ import { isPlainObject, isSafeInteger } from '../../../runtime/app-sync/protocol
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { errorMessage } from '../../core/coded-error.ts'
 import { advanceDurableState, type DurableState, isDurableState } from '../../core/durable-state-machines.ts'
-import { meshJson, meshRow } from '../database/mesh-rows.ts'
+import { type MeshRow, meshJson } from '../database/mesh-rows.ts'
+import { lastErrorText, MeshStore } from '../database/mesh-store.ts'
 
 const PROTECTED_AFTER_COMPLETION_MS = 2_592_000_000
 
@@ -24,10 +25,21 @@ const TABLE = `CREATE TABLE IF NOT EXISTS recovery_generation_jobs (
   updated_at TEXT NOT NULL
 )`
 
-const SELECT = `SELECT id, workspace_id AS workspaceId, source_recovery_id AS sourceRecoveryId,
-  parent_generation AS parentGeneration, generation, state, request_digest AS requestDigest,
-  detail_json AS detailJson, last_error AS lastError, published_at AS publishedAt, completed_at AS completedAt,
-  created_at AS createdAt, updated_at AS updatedAt FROM recovery_generation_jobs`
+const COLUMNS = {
+  id: 'text',
+  workspaceId: 'text',
+  sourceRecoveryId: 'text',
+  parentGeneration: 'integer',
+  generation: 'integer',
+  state: 'text',
+  requestDigest: 'text',
+  detailJson: 'text',
+  lastError: 'text?',
+  publishedAt: 'text?',
+  completedAt: 'text?',
+  createdAt: 'text',
+  updatedAt: 'text',
+} as const
 const IS_INCOMPLETE = `state NOT IN ('complete', 'rolled-back')`
 
 export type GenerationJobState = DurableState<'generationTransition'>
@@ -47,11 +59,11 @@ export function generationRequestDigest(request: GenerationRequest): string {
 
 /** This device's durable jobs of moving from one data generation to the next. */
 export class SharedGenerationCoordinator {
-  readonly #db: DatabaseSync
+  readonly #db: MeshStore
   readonly #now: () => Date
 
   constructor({ db, now = () => new Date() }: { db: DatabaseSync; now?: () => Date }) {
-    this.#db = db
+    this.#db = new MeshStore(db)
     this.#now = now
     db.exec(TABLE)
   }
@@ -73,7 +85,7 @@ export class SharedGenerationCoordinator {
     const generation = parentGeneration + 1
     const request = { transitionId, workspaceId, sourceRecoveryId, parentGeneration, generation }
     const digest = generationRequestDigest(request)
-    this.#db
+    this.#db.connection
       .prepare(
         `INSERT INTO recovery_generation_jobs (id, workspace_id, source_recovery_id, parent_generation, generation,
            state, request_digest, detail_json, created_at, updated_at)
@@ -88,8 +100,7 @@ export class SharedGenerationCoordinator {
   }
 
   get(id: string): SharedGenerationJob | null {
-    const row = this.#db.prepare(`${SELECT} WHERE id = ?`).get(id)
-    return row ? jobOf(row) : null
+    return this.#jobs('id = ?', id)[0] ?? null
   }
 
   require(id: string): SharedGenerationJob {
@@ -99,7 +110,7 @@ export class SharedGenerationCoordinator {
   }
 
   incomplete(): SharedGenerationJob[] {
-    return this.#db.prepare(`${SELECT} WHERE ${IS_INCOMPLETE} ORDER BY created_at, id`).all().map(jobOf)
+    return this.#jobs(IS_INCOMPLETE)
   }
 
   /** A phase stores its progress by advancing to the state that the job already has. */
@@ -107,7 +118,7 @@ export class SharedGenerationCoordinator {
     const job = this.require(id)
     const state = advanceDurableState('generationTransition', job.state, to)
     if (state === job.state && Object.keys(patch).length === 0) return job
-    this.#db
+    this.#db.connection
       .prepare(
         `UPDATE recovery_generation_jobs SET state = :state, detail_json = :detail, last_error = NULL, updated_at = :now,
            published_at = coalesce(published_at, iif(:state = 'published', :now, NULL)),
@@ -119,20 +130,21 @@ export class SharedGenerationCoordinator {
   }
 
   recordError(id: string, error: unknown): void {
-    this.#db
-      .prepare('UPDATE recovery_generation_jobs SET last_error = ?, updated_at = ? WHERE id = ?')
-      .run(errorMessage(error).slice(0, 500), this.#timestamp(), id)
+    const sql = 'UPDATE recovery_generation_jobs SET last_error = ?, updated_at = ? WHERE id = ?'
+    this.#db.run(sql, lastErrorText(errorMessage(error)), this.#timestamp(), id)
   }
 
   /** The points that retention and deletion must keep. */
   referencedRecoveryPointIds(windowMs = PROTECTED_AFTER_COMPLETION_MS): string[] {
     const since = new Date(this.#now().getTime() - windowMs).toISOString()
-    const jobs = this.#db
-      .prepare(`${SELECT} WHERE ${IS_INCOMPLETE} OR completed_at >= ?`)
-      .all(since)
-      .map(jobOf)
+    const jobs = this.#jobs(`${IS_INCOMPLETE} OR completed_at >= ?`, since)
     const ids = jobs.flatMap(({ detail }) => [detail.rollbackId, detail.targetRecoveryId])
     return [...new Set(ids.filter((id): id is string => typeof id === 'string' && id !== ''))]
+  }
+
+  #jobs(condition: string, ...values: string[]): SharedGenerationJob[] {
+    const from = `recovery_generation_jobs WHERE ${condition} ORDER BY created_at, id`
+    return this.#db.select(from, COLUMNS, ...values).map(jobOf)
   }
 
   #timestamp(): string {
@@ -140,24 +152,9 @@ export class SharedGenerationCoordinator {
   }
 }
 
-function jobOf(stored: Record<string, unknown>) {
-  const { state } = stored
+function jobOf({ state, ...row }: MeshRow<typeof COLUMNS>) {
   if (!isDurableState('generationTransition', state))
     throw new Error('Shared generation job state is invalid')
-  const row = meshRow(stored, {
-    id: 'text',
-    workspaceId: 'text',
-    sourceRecoveryId: 'text',
-    parentGeneration: 'integer',
-    generation: 'integer',
-    requestDigest: 'text',
-    detailJson: 'text',
-    lastError: 'text?',
-    publishedAt: 'text?',
-    completedAt: 'text?',
-    createdAt: 'text',
-    updatedAt: 'text',
-  })
   const detail = meshJson(row.detailJson)
   if (!isPlainObject(detail)) throw new Error('Recovery metadata record is invalid')
   return { ...row, state, detail }

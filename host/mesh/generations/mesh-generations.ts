@@ -180,9 +180,8 @@ export class MeshGenerations {
   }
 
   acknowledgements() {
-    return this.#deps.db.all(
-      `SELECT generation, device_id AS deviceId, acknowledged_at AS acknowledgedAt FROM mesh_generation_acks
-        WHERE generation = ? ORDER BY device_id`,
+    return this.#deps.db.select(
+      'mesh_generation_acks WHERE generation = ? ORDER BY device_id',
       { generation: 'integer', deviceId: 'text', acknowledgedAt: 'text' },
       this.#deps.currentGeneration(),
     )

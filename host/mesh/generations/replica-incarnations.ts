@@ -186,9 +186,8 @@ export class ReplicaIncarnationStore {
   }
 
   #select(generation: number, condition: string, ...values: string[]): ReplicaIncarnation[] {
-    const rows = this.#deps.db.all(
-      `SELECT generation, device_id AS deviceId, incarnation_id AS incarnationId, state, announced_at AS announcedAt,
-        retired_at AS retiredAt FROM mesh_replica_incarnations WHERE generation = ? AND ${condition}`,
+    const rows = this.#deps.db.select(
+      `mesh_replica_incarnations WHERE generation = ? AND ${condition}`,
       {
         generation: 'integer',
         deviceId: 'text',

@@ -42,9 +42,8 @@ export class InboundRows {
   }
 
   get({ senderDeviceId, id }: InboundKey): InboundRow | undefined {
-    return this.#deps.db.get(
-      `SELECT type, envelope_json AS envelopeJson, admitted_at AS admittedAt, state, last_error AS lastError
-        FROM mesh_inbound WHERE sender_id = ? AND id = ?`,
+    return this.#deps.db.selectOne(
+      'mesh_inbound WHERE sender_id = ? AND id = ?',
       { type: 'text', envelopeJson: 'text', admittedAt: 'text?', state: 'text', lastError: 'text?' },
       senderDeviceId,
       id,

@@ -12,9 +12,8 @@ const RESERVED_TYPES = new Set(['membership', 'data-generation', 'sync-control']
 export type OutboxRow = NonNullable<ReturnType<typeof outboxRow>>
 
 export function outboxRow(db: MeshStore, id: string, peerId: string) {
-  return db.get(
-    `SELECT id, peer_id AS peerId, type, envelope_json AS envelopeJson, attempts, reply_to AS replyTo,
-      replay_page_id AS replayPageId, mailbox_expires_at AS mailboxExpiresAt FROM mesh_outbox WHERE id = ? AND peer_id = ?`,
+  return db.selectOne(
+    'mesh_outbox WHERE id = ? AND peer_id = ?',
     {
       id: 'text',
       peerId: 'text',

@@ -155,10 +155,8 @@ export class PendingOperations {
 type PendingRow = ReturnType<typeof pendingRow>
 
 function pendingRow(db: MeshContext['db'], rowid: number) {
-  return db.one(
-    `SELECT operation_id AS operationId, operation_json AS operationJson, frontier_json AS frontierJson, generation,
-      replay_page_id AS replayPageId, shape_id AS shapeId, sync_schema_version AS syncSchemaVersion
-      FROM mesh_pending_operations WHERE rowid = ?`,
+  return db.selectOne(
+    'mesh_pending_operations WHERE rowid = ?',
     {
       operationId: 'text',
       operationJson: 'text',
@@ -169,7 +167,7 @@ function pendingRow(db: MeshContext['db'], rowid: number) {
       syncSchemaVersion: 'integer?',
     },
     rowid,
-  )
+  )!
 }
 
 function sameGroup(left: PendingRow, right: PendingRow): boolean {

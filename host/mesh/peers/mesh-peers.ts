@@ -51,10 +51,8 @@ export class MeshPeers {
     const { syncProtocol: _protocol, capabilitySource: _source, ...introduced } = peer
     const known = this.members.get(peer.deviceId)
     if (known) return Object.assign(known, introduced)
-    const stored = this.#deps.db.get(
-      `SELECT sync_protocol AS syncProtocol, capability_source AS capabilitySource, first_known_at AS firstKnownAt,
-        last_compatible_at AS lastCompatibleAt, repair_required AS repairRequired, updated_at AS updatedAt
-        FROM mesh_peer_state WHERE device_id = ?`,
+    const stored = this.#deps.db.selectOne(
+      'mesh_peer_state WHERE device_id = ?',
       {
         syncProtocol: 'integer?',
         capabilitySource: 'text?',

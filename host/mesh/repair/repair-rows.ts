@@ -97,16 +97,14 @@ export class RepairRows {
   }
 
   #select(peerId: string | null): RepairState[] {
-    const rows = this.#deps.db.all(
-      `SELECT peer_id AS peerId, state, request_json AS request, manifest_json AS manifest, progress_json AS progress,
-        evidence_id AS evidenceId, confirmed_at AS confirmedAt, last_error AS lastError, updated_at AS updatedAt
-        FROM mesh_repairs WHERE peer_id = COALESCE(?, peer_id) ORDER BY peer_id`,
+    const rows = this.#deps.db.select(
+      'mesh_repairs WHERE peer_id = COALESCE(?, peer_id) ORDER BY peer_id',
       {
         peerId: 'text',
         state: 'text',
-        request: 'text?',
-        manifest: 'text?',
-        progress: 'text?',
+        requestJson: 'text?',
+        manifestJson: 'text?',
+        progressJson: 'text?',
         evidenceId: 'text?',
         confirmedAt: 'text?',
         lastError: 'text?',
@@ -115,12 +113,12 @@ export class RepairRows {
       peerId,
     )
     return rows.map(
-      (row) =>
+      ({ requestJson, manifestJson, progressJson, ...row }) =>
         ({
           ...row,
-          request: meshJson(row.request),
-          manifest: meshJson(row.manifest),
-          progress: meshJson(row.progress),
+          request: meshJson(requestJson),
+          manifest: meshJson(manifestJson),
+          progress: meshJson(progressJson),
         }) as RepairState,
     )
   }

@@ -177,10 +177,8 @@ export class SnapshotTransfers {
   }
 
   #select(condition: string, ...values: string[]): SnapshotTransferRecord[] {
-    return this.#deps.db.all(
-      `SELECT peer_id AS peerId, snapshot_id AS snapshotId, manifest_json AS manifestJson, manifest_digest AS manifestDigest,
-        shape_json AS shapeJson, state, manifest_delivery_id AS manifestDeliveryId, queued_chunks AS queuedChunks
-        FROM mesh_snapshot_transfers WHERE ${IN_SCOPE} AND ${condition}`,
+    return this.#deps.db.select(
+      `mesh_snapshot_transfers WHERE ${IN_SCOPE} AND ${condition}`,
       {
         peerId: 'text',
         snapshotId: 'text',

@@ -141,10 +141,8 @@ export class TransferJobStore {
   }
 
   #jobs(condition: string, ...values: (string | null)[]): ApprovalTransferJob[] {
-    const rows = this.#deps.db.all(
-      `SELECT id, kind, peer_id AS peerId, state, payload_digest AS payloadDigest, payload_json AS payloadJson,
-        last_error AS lastError, created_at AS createdAt, updated_at AS updatedAt, completed_at AS completedAt
-        FROM mesh_transfer_jobs WHERE ${condition} ORDER BY created_at, id`,
+    const rows = this.#deps.db.select(
+      `mesh_transfer_jobs WHERE ${condition} ORDER BY created_at, id`,
       {
         id: 'text',
         kind: 'text',

@@ -13,8 +13,6 @@ export type LocalShape = NonNullable<ReturnType<ShapeRows['local']>>
 export type ShapeBarrier = NonNullable<ReturnType<ShapeRows['barrier']>>
 
 const COUNTER_KEY = 'shape-activation-counter'
-const SCOPE_SQL = `shape_id AS shapeId, sync_schema_version AS syncSchemaVersion, manifest_digest AS manifestDigest,
-  source_digest AS sourceDigest, state, activated_at AS activatedAt`
 const SCOPE_COLUMNS = {
   shapeId: 'text',
   syncSchemaVersion: 'integer',
@@ -38,8 +36,8 @@ export class ShapeRows {
   }
 
   local(shapeId: string) {
-    return this.#deps.db.get(
-      `SELECT ${SCOPE_SQL}, runtime_ready AS runtimeReady, retired_at AS retiredAt FROM mesh_local_shapes WHERE shape_id = ?`,
+    return this.#deps.db.selectOne(
+      'mesh_local_shapes WHERE shape_id = ?',
       { ...SCOPE_COLUMNS, activatedAt: 'text', runtimeReady: 'integer', retiredAt: 'text?' },
       shapeId,
     )
@@ -82,9 +80,8 @@ export class ShapeRows {
   }
 
   barrier(peerId: string) {
-    return this.#deps.db.get(
-      `SELECT peer_id AS peerId, ${SCOPE_SQL}, last_error AS lastError, updated_at AS updatedAt
-        FROM mesh_shape_barriers WHERE peer_id = ?`,
+    return this.#deps.db.selectOne(
+      'mesh_shape_barriers WHERE peer_id = ?',
       { ...SCOPE_COLUMNS, peerId: 'text', activatedAt: 'text?', lastError: 'text?', updatedAt: 'text' },
       peerId,
     )

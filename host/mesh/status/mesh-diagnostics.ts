@@ -182,29 +182,27 @@ export class MeshDiagnostics {
   }
 
   inboundQueue() {
-    return this.#deps.db.all(
-      `SELECT id, sender_id AS senderId, persisted_at AS persistedAt, admitted_at AS admittedAt, applied, state, attempts,
-        last_error AS lastError, committed_at AS committedAt, acked_at AS ackedAt FROM mesh_inbound ORDER BY persisted_at`,
-      {
-        id: 'text',
-        senderId: 'text',
-        persistedAt: 'text',
-        admittedAt: 'text?',
-        applied: 'integer',
-        state: 'text',
-        attempts: 'integer',
-        lastError: 'text?',
-        committedAt: 'text?',
-        ackedAt: 'text?',
-      },
-    )
+    return this.#deps.db.select('mesh_inbound ORDER BY persisted_at', {
+      id: 'text',
+      senderId: 'text',
+      persistedAt: 'text',
+      admittedAt: 'text?',
+      applied: 'integer',
+      state: 'text',
+      attempts: 'integer',
+      lastError: 'text?',
+      committedAt: 'text?',
+      ackedAt: 'text?',
+    })
   }
 
   quarantine() {
-    return this.#deps.db.all(
-      'SELECT generation, sender_id AS senderId, reason, quarantined_at AS quarantinedAt FROM mesh_quarantine ORDER BY id',
-      { generation: 'integer?', senderId: 'text?', reason: 'text', quarantinedAt: 'text' },
-    )
+    return this.#deps.db.select('mesh_quarantine ORDER BY id', {
+      generation: 'integer?',
+      senderId: 'text?',
+      reason: 'text',
+      quarantinedAt: 'text',
+    })
   }
 
   #countByState(table: string): Record<string, number> {
