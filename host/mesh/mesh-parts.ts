@@ -49,6 +49,12 @@ import { StatusReporter } from './status/status-reporter.ts'
 
 export type MeshParts = ReturnType<typeof buildReceiving>
 
+interface Service {
+  emit: MeshContext['emit']
+  isStatusWatched(): boolean
+  refresh(): Promise<void>
+}
+
 /** How an earlier part reaches one that is built after it. None is called before all are built. */
 interface Later {
   diagnostics(): MeshDiagnostics
@@ -61,11 +67,7 @@ interface Later {
 }
 
 /** Builds the parts of one MeshService in four layers. Each part is handed all that came before it. */
-export function buildMeshParts(
-  db: MeshStore,
-  options: MeshServiceOptions,
-  service: { emit: MeshContext['emit']; refresh(): Promise<void> },
-): MeshParts {
+export function buildMeshParts(db: MeshStore, options: MeshServiceOptions, service: Service): MeshParts {
   const replays = new CoalescedRun(() => parts.inbound.replayInbound())
   const later: Later = {
     diagnostics: () => parts.diagnostics,
@@ -82,7 +84,7 @@ export function buildMeshParts(
     },
     refresh: service.refresh,
   }
-  const context = createContext(db, options, service.emit, later)
+  const context = createContext(db, options, service, later)
   createQueueIndexes(db)
   setAsideObsoleteEpoch(context)
   const sending = buildSending(buildRecords(context, options, later), options, later)
@@ -94,7 +96,7 @@ export function buildMeshParts(
 function createContext(
   db: MeshStore,
   options: MeshServiceOptions,
-  emit: MeshContext['emit'],
+  { emit, isStatusWatched }: Service,
   later: Later,
 ): MeshContext {
   const { identity, crypto, appBridge, connect = null, handlers = {}, faults = {} } = options
@@ -103,7 +105,7 @@ function createContext(
   const report = new StatusReporter({
     closed: () => life.phase === 'closed',
     derivedState: () => later.diagnostics().derivedState(),
-    changed: () => emit('status', later.diagnostics().status()),
+    changed: () => isStatusWatched() && emit('status', later.diagnostics().status()),
   })
   const context: MeshContext = {
     ...{ db, identity, crypto, appBridge, connect, handlers, faults, life, report, random, emit },

@@ -43,7 +43,11 @@ export class MeshService extends EventEmitter<MeshEvents> {
     const db = new MeshStore(openMeshDatabase(dbPath))
     try {
       const emit = this.emit.bind(this) as MeshContext['emit']
-      this.#parts = buildMeshParts(db, options, { emit, refresh: () => this.refresh() })
+      this.#parts = buildMeshParts(db, options, {
+        emit,
+        refresh: () => this.refresh(),
+        isStatusWatched: () => this.listenerCount('status') > 0,
+      })
     } catch (error) {
       db.connection.close()
       throw error

@@ -6,7 +6,7 @@ import {
   type WorkspaceKeyEpoch,
 } from '../../../runtime/app-sync/protocol/membership.mts'
 import { type SigningIdentity, signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
-import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
+import { fields, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_WIRE_LIMITS } from '../../../runtime/app-sync/protocol/wire.mts'
 import { stableStringify } from '../../core/canonical-json.ts'
 import { MeshError, meshRejected, withMeshError } from '../../mesh/mesh-error.ts'
@@ -65,7 +65,14 @@ export interface OpenedEnvelope {
   payload: unknown
 }
 
-const jsonBytes = (value: unknown) => Buffer.byteLength(JSON.stringify(value) ?? '')
+/** The size as JSON. The ciphertext is nearly all of it and has nothing to escape, so it is only counted. */
+function envelopeBytes(envelope: unknown): number {
+  const { ciphertext } = fields(envelope)
+  if (typeof ciphertext !== 'string') return Buffer.byteLength(JSON.stringify(envelope) ?? '')
+  return (
+    Buffer.byteLength(JSON.stringify({ ...fields(envelope), ciphertext: '' })) + Buffer.byteLength(ciphertext)
+  )
+}
 
 /** Seals and opens the envelopes of one workspace in one key epoch. */
 export class MeshCrypto {
@@ -158,7 +165,7 @@ export class MeshCrypto {
     })
     const encrypted = encryptAesGcm(this.workspace.key, plaintext, stableStringify(header))
     const envelope = signRecord(senderIdentity, { ...header, ...encrypted })
-    if (jsonBytes(envelope) > this.maxEnvelopeBytes)
+    if (envelopeBytes(envelope) > this.maxEnvelopeBytes)
       throw new MeshError('SYNC_WIRE_LIMIT', 'Mesh envelope is oversized')
     return envelope
   }
@@ -166,7 +173,7 @@ export class MeshCrypto {
   open(envelope: unknown, options: OpenOptions = {}): OpenedEnvelope {
     const now = Number(this.now())
     const { workspaceId, epoch } = this.workspace
-    if (jsonBytes(envelope) > this.maxEnvelopeBytes)
+    if (envelopeBytes(envelope) > this.maxEnvelopeBytes)
       throw meshRejected('SYNC_WIRE_LIMIT', 'Mesh envelope is oversized')
     assertEnvelopeFields(envelope)
     if (

@@ -32,7 +32,7 @@ const SETTLED_INBOUND_KEEP = 10_000
 
 /**
  * Every change of a stored delivery. Each names the states that it applies to, so that two receives of one message
- * can't undo each other. Only the commit waits for the disk: until then the sender keeps the message.
+ * can't undo each other. Only a commit or a rejection waits for the disk: until then the sender keeps the message.
  */
 export class InboundRows {
   readonly #deps: Pick<MeshContext, 'db' | 'now' | 'timestamp'>
@@ -98,7 +98,7 @@ export class InboundRows {
     return this.#change(key, from, assignments, lastErrorText(code), this.#deps.timestamp())
   }
 
-  beginAck(key: InboundKey): void {
+  ackPending(key: InboundKey): void {
     this.#note(key, ['app-committed'], "state = 'ack-pending'")
   }
 

@@ -157,8 +157,10 @@ export class MeshInbound {
       if (error) throw error
       return { outcome: 'rejected', code }
     }
-    rows.commit(envelope)
-    if (envelope.type !== 'operations') this.wake()
+    if (envelope.type !== 'operations') {
+      rows.commit(envelope)
+      this.wake()
+    }
     await this.#acknowledge(envelope, verdict.frontier)
     verdict.announce?.()
     return { outcome: 'committed' }
@@ -166,9 +168,10 @@ export class MeshInbound {
 
   async #acknowledge(envelope: MeshEnvelope, frontier: Frontier | undefined): Promise<void> {
     const { rows, outbox } = this.#deps
-    rows.beginAck(envelope)
-    if (await outbox.sendAck(envelope, { outcome: 'committed', ...(frontier && { frontier }) }))
-      rows.acked(envelope)
+    const left = await outbox.sendAck(envelope, { outcome: 'committed', ...(frontier && { frontier }) })
+    // One change in place of two: SQLite writes the whole envelope again with each.
+    if (left) rows.acked(envelope)
+    else rows.ackPending(envelope)
   }
 
   async #refuse(envelope: MeshEnvelope, code: string): Promise<void> {

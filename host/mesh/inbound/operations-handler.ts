@@ -50,7 +50,7 @@ export class OperationsHandler {
   }
 
   async handle(envelope: MeshEnvelope, payload: Payload, claim: () => boolean): Promise<HandlerVerdict> {
-    const { rows, frontiers, ranges, diagnostics, appBridge, emit } = this.#deps
+    const { db, rows, frontiers, ranges, diagnostics, appBridge, emit } = this.#deps
     const from = envelope.senderDeviceId
     const batch = this.#objection(from, payload) ?? this.#validate(from, payload)
     if ('outcome' in batch) return batch
@@ -61,7 +61,8 @@ export class OperationsHandler {
     if (answer?.outcome === 'rejected') {
       return refuse(answer.code || 'APP_REJECTED', `app-rejected-operation:${answer.code || 'rejected'}`)
     }
-    rows.commit(envelope)
+    // The app has the batch on its own disk, and would know it again.
+    db.unsynced(() => rows.commit(envelope))
     if (answer) {
       diagnostics.captureReceipts(answer)
       ranges.requestMissingRanges(from, answer.receiptState)

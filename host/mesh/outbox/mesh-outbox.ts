@@ -129,7 +129,7 @@ export class MeshOutbox {
     db.unsynced(() => {
       deleteOutboxRow(db, id, peerId)
       db.run(
-        "UPDATE mesh_inbound SET state = 'acked', acked_at = ? WHERE sender_id = ? AND id = ? AND state = 'ack-pending'",
+        "UPDATE mesh_inbound SET state = 'acked', acked_at = ? WHERE sender_id = ? AND id = ? AND state IN ('app-committed','ack-pending')",
         timestamp(),
         peerId,
         replyTo,

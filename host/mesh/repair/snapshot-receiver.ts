@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import {
   type SnapshotChunk,
@@ -64,6 +65,8 @@ export class SnapshotReceiver {
   async onChunk(peerId: string, payload: Payload): Promise<void> {
     const snapshotId = String(fields(payload.chunk).snapshotId)
     await this.#imports.run(snapshotId, async () => {
+      // Opening a chunk and importing it each hold the main loop long enough.
+      await setTimeout()
       if (this.#deps.life.stopping) throw new Error('Mesh is stopping')
       this.#deps.baselineGate.assertSnapshot(peerId, payload)
       const progress = await this.#import(peerId, snapshotId, payload.chunk)

@@ -146,7 +146,8 @@ export class SnapshotSender {
       if (life.stopping) throw new Error('Mesh is stopping')
       if (!current()) return
       const chunk = answered(fetched ?? null, 'Sync snapshot chunk is unavailable')
-      db.transaction(() => {
+      // The count is lost together with the chunk, which is then read from the app again.
+      db.unsynced(() => {
         const payload = outbox.control('snapshot-chunk', {
           requiredShape,
           snapshotId,
@@ -156,6 +157,8 @@ export class SnapshotSender {
         sent.push(outbox.queueDurable('sync-control', payload, peerId).id)
         snapshotTransfers.setQueuedChunks(transfer, queuedChunks + sent.length)
       })
+      // Sealing a chunk and sending it each hold the main loop long enough.
+      await setTimeout()
       await outbox.flush()
     }
   }

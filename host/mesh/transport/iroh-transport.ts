@@ -136,7 +136,7 @@ export class IrohTransport implements SyncTransport {
     if (!connection) throw new Error(`Iroh transport is not connected to peer ${deviceId}`)
     const bytes = Buffer.from(JSON.stringify(message || {}))
     const { send, recv } = await connection.openBi()
-    await stopReading(recv)
+    void stopReading(recv)
     await writeBytes(send, bytes)
     await send.finish()
     this.#noteActivity()
@@ -223,7 +223,7 @@ export class IrohTransport implements SyncTransport {
       const stream = await connection.acceptBi().catch(() => null)
       if (!stream) return
       // Nothing is sent back, and the sender may have stopped this half already.
-      await stream.send.finish().catch(() => {})
+      stream.send.finish().catch(() => {})
       try {
         const bytes = await readBoundedBody(streamPieces(stream.recv), IROH_MESSAGE_MAX_BYTES, oversized)
         const message: unknown = JSON.parse(bytes.toString())
