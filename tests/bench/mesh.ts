@@ -1,13 +1,12 @@
 import { execFileSync } from 'node:child_process'
-import { once } from 'node:events'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { MeshGroup, overIroh } from '../../host/mesh/testing/mesh-group.ts'
 import { createIrohTransport } from '../../host/mesh/transport/iroh-transport.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
+import { serveInThread, startJoiner, watchLoop } from './mesh-apart.ts'
 
 const MIB = 1_048_576
 
-/** Iroh runs only in the closed world, which a process of its own enters. All devices and their apps share that process. */
+/** Iroh runs only in the closed world, which a process of its own enters. */
 export function mesh(): string {
   return execFileSync(process.execPath, [...process.execArgv, import.meta.filename], {
     encoding: 'utf8',
@@ -57,7 +56,7 @@ async function bareMibPerSecond(): Promise<number> {
 async function manyOperations(): Promise<string> {
   let bytes = 0
   const transport: typeof overIroh.transport = (device) => {
-    const iroh = overIroh.transport!(device)
+    const iroh = overIroh.transport(device)
     iroh.onMessage(({ message }) => {
       bytes += (message as { envelope: { ciphertext: string } }).envelope.ciphertext.length
     })
@@ -89,22 +88,25 @@ async function draining(): Promise<string> {
   return `Mesh, draining 10,000 waiting envelopes: ${took.toFixed(1)} s`
 }
 
+/** Here each main loop carries only its own device's Mesh, as in the application. */
 async function largeSnapshot(): Promise<string> {
   await using group = await MeshGroup.start(1, { ...overIroh, live: false })
   const [owner] = group.abc
   owner.write(6_000, { text: 'x'.repeat(10_000) })
-  const joiner = await group.join()
-  await joiner.start()
+  await owner.stop()
+  owner.serve = serveInThread
+  await owner.start({ live: false })
+  const { id, membership } = await group.join()
+  await using joiner = await startJoiner(membership.root, group.connect.url)
   await group.refresh()
   const prepared = await owner.mesh.prepareInitialState()
   const bytes = prepared.manifest.chunks.reduce((sum, chunk) => sum + chunk.bytes, 0)
-  const delay = monitorEventLoopDelay({ resolution: 1 })
-  delay.enable()
+  const longestBlock = watchLoop()
   const took = await seconds(() =>
-    Promise.all([once(joiner.mesh, 'operations'), owner.mesh.sendPreparedInitialState(joiner.id, prepared)]),
+    Promise.all([joiner.longestBlock, owner.mesh.sendPreparedInitialState(id, prepared)]),
   )
-  delay.disable()
-  return `Mesh, a snapshot of ${(bytes / MIB).toFixed(0)} MiB: ${took.toFixed(1)} s, longest block of the loop ${(delay.max / 1e6).toFixed(0)} ms`
+  const blocks = `${longestBlock()} ms at the sender, ${await joiner.longestBlock} ms at the receiver`
+  return `Mesh, a snapshot of ${(bytes / MIB).toFixed(0)} MiB: ${took.toFixed(1)} s, longest block of the loop ${blocks}`
 }
 
 if (import.meta.main) {

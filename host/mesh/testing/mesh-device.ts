@@ -3,8 +3,11 @@ import { copyFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { SyncStore } from '../../../runtime/app-sync/store.mts'
-import { type ServedStore, serveStore } from '../../../runtime/app-sync/testing/served-store.ts'
-
+import {
+  type ServedStore,
+  type ServeOptions,
+  serveStore,
+} from '../../../runtime/app-sync/testing/served-store.ts'
 import type { MeshMessageType } from '../../membership/envelopes/mesh-envelope.ts'
 import type { Device } from '../../membership/testing/sharing-devices.ts'
 import { SyncBridgeClient } from '../app-bridge/sync-bridge-client.ts'
@@ -21,7 +24,10 @@ export interface Surroundings {
   options?(device: MeshDevice): Partial<MeshServiceOptions>
 }
 
-type Running = { mesh: MeshService; bridge: SyncBridgeClient; app: ServedStore }
+/** The store of an app that runs in another thread is out of reach. */
+export type ServedApp = Pick<ServedStore, 'url' | 'token' | 'stop'> & { store?: SyncStore }
+
+type Running = { mesh: MeshService; bridge: SyncBridgeClient; app: ServedApp }
 
 /** One device of a shared app: a MeshService over the real data store, which is served on loopback. */
 export class MeshDevice {
@@ -33,6 +39,7 @@ export class MeshDevice {
   /** The owner's key epoch has changed, and the Mesh must be started anew. */
   outdated = false
   options: Partial<MeshServiceOptions> = {}
+  serve: (name: string, options: ServeOptions) => Promise<ServedApp> = serveStore
   /** The snapshots that are pinned in the app. */
   readonly pins = new Set<string>()
   readonly #surroundings: Surroundings
@@ -58,7 +65,7 @@ export class MeshDevice {
   }
 
   get store(): SyncStore {
-    return this.#parts.app.store
+    return this.#parts.app.store ?? assert.fail('The app runs in another thread')
   }
 
   /** In an order that is the same on every device. */
@@ -95,7 +102,7 @@ export class MeshDevice {
       QUORLIN_REPLICA_INCARNATION_ID: replicaIncarnationId,
       QUORLIN_SYNC_BOOTSTRAP: this.joining ? 'initial-snapshot' : undefined,
     }
-    const app = await serveStore(deviceId, { directory: join(membership.root, 'app-data'), environment })
+    const app = await this.serve(deviceId, { directory: join(membership.root, 'app-data'), environment })
     const listening = Promise.withResolvers<void>()
     const fetchImpl: typeof fetch = async (url, request) => {
       const response = await fetch(url, request)

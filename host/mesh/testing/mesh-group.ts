@@ -11,7 +11,7 @@ const PASS_MS = 31_000
 type GroupOptions = Partial<Omit<Surroundings, 'now'>> & { live?: boolean }
 
 /** Needs the closed world: even without relays, Iroh asks public discovery servers. */
-export const overIroh: GroupOptions = {
+export const overIroh: Omit<Surroundings, 'now'> = {
   transport: ({ membership }) =>
     createIrohTransport({
       secretPath: membership.workspace.paths.syncTransportSecretPath,
