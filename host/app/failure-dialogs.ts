@@ -64,13 +64,14 @@ export interface FailedCleanupActions {
 /** The app could not be shut down cleanly: the person decides what is left to do. */
 export async function askAfterFailedCleanup(
   { dialogs }: Pick<Desktop, 'dialogs'>,
+  error: unknown,
   { windowExists, restart, exit }: FailedCleanupActions,
 ): Promise<void> {
   const canStay = windowExists()
   const chosen = await dialogs.messageBox({
     type: 'error',
     message: 'Quorlin could not finish shutting down.',
-    detail: 'Restart Quorlin to recover the workspace.',
+    detail: explainFailure(error, 'Restart Quorlin to recover the workspace.'),
     buttons: ['Restart Quorlin', canStay ? 'Keep open' : 'Quit anyway'],
     defaultButton: 1,
     cancelButton: 1,

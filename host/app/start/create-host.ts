@@ -99,7 +99,7 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions): Host 
 async function reportFailedCleanup(host: Host, error: unknown): Promise<void> {
   console.error(`[shutdown] ${describeFailure(error)}`)
   try {
-    await askAfterFailedCleanup(host.desktop, {
+    await askAfterFailedCleanup(host.desktop, error, {
       windowExists: () => host.window.exists,
       restart: () => host.lifecycle.restartNormally(),
       exit: (status) => host.desktop.application.exit(status),
