@@ -4,7 +4,7 @@ import { SupportInfoSection } from './support-info-section.tsx'
 
 export function AppControlsSection() {
   return (
-    <div className="flex max-w-2xl flex-col gap-6">
+    <div className="flex flex-col gap-6">
       <AppStatusSection />
       <FolderAccessSection />
       <SupportInfoSection />

@@ -1,8 +1,7 @@
 import type { AppRuntimeState } from '../../host/core/records/runtime-records.ts'
 import type { FolderGrantView } from '../../host/core/records/source-records.ts'
+import type { Tone } from '../controls/tone.ts'
 import { statusTexts } from './texts.ts'
-
-export type Tone = 'ok' | 'warn' | 'err' | 'default'
 
 interface StateLabel {
   label: string

@@ -53,7 +53,7 @@ export function DeleteAppSection() {
   const [asking, setAsking] = useState(false)
   const name = identity?.name || deleteTexts.unnamed
   return (
-    <section className="flex max-w-2xl flex-col items-start gap-4 rounded-xl border border-danger bg-danger-wash p-5">
+    <section className="flex flex-col items-start gap-4 rounded-xl border border-danger bg-danger-wash p-5">
       <div className="flex max-w-full flex-col gap-1">
         <h3 className="wrap-anywhere">{deleteTexts.title(name)}</h3>
         <p>{deleteTexts.text}</p>

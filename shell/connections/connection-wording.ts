@@ -7,7 +7,8 @@ import type {
   ConnectionRequirement,
   SlotState,
 } from '../../host/core/records/connection-records.ts'
-import type { Tone } from '../app-controls/status-labels.ts'
+import { capitalized } from '../chat/capitalized.ts'
+import type { Tone } from '../controls/tone.ts'
 import { detailTexts } from './texts.ts'
 
 export interface StatusLine {
@@ -30,7 +31,6 @@ const STATE_LINES: Record<Exclude<SlotState, 'connected'>, StatusLine> = {
 }
 
 export function connectionProviderLabel(provider: string): string {
-  const capitalized = (word: string) => word.charAt(0).toUpperCase() + word.slice(1)
   return PROVIDER_LABELS.get(provider) ?? provider.split('-').map(capitalized).join(' ')
 }
 

@@ -12,7 +12,7 @@ import { actionTexts, sectionTexts } from './texts.ts'
 
 function AlertCard({ title, text, children }: { title: string; text: string; children?: ReactNode }) {
   return (
-    <div role="alert" className="flex max-w-3xl items-center gap-4 rounded-xl bg-danger-wash p-4">
+    <div role="alert" className="flex items-center gap-4 rounded-xl bg-danger-wash p-4">
       <div className="min-w-0 flex-1">
         <p className="font-medium text-danger">{title}</p>
         <p className="text-[13px] wrap-anywhere">{text}</p>
@@ -75,7 +75,7 @@ export function ConnectionsSection() {
     )
   }
   return (
-    <div className="flex max-w-3xl flex-col gap-7">
+    <div className="flex flex-col gap-7">
       {!connections.vault.available && <AlertCard {...sectionTexts.locked} />}
       <RowList {...sectionTexts.requested}>
         {connections.requirements.map((requirement) => (

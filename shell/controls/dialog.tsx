@@ -31,6 +31,10 @@ export function Dialog({
   const refuseWhenLocked = (event: Event) => {
     if (locked) event.preventDefault()
   }
+  const stayOpen = (event: Event) => {
+    const onToast = event.target instanceof Element && event.target.closest('[data-sonner-toaster]')
+    if (locked || onToast) event.preventDefault()
+  }
   return (
     <Primitive.Root open={open} onOpenChange={(next) => !locked && onOpenChange?.(next)}>
       <Primitive.Portal>
@@ -40,7 +44,7 @@ export function Dialog({
             {...(described ? {} : { 'aria-describedby': undefined })}
             onEscapeKeyDown={refuseWhenLocked}
             onCloseAutoFocus={focusHomeAfterDialog}
-            onInteractOutside={refuseWhenLocked}
+            onInteractOutside={stayOpen}
             className={classes(
               'pointer-events-auto relative flex max-h-[calc(100dvh-2rem)] w-full flex-col rounded-2xl border border-line bg-surface shadow-lift outline-none animate-rise',
               className,

@@ -1,18 +1,28 @@
-let home: HTMLElement | null = null
+const DIALOG = '[role=dialog]'
+
+/** What had the focus last: in each dialog, and under `document.body` in the page itself. */
+const lastFocused = new WeakMap<Element, HTMLElement>()
 
 document.addEventListener('focusin', ({ target }) => {
-  if (target instanceof HTMLElement && !target.closest('[role=dialog], [role=menu], iframe')) home = target
+  if (target instanceof HTMLElement && !target.closest('[role=menu], iframe'))
+    lastFocused.set(target.closest(DIALOG) ?? document.body, target)
 })
 
-/** Back to where the person was in this page, so that its keys work again and they can carry on without a mouse. */
+/**
+ * Back to where the person was in this page, so that its keys work again and they can carry on without a mouse.
+ * When that element is gone, the one marked `data-focus-home` takes its place.
+ */
 export function focusHome(): void {
-  if (home?.isConnected) home.focus()
+  const last = lastFocused.get(document.body)
+  const home = last?.isConnected ? last : document.querySelector<HTMLElement>('[data-focus-home]')
+  if (home) home.focus()
   else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }
 
-/** A dialog opened from a menu or the palette has nothing to give the focus back to: that is gone. */
+/** Radix gives the focus back to a dialog's trigger, and these dialogs have none: a store opens them. */
 export function focusHomeAfterDialog(event: Event): void {
-  if (document.querySelector('[role=dialog]')) return
   event.preventDefault()
-  focusHome()
+  const remaining = [...document.querySelectorAll(DIALOG)].at(-1)
+  if (!remaining) focusHome()
+  else if (!remaining.contains(document.activeElement)) lastFocused.get(remaining)?.focus()
 }

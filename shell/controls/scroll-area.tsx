@@ -6,10 +6,7 @@ export function ScrollArea({ className, ...props }: ComponentProps<'div'>) {
     <div
       // biome-ignore lint/a11y/noNoninteractiveTabindex: only what can have the focus can be scrolled by keys
       tabIndex={0}
-      className={classes(
-        'overflow-auto -outline-offset-2 [scrollbar-color:var(--line)_transparent] [scrollbar-width:thin]',
-        className,
-      )}
+      className={classes('overflow-auto -outline-offset-2', className)}
       {...props}
     />
   )

@@ -23,6 +23,8 @@ function DesignPackGrid(props: {
           <button
             key={pack.id}
             type="button"
+            // biome-ignore lint/a11y/noAutofocus: else "Restore previous" has it, and one key too many undoes the app
+            autoFocus={selected}
             aria-pressed={selected}
             onClick={() => props.onSelect(pack.id)}
             className="flex min-w-0 flex-col gap-2 rounded-xl text-left"

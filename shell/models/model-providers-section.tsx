@@ -5,6 +5,7 @@ import { shellApi } from '../bridge/bridge.ts'
 import { Button } from '../controls/button.tsx'
 import { classes } from '../controls/classes.ts'
 import { Spinner } from '../controls/spinner.tsx'
+import { StatusDot } from '../controls/status-dot.tsx'
 import { useOwnStore } from '../controls/use-own-store.ts'
 import { useSettingsStore } from '../settings/settings-store.ts'
 import { ApiKeyForm } from './api-key-form.tsx'
@@ -12,8 +13,6 @@ import { ProviderIcon } from './provider-icon.tsx'
 import { disconnectQuestion, providerDisplayName, providerStatusText } from './provider-wording.ts'
 import { SignInFlowView } from './sign-in-flow-view.tsx'
 import { providerTexts } from './texts.ts'
-
-const DOTS = { ok: 'bg-good', err: 'bg-danger' }
 
 interface ProviderRowProps {
   provider: ProviderStatus
@@ -53,10 +52,10 @@ function ProviderRow({ provider, anyUpdating, keyFormOpen, setKeyFormOpen }: Pro
             {name}
             {version && <span className="font-mono text-xs font-normal text-soft">v{version}</span>}
           </p>
-          <p className={classes('flex gap-1.5 text-[13px]', tone === 'err' ? 'text-danger' : 'text-soft')}>
-            <span
-              className={classes('mt-1.75 size-1.5 shrink-0 rounded-full', tone ? DOTS[tone] : 'bg-soft')}
-            />
+          <p className={classes('flex gap-2 text-[13px]', tone === 'err' ? 'text-danger' : 'text-soft')}>
+            <span className="flex h-5 items-center">
+              <StatusDot tone={tone ?? 'default'} />
+            </span>
             {text}
           </p>
           {action === 'connect' && !keyFormOpen && !showsFlow && (
@@ -103,7 +102,7 @@ export function ModelProvidersSection() {
   const [keyFormFor, setKeyFormFor] = useState<string | null>(null)
   useEffect(() => void useSettingsStore.getState().loadModelProviders(), [])
   return (
-    <div className="flex max-w-2xl flex-col gap-3">
+    <div className="flex flex-col gap-3">
       {!providers && (
         <p role="status" className="flex items-center gap-3 rounded-xl border border-line p-4 text-soft">
           <Spinner />

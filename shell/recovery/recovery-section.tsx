@@ -21,7 +21,7 @@ export function RecoverySection() {
   const allowed = available?.capabilities
 
   return (
-    <div className="flex max-w-3xl flex-col gap-10">
+    <div className="flex flex-col gap-10">
       <section className="flex flex-col gap-4">
         <div className="flex flex-col gap-1">
           <h3>{recoveryTexts.heading}</h3>

@@ -1,13 +1,12 @@
 import { useState } from 'react'
 import type { RecoveryStatus, RecoveryStorage } from '../../host/core/records/recovery-records.ts'
-import { classes } from '../controls/classes.ts'
+import { StatusDot } from '../controls/status-dot.tsx'
 import type { RecoveryActions } from './recovery-actions.ts'
 import { RecoveryLimitDialog } from './recovery-limit-dialog.tsx'
 import { formatBytes, protectionTone, recoveryProtectionText } from './recovery-wording.ts'
 import { GIB, limitChoices, limitGigabytes } from './storage-limit.ts'
 import { limitTexts, recoveryTexts } from './texts.ts'
 
-const TONES = { ok: 'bg-good', warn: 'bg-warning', err: 'bg-danger' }
 const CUSTOM = 'custom'
 
 function StorageRow({ storage, actions }: { storage: RecoveryStorage; actions: RecoveryActions }) {
@@ -54,12 +53,11 @@ export function RecoveryStatusCard({
   actions: RecoveryActions
 }) {
   if (!status) return <p className="rounded-xl border border-line p-4 text-soft">{recoveryTexts.loading}</p>
-  const tone = protectionTone(status)
   return (
     <div className="rounded-xl border border-line">
       <div className="p-4">
         <p className="flex items-center gap-2 font-medium">
-          <span data-tone={tone} className={classes('size-2 rounded-full', TONES[tone])} />
+          <StatusDot tone={protectionTone(status)} />
           {recoveryTexts.title}
         </p>
         <p className="text-soft">{recoveryProtectionText(status)}</p>

@@ -12,7 +12,7 @@ const THEME_OPTIONS = [
 export function AppearanceSection() {
   const { theme, setTheme } = useShellUiStore()
   return (
-    <section className="flex max-w-2xl flex-col gap-2.5">
+    <section className="flex flex-col gap-2.5">
       <h3>{appearanceTexts.heading}</h3>
       <div className="flex flex-wrap items-center gap-4 rounded-xl border border-line p-4">
         <div className="min-w-40 flex-1">

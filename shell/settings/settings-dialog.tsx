@@ -78,7 +78,9 @@ export function SettingsDialog() {
             </h2>
             <p className="mt-0.5 text-soft">{shown.description}</p>
           </header>
-          <shown.Section />
+          <div className="max-w-3xl">
+            <shown.Section />
+          </div>
         </Tabs.Content>
       </Tabs.Root>
     </Dialog>

@@ -75,7 +75,7 @@ export function UpdatesSection() {
   const { state, currentVersion, progress, lastChecked, releaseNotes } = status
   const message = error ?? status.message
   return (
-    <section className="flex max-w-2xl flex-col gap-5">
+    <section className="flex flex-col gap-5">
       <div className="flex flex-col gap-1 rounded-xl border border-line p-4">
         <p>
           {updateTexts.installed}

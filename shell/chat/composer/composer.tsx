@@ -1,6 +1,7 @@
 import { type ClipboardEvent, type DragEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { classes } from '../../controls/classes.ts'
 import { isComposing } from '../../controls/composing.ts'
+import { useShellUiStore } from '../../ui-state/shell-ui-store.ts'
 import { useChatStore } from '../chat-store.ts'
 import { composerTexts } from '../texts.ts'
 import { AttachmentThumbnails, PendingElement } from './attachments.tsx'
@@ -31,11 +32,28 @@ function useFileDrop(onDrop: (files: File[]) => void) {
   return { dragging, handlers }
 }
 
+/** At once, in another conversation, and after an element was picked. */
+function focusWhenWritingIsNext(box: HTMLTextAreaElement): () => void {
+  box.focus()
+  const stops = [
+    useChatStore.subscribe(({ conversationId }, before) => {
+      // The first conversation arrives by itself, while the person may be busy in a menu or a dialog.
+      if (before.conversationId !== null && conversationId !== before.conversationId) box.focus()
+    }),
+    useShellUiStore.subscribe(({ pendingPickedElement }, before) => {
+      if (before.elementPickerActive && pendingPickedElement !== before.pendingPickedElement) box.focus()
+    }),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
 export function Composer() {
   const { text, images, setText, attach, removeImage, submit } = useDraftStore()
   const { dragging, handlers } = useFileDrop(attach)
   const box = useRef<HTMLTextAreaElement>(null)
-  useEffect(() => box.current!.focus(), [])
+  useEffect(() => focusWhenWritingIsNext(box.current!), [])
 
   function send() {
     if (submit()) setTimeout(() => box.current?.focus(), 20)
@@ -73,6 +91,7 @@ export function Composer() {
         <PendingElement />
         <textarea
           ref={box}
+          data-focus-home
           rows={1}
           value={text}
           aria-label={composerTexts.message}
@@ -80,7 +99,7 @@ export function Composer() {
           onChange={(event) => setText(event.target.value)}
           onKeyDown={sendOnEnter}
           onPaste={attachPasted}
-          className="field-sizing-content max-h-50 w-full cursor-text resize-none px-4 pt-3 pb-2 text-[15px] leading-6 outline-none select-text [scrollbar-color:var(--line)_transparent] [scrollbar-width:thin] placeholder:truncate placeholder:text-sm placeholder:leading-6 placeholder:text-soft"
+          className="field-sizing-content max-h-50 w-full cursor-text resize-none px-4 pt-3 pb-2 text-[15px] leading-6 outline-none select-text placeholder:truncate placeholder:text-sm placeholder:leading-6 placeholder:text-soft"
         />
         <ComposerToolbar onSend={send} onStop={stop} />
       </div>

@@ -22,7 +22,7 @@ function DayGroups() {
       </p>
     )
   return (
-    <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-2 [scrollbar-color:var(--line)_transparent] [scrollbar-width:thin]">
+    <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
       {groups.map(({ label, items }) => (
         <div key={label}>
           <h3 className="px-2.5 pt-4 pb-1 text-xs font-medium tracking-normal text-soft">{label}</h3>

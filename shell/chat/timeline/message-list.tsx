@@ -127,14 +127,19 @@ function Timeline({ messages, running }: { messages: ChatMessage[]; running: boo
 }
 
 /** Until the start-up has settled, neither the models nor the conversation are known: any words would be a guess. */
-function Invitation() {
+function Invitation({ hints }: { hints: ChatMessage[] }) {
   const [known, setKnown] = useState(false)
   useEffect(() => void startUpSettled.then(() => setKnown(true)), [])
   const sourceState = useWorkspaceStore(
     ({ workspaces, activeId }) => workspaces.find((app) => app.localWorkspaceId === activeId)?.sourceState,
   )
   return (
-    <div className="flex min-h-0 flex-1 overflow-y-auto">
+    <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+      <div role="status" className="mx-auto flex w-full max-w-3xl flex-col gap-3 pl-2 not-empty:py-4">
+        {hints.map((hint) => (
+          <ChatMessageView key={hint.id} message={hint} />
+        ))}
+      </div>
       {known && <EmptyChatState sourceState={sourceState} />}
     </div>
   )
@@ -142,6 +147,7 @@ function Invitation() {
 
 export function ChatMessageList() {
   const { conversationId, messages, running } = useChatByFrame()
-  if (messages.length === 0) return <Invitation />
+  // The hint that models are available must not push out the suggestions that it leads to.
+  if (messages.every(({ kind }) => kind === 'hint')) return <Invitation hints={messages} />
   return <Timeline key={conversationId} messages={messages} running={running} />
 }

@@ -1,5 +1,5 @@
-import { classes } from '../controls/classes.ts'
-import type { Tone } from './status-labels.ts'
+import { classes } from './classes.ts'
+import type { Tone } from './tone.ts'
 
 const COLOURS: Record<Tone, string> = {
   ok: 'bg-good',
