@@ -13,6 +13,7 @@ test('a failed design change says what the app looks like now', () => {
     ['CHECKPOINT_FAILED', 'x', chooserTexts.unchanged],
     ['UNEXPECTED', untouched, chooserTexts.unchanged],
     ['UNEXPECTED', 'x', chooserTexts.putBack],
+    ['NO_MODEL_PROVIDER', 'x', chooserTexts.needsModel],
     ['DESIGN_RESTORE_FAILED', 'Your old design is in checkpoint 4.', 'Your old design is in checkpoint 4.'],
   ]
   for (const [code, message, text] of cases) assert.equal(designFailureDescription({ code, message }), text)

@@ -10,6 +10,7 @@ import { chooserTexts } from './texts.ts'
 export function designFailureDescription(failure: unknown): string {
   const code = failureCode(failure)
   const message = failureMessage(failure)
+  if (code === 'NO_MODEL_PROVIDER') return chooserTexts.needsModel
   if (code === 'DESIGN_RESTORE_FAILED' || code === 'OPERATION_IN_PROGRESS') return message
   const untouched = code === 'CHECKPOINT_FAILED' || /could not prepare a safe checkpoint/i.test(message)
   return explainFailure(failure, untouched ? chooserTexts.unchanged : chooserTexts.putBack)

@@ -25,6 +25,8 @@ export const chooserTexts = {
   unchanged:
     'Your app and current design were left unchanged because Quorlin couldn’t prepare the app safely.',
   putBack: 'Your previous design was restored. You can try again.',
+  needsModel:
+    'The assistant has to rebuild your app for this change, so connect a model in Settings first. Your previous design was restored.',
   restored: 'Previous design restored',
   restoreFailed: 'Couldn’t restore the previous design',
 }

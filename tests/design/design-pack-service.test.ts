@@ -144,7 +144,8 @@ for (const [what, arrange, error, turns] of failures) {
     const before = app.tree()
     arrange(app)
     const message = typeof error === 'string' ? ROLLED_BACK + error : error
-    await assert.rejects(service.transition('system.material'), { message })
+    const code = !app.agent.connected && { code: 'NO_MODEL_PROVIDER' }
+    await assert.rejects(service.transition('system.material'), { message, ...code })
     assert.deepEqual([app.tree(), app.told, app.agent.actions.length], [before, [], turns])
     assert.equal(app.runtime.status().state, 'live')
     assert.partialDeepStrictEqual(app.audits, [

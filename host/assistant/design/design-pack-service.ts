@@ -208,7 +208,10 @@ export class DesignPackService {
       return error
     }
     this.#audit(transition, 'migration_failed', `${migration} rolled back`, detail)
-    return new Error(`Design migration failed verification and was rolled back: ${detail.error}`, { cause })
+    const message = `Design migration failed verification and was rolled back: ${detail.error}`
+    if (hasErrorCode(cause, 'NO_MODEL_PROVIDER'))
+      return new CodedError('NO_MODEL_PROVIDER', message, { cause })
+    return new Error(message, { cause })
   }
 
   #record(pack: DesignPack, checkpointId: string, previousDesignPack: string | null) {
