@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { IpcResult } from '../../host/core/ipc/ipc-result.ts'
 import type { WorkspaceIdentityView, WorkspaceRecord } from '../../host/core/records/app-records.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { failureCode, failureMessage, unwrapResult } from '../bridge/call-results.ts'
@@ -144,3 +145,10 @@ export const useWorkspaceStore = create<Workspaces>()((set, get) => {
     },
   }
 })
+
+/** For a call that can open another app: after its failure this page stays, and must be usable again. */
+export async function maySwitch<T>(call: Promise<IpcResult<T>>): Promise<IpcResult<T>> {
+  const answer = await call
+  if (!answer.ok) useWorkspaceStore.getState().switchFailed(answer)
+  return answer
+}

@@ -2,6 +2,7 @@ import { toast } from 'sonner'
 import type { IpcResult } from '../../host/core/ipc/ipc-result.ts'
 import type { RecoveryPointView } from '../../host/core/records/recovery-records.ts'
 import type { CheckpointEntry } from '../../host/core/records/source-records.ts'
+import { maySwitch } from '../apps/workspace-store.ts'
 import type { AsyncAction } from '../bridge/async-action.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { useSettingsStore } from '../settings/settings-store.ts'
@@ -50,14 +51,14 @@ export function recoveryActions({ run, busy, pending }: AsyncAction) {
     pending,
     create: () => act(() => shellApi().recoveryCreate(), recoveryTexts.created),
     restore: (id: string) => act(() => shellApi().recoveryRestore({ id }), pointTexts.restored),
-    openPrivateCopy: (id: string) => act(() => shellApi().recoveryOpenPrivateCopy({ id })),
+    openPrivateCopy: (id: string) => act(() => maySwitch(shellApi().recoveryOpenPrivateCopy({ id }))),
     setLimit: (limitBytes: number) =>
       act(() => shellApi().recoverySetLimit({ limitBytes }), limitTexts.saved, 'storage-limit'),
     export: (id: string, password: string) =>
       act(() => shellApi().recoveryExport({ id, password }), recoveryTexts.exported, 'export'),
 
     async import(password: string) {
-      const answer = await act(() => shellApi().recoveryImport({ password }), undefined, 'import')
+      const answer = await act(() => maySwitch(shellApi().recoveryImport({ password })), undefined, 'import')
       // Another app's archive opens as a new app, which has its own notice.
       if (answer && 'point' in answer) toast.success(recoveryTexts.imported)
       return answer

@@ -1,4 +1,5 @@
 import { toast } from 'sonner'
+import { maySwitch } from '../apps/workspace-store.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { failureCode, toastFailure, unwrapResult } from '../bridge/call-results.ts'
 import { useSharingStore } from './sharing-store.ts'
@@ -18,7 +19,7 @@ export function followJoinRequests(onJoined: () => void): () => void {
   let timer: ReturnType<typeof setInterval> | undefined
 
   async function complete(requestId: string): Promise<Outcome> {
-    const answer = unwrapResult(await shellApi().sharingJoinComplete({ requestId }))
+    const answer = unwrapResult(await maySwitch(shellApi().sharingJoinComplete({ requestId })))
     if (stopped || 'pending' in answer) return 'waiting'
     // A switch loads the page anew, which would take the toast away.
     if (!answer.switched) toast.success(joinTexts.joined)
