@@ -208,6 +208,16 @@ test('a member may only set the limit, and a shared app is never restored in pla
   assert.deepEqual(app.calls, [])
 })
 
+test('a point from before the app was shared is refused with that reason', async (t) => {
+  let shared = false
+  await using app = await openApp(t, { isShared: () => shared })
+  const { id } = await app.recovery.capture()
+  shared = true
+  await assert.rejects(app.recovery.verifyGenerationPoint(id, { deviceId: 'device', parentGeneration: 1 }), {
+    userMessage: /before the app was shared/,
+  })
+})
+
 test('a stop lets the running capture finish and refuses the one behind it', async (t) => {
   await using app = await openApp(t)
   app.failing.set('quiesce', () => !app.recovery.stop())

@@ -1,10 +1,11 @@
 import { validateRecoverySyncIdentity } from '../../../runtime/app-sync/protocol/data-generation.mts'
+import { errorMessage } from '../../core/coded-error.ts'
 import type { DiagnosticJournal } from '../../workspaces/diagnostics/diagnostic-journal.ts'
 import type { WorkspacePaths } from '../../workspaces/paths.ts'
 import type { StateBackupService } from '../backups/state-backup-service.ts'
 import { recoveryFailure } from '../recovery-failures.ts'
 import type { SourceWorker } from './point-folder.ts'
-import type { RecoveryPointManifest } from './point-manifest.ts'
+import type { PointState, RecoveryPointManifest } from './point-manifest.ts'
 import type { PointStore } from './point-store.ts'
 
 /** How Recovery stops and starts the app and the assistant around its work. */
@@ -45,6 +46,15 @@ export interface PointContext {
   captureSyncIdentity?(): unknown
 }
 
+function assertCapturedWhileShared({ syncIdentity }: PointState, workspaceId: string): void {
+  try {
+    validateRecoverySyncIdentity(syncIdentity, { workspaceId })
+  } catch (error) {
+    if (syncIdentity !== undefined) throw error
+    throw recoveryFailure('RECOVERY_POINT_PREDATES_SHARING', errorMessage(error), error)
+  }
+}
+
 /** The id of the point's backup, or null for a point without app data. */
 export function assertStateReference(context: PointContext, { state }: RecoveryPointManifest): string | null {
   if (state === null) return null
@@ -54,8 +64,7 @@ export function assertStateReference(context: PointContext, { state }: RecoveryP
       'Recovery point is missing its captured app-data reference',
     )
   }
-  const { workspaceId } = context.workspace
-  if (context.isShared()) validateRecoverySyncIdentity(state.syncIdentity, { workspaceId })
+  if (context.isShared()) assertCapturedWhileShared(state, context.workspace.workspaceId)
   return state.backupId
 }
 
