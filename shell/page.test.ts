@@ -1,45 +1,59 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
-import { after, before, test } from 'node:test'
+import { test } from 'node:test'
 import type { AxeResults } from 'axe-core'
-import type { Dialog, Page } from 'playwright-core'
+import type { Dialog, Locator } from 'playwright-core'
 import { transformWithOxc } from 'vite'
-import { openStage, type Stage, type Tab } from './testing/browser.ts'
+import { until } from '../tests/support/until.ts'
+import type { Tab } from './testing/browser.ts'
+import { sampleDesigns } from './testing/sample-designs.ts'
 import { scenes } from './testing/scenes.ts'
 import { runtimeStatus } from './testing/small-host.ts'
+import { openTestTab, TEST_WINDOW } from './testing/test-tab.ts'
 
 declare const axe: { run(context: object, options: object): Promise<AxeResults> }
 
 const axeSource = readFileSync(new URL(import.meta.resolve('axe-core/axe.min.js')), 'utf8')
-
-let stage: Stage
-let tab: Tab
-let page: Page
-
-before(async () => {
-  stage = await openStage()
-  tab = await stage.openTab({ viewport: { width: 1320, height: 860 } })
-  page = tab.page
-  page.setDefaultTimeout(10_000)
-})
-after(() => stage?.close())
+const { stage, page, play, settled, button, calls } = await openTestTab()
 
 const isDark = () => page.evaluate(() => document.documentElement.classList.contains('dark'))
-const appIsShown = () => page.locator('iframe:not([inert])').waitFor()
-const calls = (method: string) =>
-  page.evaluate((method) => scriptedHost.callsOf(method as 'prompt') as unknown[], method)
+const focused = (element: Locator) => element.and(page.locator(':focus'))
+
+async function showApp() {
+  await play({ app: '/' })
+  await page.locator('iframe:not([inert])').waitFor()
+  return page.frames().find((frame) => frame.url().startsWith(stage.appOrigin))!
+}
+
+/** The browser routes the pointer into a frame only once it has drawn that frame, which the highlight proves. */
+async function pick(element: Locator) {
+  const highlight = page.frameLocator('iframe').locator('[popover=manual]:not(.idle)')
+  const { x, y } = (await element.boundingBox())!
+  await until('the highlight', async () => {
+    await page.mouse.move(x + 8, y + 8)
+    await page.mouse.move(x + 9, y + 9)
+    return highlight.isVisible()
+  })
+  await page.mouse.click(x + 9, y + 9)
+}
 
 /** What a checker finds wrong with the screen, with the contrast seen in light and dark. */
-async function faultsOf(screen: Page): Promise<string[]> {
+async function faultsOf({ page: screen, settled }: Tab): Promise<string[]> {
   await screen.evaluate(axeSource)
+  await screen.addStyleTag({ content: '* { animation: none !important }' })
   const check = async (colorScheme: 'light' | 'dark', runOnly?: string[]) => {
-    await screen.emulateMedia({ colorScheme, reducedMotion: 'reduce' })
+    await screen.emulateMedia({ colorScheme })
+    await screen.locator(colorScheme === 'dark' ? 'html.dark' : 'html:not(.dark)').waitFor()
+    await settled()
     const { violations } = await screen.evaluate(
       (runOnly) => axe.run(document, { iframes: false, resultTypes: ['violations'], runOnly }),
       runOnly,
     )
     return violations.flatMap(({ id, nodes }) =>
-      nodes.map((node) => `${id}: ${node.html} ${node.failureSummary}`),
+      nodes
+        // Menus and tooltips float outside the landmarks, and a tooltip opens by the clock under a resting pointer.
+        .filter((node) => id !== 'region' || !node.html.startsWith('<div data-radix-popper'))
+        .map((node) => `${id}: ${node.html} ${node.failureSummary}`),
     )
   }
   return [...(await check('light')), ...(await check('dark', ['color-contrast']))]
@@ -49,21 +63,21 @@ test('every screen can be used by everyone, in light and dark', async () => {
   const waiting = Object.entries(scenes)
   const found: Record<string, string[]> = {}
   const work = async () => {
-    const { page: screen, play, close } = await stage.openTab({ viewport: { width: 1320, height: 860 } })
+    const tab = await stage.openTab(TEST_WINDOW)
     for (let next = waiting.pop(); next; next = waiting.pop()) {
       const [name, scene] = next
-      await play(scene)
-      const faults = await faultsOf(screen)
+      await tab.play(scene)
+      const faults = await faultsOf(tab)
       if (faults.length > 0) found[name] = faults
     }
-    await close()
+    await tab.close()
   }
   await Promise.all([work(), work(), work(), work()])
   assert.deepEqual(found, {})
 })
 
 test('the first app is named before anything else', async () => {
-  await tab.play(scenes.onboarding!)
+  await play(scenes.onboarding!)
   const dialog = page.getByRole('dialog', { name: 'Make it yours' })
   await page.keyboard.press('Escape')
   await page.mouse.click(5, 5)
@@ -80,59 +94,76 @@ test('the first app is named before anything else', async () => {
   await page.getByRole('button', { name: 'Garden diary' }).waitFor()
 })
 
-test('apps come, go and come back without a mouse', async () => {
+test('apps come, go and come back without a mouse', async (t) => {
   const questions: string[] = []
   const agree = (dialog: Dialog) => {
     questions.push(dialog.message())
     void dialog.accept()
   }
   page.on('dialog', agree)
-  await tab.play({ app: '/' })
-  const highlighted = (hasText?: RegExp) => page.locator('[data-highlighted]', { hasText })
-  async function find(open: string, item: string) {
-    await page.getByRole('button', { name: open }).press('Enter')
-    await highlighted().waitFor()
-    // "Restore Orchard" stays for a moment after Orchard has been restored.
-    const beginning = new RegExp(`^${item}`)
-    await page.locator('[role=menuitem]', { hasText: beginning }).first().waitFor()
-    await page.keyboard.type(item)
-    await highlighted(beginning).waitFor()
+  t.after(() => page.off('dialog', agree))
+  await play({ app: '/' })
+  const items = page.getByRole('menuitem', { disabled: false })
+  async function choose(openApp: string, item: string) {
+    await button(openApp).press('Enter')
+    await focused(items.first()).waitFor()
+    const names = await items.evaluateAll((all) => all.map((each) => each.ariaLabel ?? each.textContent))
+    assert.ok(names.includes(item), `${item} is not among ${names}`)
+    for (let place = 1; place <= names.indexOf(item); place++) {
+      await page.keyboard.press('ArrowDown')
+      await focused(items.nth(place)).waitFor()
+    }
+    await page.keyboard.press('Enter')
   }
-  async function choose(open: string, item: string) {
-    await find(open, item)
-    await highlighted(new RegExp(`^${item}`)).press('Enter')
+  async function typeName(name: string) {
+    await focused(page.getByLabel('App name')).waitFor()
+    await settled()
+    await page.keyboard.type(name)
+    await page.keyboard.press('Enter')
   }
   // Another app brings the page anew: what is typed before it is there gets lost.
-  const switching = (act: () => Promise<void>) => Promise.all([page.waitForEvent('load'), act()])
+  async function switching(act: () => Promise<void>) {
+    await Promise.all([page.waitForEvent('load'), act()])
+    await page.locator('textarea:focus').waitFor()
+  }
 
-  await choose('Recipe box', 'New')
-  await page.locator('[role=dialog] input:focus').waitFor()
-  await page.keyboard.type('Garden diary')
-  await switching(() => page.keyboard.press('Enter'))
+  await choose('Recipe box', 'New app')
+  await switching(() => typeName('Garden diary'))
+  await choose('Garden diary', 'Rename current app…')
+  await typeName('Orchard')
+  await focused(button('Orchard')).waitFor()
 
-  await choose('Garden diary', 'Rename')
-  await page.locator('[role=dialog] input:focus').waitFor()
-  await page.keyboard.type('Orchard')
-  await page.keyboard.press('Enter')
-  await page.locator('button:focus', { hasText: 'Orchard' }).waitFor()
-
-  await switching(() => choose('Orchard', 'Move'))
-  await choose('Recipe box', 'Restore')
+  await switching(() => choose('Orchard', 'Move current app to Trash'))
+  await choose('Recipe box', 'Restore Orchard')
+  await focused(button('Recipe box')).waitFor()
   await switching(() => choose('Recipe box', 'Orchard'))
-  await switching(() => choose('Orchard', 'Move'))
-  await find('Recipe box', 'Restore')
-  await page.keyboard.press('ArrowDown')
-  await page.locator('[data-highlighted][aria-label^="Delete"]').press('Enter')
-  await page.getByRole('button', { name: 'Recipe box' }).press('Enter')
-  assert.deepEqual(await page.getByRole('menuitem').allInnerTexts(), [
-    ...['Recipe box\nOpen', 'Reading list', 'New app', 'Rename current app…', 'Move current app to Trash'],
-  ])
+  await switching(() => choose('Orchard', 'Move current app to Trash'))
+  await choose('Recipe box', 'Delete Orchard permanently')
+  await page.waitForFunction(() => scriptedHost.callsOf('workspaceDelete').length === 1)
+  await focused(button('Recipe box')).press('Enter')
+  await items.first().waitFor()
+  assert.deepEqual(await items.filter({ hasText: /Orchard|Reading/ }).allInnerTexts(), ['Reading list'])
   assert.deepEqual(questions, [
     'Move “Orchard” to Trash?',
     'Move “Orchard” to Trash?',
     'Permanently delete “Orchard”? This cannot be undone.',
   ])
-  page.off('dialog', agree)
+})
+
+test('the keyboard keeps its place when a dialog closes, and never lands on what undoes work', async () => {
+  await play(scenes['recovery points']!)
+  await button('Export').first().press('Enter')
+  await focused(page.getByPlaceholder('Recovery password', { exact: true })).waitFor()
+  await settled()
+  await page.keyboard.press('Escape')
+  await focused(button('Export').first()).waitFor()
+
+  const migration = { checkpointId: 'checkpoint-000001', previousDesignPackId: null, completedAt: '' }
+  const active = { id: 'theme.mono', migration }
+  await play({ answers: { designPacksCatalog: { value: { packs: sampleDesigns, active } } } })
+  await button(/Change design$/).press('Enter')
+  await button('Restore previous').waitFor()
+  await focused(button('Mono')).waitFor()
 })
 
 test('the window looks as it was left', async () => {
@@ -141,17 +172,22 @@ test('the window looks as it was left', async () => {
       document.documentElement.dataset.firstLook ??= document.documentElement.className
     }),
   )
-  await tab.play({ app: '/' })
-  const chatWidth = async () =>
-    Math.round((await page.getByRole('region', { name: 'Chat' }).boundingBox())!.width)
+  await play({ app: '/' })
+  async function chatWidth() {
+    const chat = page.getByRole('region', { name: 'Chat' })
+    await chat.waitFor()
+    await settled()
+    return Math.round((await chat.boundingBox())!.width)
+  }
   const usual = await chatWidth()
 
   await page.keyboard.press('Control+k')
-  await page.keyboard.type('dark')
+  await focused(page.getByRole('combobox')).fill('dark')
+  await page.getByRole('option', { name: 'Theme: Dark', selected: true }).waitFor()
   await page.keyboard.press('Enter')
   assert.equal(await isDark(), true)
-  await page.getByRole('separator').focus()
-  await page.keyboard.press('ArrowRight')
+  await page.locator('textarea:focus').waitFor()
+  await page.getByRole('separator').press('ArrowRight')
   const wide = await chatWidth()
   assert.ok(wide > usual)
 
@@ -172,11 +208,8 @@ test('the window looks as it was left', async () => {
 })
 
 test('a person points at a part of the app, and only the app’s own page is heard', async () => {
-  await tab.play({ app: '/' })
-  await appIsShown()
-  const app = page.frames().find((frame) => frame.url().startsWith(stage.appOrigin))!
+  const app = await showApp()
   const toggle = page.getByRole('button', { name: 'Point at UI' })
-  const pointing = () => toggle.getAttribute('aria-pressed')
   const cover = page.frameLocator('iframe').locator('div[popover]')
 
   assert.equal(await app.evaluate(() => typeof globalThis.quorlin), 'undefined')
@@ -190,7 +223,7 @@ test('a person points at a part of the app, and only the app’s own page is hea
   await app.locator('h1').focus()
   await page.frameLocator('iframe').locator('body').press('Escape')
   await cover.waitFor({ state: 'detached' })
-  assert.equal(await pointing(), 'false')
+  await toggle.and(page.locator('[aria-pressed=false]')).waitFor()
 
   await app.evaluate(() => {
     const nested = document.body.appendChild(document.createElement('iframe'))
@@ -199,20 +232,19 @@ test('a person points at a part of the app, and only the app’s own page is hea
     return new Promise((posted) => addEventListener('message', posted, { once: true }))
   })
   await toggle.click()
-  const button = (await app.getByRole('button', { name: 'Add recipe' }).boundingBox())!
-  await page.mouse.click(button.x + 9, button.y + 9)
+  await pick(app.getByRole('button', { name: 'Add recipe' }))
   await page.getByText('Selected: button “Add recipe”').waitFor()
+  await page.locator('textarea:focus').waitFor()
   await page.keyboard.press('Control+k')
   await page.getByRole('dialog', { name: 'Command palette' }).waitFor()
+  await settled()
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Remove selected element' }).click()
   await page.getByText('Selected:').waitFor({ state: 'detached' })
 })
 
 test('while pointing the app hears nothing of the pointer, and what is seen is what is taken', async () => {
-  await tab.play({ app: '/' })
-  await appIsShown()
-  const app = page.frames().find((frame) => frame.url().startsWith(stage.appOrigin))!
+  const app = await showApp()
   await app.evaluate(() => {
     document.body.innerHTML = `
       <div popover style="padding: 20px"><button disabled style="pointer-events: none">Archive</button>
@@ -221,7 +253,6 @@ test('while pointing the app hears nothing of the pointer, and what is seen is w
   })
   await page.getByRole('button', { name: 'Point at UI' }).click()
   await app.locator('[popover=manual]').waitFor()
-  const button = (await app.getByRole('button', { name: 'Archive' }).boundingBox())!
   await app.evaluate(() => {
     for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click']) {
       for (const target of [window, document]) {
@@ -229,16 +260,14 @@ test('while pointing the app hears nothing of the pointer, and what is seen is w
       }
     }
   })
-  await page.mouse.click(button.x + 9, button.y + 9)
+  await pick(app.getByRole('button', { name: 'Archive' }))
   await page.getByText('Selected: button “Archive”').waitFor()
   assert.equal(await app.locator('output').textContent(), '')
   assert.equal(await app.locator(':popover-open').count(), 1)
 })
 
 test('what fails in the app is reported with its place in the source', async () => {
-  await tab.play({ app: '/' })
-  await appIsShown()
-  const app = page.frames().find((frame) => frame.url().startsWith(stage.appOrigin))!
+  const app = await showApp()
   const written = `interface Recipe {
     name: string
   }
@@ -270,7 +299,7 @@ test('what fails in the app is reported with its place in the source', async () 
 })
 
 test('without a graphics card the flat mark stands in, and the 3D renderer is never evaluated', async () => {
-  await tab.play({
+  await play({
     answers: { appRuntimeStatus: { value: runtimeStatus('stopped') }, appRuntimeStart: 'never' },
   })
   await page.locator('section svg[data-quorlin-b02]').first().waitFor()

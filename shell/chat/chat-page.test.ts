@@ -1,33 +1,30 @@
 import assert from 'node:assert/strict'
-import { after, before, test } from 'node:test'
-import type { Page } from 'playwright-core'
+import { test } from 'node:test'
 import type { ChannelArgument } from '../../host/core/ipc/channels.ts'
-import { openStage, type Stage, type Tab } from '../testing/browser.ts'
+import { modelsPayload } from '../testing/sample-models.ts'
+import { openTestTab } from '../testing/test-tab.ts'
 import { storedChat } from './testing/chat-answers.ts'
 import { longChat, message } from './testing/sample-messages.ts'
 import { agentSends, ask, chatScenes, composerOf, picture, says, severalChats } from './testing/scenes.ts'
 
-let stage: Stage
-let tab: Tab
-let page: Page
-
-before(async () => {
-  stage = await openStage()
-  tab = await stage.openTab({ viewport: { width: 1320, height: 860 } })
-  page = tab.page
-  page.setDefaultTimeout(60_000)
-})
-after(() => stage?.close())
-
-const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
-const calls = (method: string) =>
-  page.evaluate((method) => scriptedHost.callsOf(method as 'prompt') as unknown[], method)
+const { page, play, settled, button, calls } = await openTestTab()
 const prompts = () => calls('prompt') as Promise<ChannelArgument<'prompt'>[]>
-const frames = () =>
-  page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
+
+test('a newcomer who has connected a model is invited to write, with the focus in the box', async () => {
+  await play({ ...chatScenes['chat of a blank app'], answers: { models: { value: modelsPayload([]) } } })
+  await button('Open Model providers').press('Enter')
+  await page.getByRole('dialog', { name: 'Settings' }).waitFor()
+  await page.evaluate((models) => scriptedHost.send('onModelsChanged', models), modelsPayload())
+  await settled()
+  await page.keyboard.press('Escape')
+  await page.locator('textarea:focus').waitFor()
+  await page.getByText('Models available').waitFor()
+  await button('Make me a habit tracker.').click()
+  await button('Stop').waitFor()
+})
 
 test('Enter sends, unless it ends a composed character, comes with Shift, or the agent is at work', async () => {
-  await tab.play({})
+  await play({})
   await page.locator('textarea:focus').waitFor()
   await page.keyboard.type('  ')
   await page.keyboard.press('Enter')
@@ -53,7 +50,7 @@ test('Enter sends, unless it ends a composed character, comes with Shift, or the
 })
 
 test('pictures are chosen, pasted and dropped, six at most, and sent again after a failure', async () => {
-  await tab.play({})
+  await play({})
   const ofSize = (name: string, bytes: number) => ({
     name,
     mimeType: 'image/png',
@@ -100,7 +97,7 @@ test('an answer can neither run code nor load anything, and only its web links l
     '[script](javascript:alert(1)) [file](file:///etc/passwd) [near](src/App.jsx) [far](//stranger.example)',
     '![chart](https://stranger.example/chart.png?secret=1) [guide](https://plants.example/care)',
   ].join('\n\n')
-  await tab.play({ chats: [storedChat(null, [message('assistant', answer)])] })
+  await play({ chats: [storedChat(null, [message('assistant', answer)])] })
   const log = page.getByRole('log')
   await log.getByText('script file near far').waitFor()
   assert.equal(await log.locator('img, script').count(), 0)
@@ -114,7 +111,7 @@ test('an answer can neither run code nor load anything, and only its web links l
 })
 
 test('the view follows the end until the person goes up, and earlier messages come as they do', async () => {
-  await tab.play({ chats: [storedChat(null, longChat(120))] })
+  await play({ chats: [storedChat(null, longChat(120))] })
   const log = page.getByRole('log')
   const isAtEnd = () =>
     page.waitForFunction(() => {
@@ -127,7 +124,7 @@ test('the view follows the end until the person goes up, and earlier messages co
     written += `${'More text.\n\n'.repeat(5)}${word}\n\n`
     await agentSends(page, says(written))
     await log.getByText(word).waitFor()
-    await frames()
+    await settled()
   }
 
   await ask(page, 'Go on')
@@ -152,13 +149,13 @@ test('the view follows the end until the person goes up, and earlier messages co
 })
 
 test('work that is unfolded stays in its place, and a failed call tells why', async () => {
-  await tab.play({ chats: [storedChat(null, [...longChat(40), ...severalChats()[0]!.messages])] })
+  await play({ chats: [storedChat(null, [...longChat(40), ...severalChats()[0]!.messages])] })
   const fold = button('Worked for 1m 23s')
   await fold.waitFor()
-  await frames()
+  await settled()
   const place = await fold.boundingBox()
   await fold.press('Enter')
-  await frames()
+  await settled()
   assert.deepEqual(await fold.boundingBox(), place)
   await button('Changed 2 files, ran 1 command, and checked the app 2 times').press('Enter')
   await button('Ran a command').press('Enter')
@@ -166,13 +163,22 @@ test('work that is unfolded stays in its place, and a failed call tells why', as
 })
 
 test('conversations are searched, renamed, deleted and begun without a mouse', async () => {
-  await tab.play({ chats: severalChats() })
+  await play({ chats: severalChats() })
   await button('Worked for 1m 23s').waitFor()
   const sheet = page.getByRole('dialog', { name: 'Chats' })
   const focused = (selector: string) => page.locator(`${selector}:focus`)
   async function choose(item: string) {
+    await settled()
     await button('Chat options').press('Enter')
+    await focused('[role=menuitem]').waitFor()
     await page.getByRole('menuitem', { name: item }).press('Enter')
+  }
+  async function runCommand(name: string) {
+    await settled()
+    await page.keyboard.press('Control+k')
+    await focused('[role=dialog] input').fill(name)
+    await page.getByRole('option', { name, selected: true }).waitFor()
+    await page.keyboard.press('Enter')
   }
 
   await page.keyboard.press('Control+b')
@@ -188,9 +194,7 @@ test('conversations are searched, renamed, deleted and begun without a mouse', a
   await page.getByRole('log').getByText('The photos are smaller now.').waitFor()
   assert.equal((await calls('conversationRename')).length, 1)
 
-  await page.keyboard.press('Control+k')
-  await focused('[role=dialog] input').fill('toggle conv')
-  await page.keyboard.press('Enter')
+  await runCommand('Toggle conversations')
   const question = page.waitForEvent('dialog').then(async (dialog) => {
     await dialog.accept()
     return dialog.message()
@@ -200,15 +204,14 @@ test('conversations are searched, renamed, deleted and begun without a mouse', a
   await sheet.waitFor({ state: 'detached' })
   await button('Worked for 1m 23s').waitFor()
 
-  await page.keyboard.press('Control+k')
-  await focused('[role=dialog] input').fill('new chat')
-  await page.keyboard.press('Enter')
+  await runCommand('New chat')
   await page.getByRole('log').waitFor({ state: 'detached' })
+  await focused('textarea').waitFor()
 })
 
 test('an approval is answered in the chat, and changes only by the host’s word', async () => {
   const failure = { code: 'APPROVAL_EXPIRED', message: 'That request is no longer waiting for an answer.' }
-  await tab.play({
+  await play({
     ...chatScenes['chat asking for a connection'],
     answers: { connectionApprovalRespond: { failure }, connectionApprovalRevoke: { value: undefined } },
   })
@@ -226,6 +229,6 @@ test('an approval is answered in the chat, and changes only by the host’s word
 })
 
 test('the design button opens the chooser, and waits while the design changes', async () => {
-  await tab.play(chatScenes['chat while the design changes']!)
+  await play(chatScenes['chat while the design changes']!)
   assert.equal(await button('Updating app design').isDisabled(), true)
 })

@@ -1,33 +1,20 @@
 import assert from 'node:assert/strict'
-import { after, before, test } from 'node:test'
-import type { Page } from 'playwright-core'
-import { openStage, type Stage, type Tab } from '../testing/browser.ts'
+import { test } from 'node:test'
 import type { Answers } from '../testing/scripted-bridge.ts'
+import { openTestTab } from '../testing/test-tab.ts'
 import { sampleSharing } from './testing/sample-sharing.ts'
 import { chooseInSwitcher, sampleRepair, sampleRequest, sharingScenes } from './testing/scenes.ts'
 
-let stage: Stage
-let tab: Tab
-let page: Page
+const { page, play, button, calls } = await openTestTab()
+page.on('dialog', (question) => question.accept())
 
-before(async () => {
-  stage = await openStage()
-  tab = await stage.openTab({ viewport: { width: 1320, height: 860 } })
-  page = tab.page
-  page.setDefaultTimeout(60_000)
-  page.on('dialog', (question) => question.accept())
-})
-after(() => stage?.close())
-
-const button = (name: string) => page.getByRole('button', { name, exact: true })
 const sees = (text: string) => page.getByText(text).waitFor()
-const calls = (method: keyof Answers) => page.evaluate((method) => scriptedHost.callsOf(method), method)
 const answer = (answers: Answers) =>
   page.evaluate((json) => void Object.assign(scriptedHost.answers, JSON.parse(json)), JSON.stringify(answers))
 const refused = { failure: { code: 'REFUSED', message: 'The host says no.' } }
 
 test('a used code gives way to its request, which is approved only once the device has its name', async () => {
-  await tab.play(sharingScenes['sharing invitation'])
+  await play(sharingScenes['sharing invitation'])
   await sees('Works once · Expires in')
   await answer({
     sharingStatus: { value: sampleSharing({ pending: [sampleRequest] }) },
@@ -51,7 +38,7 @@ test('a used code gives way to its request, which is approved only once the devi
 })
 
 test('the owner renames and removes a device from its menu, and a failed rename keeps the form', async () => {
-  await tab.play(sharingScenes['sharing devices'])
+  await play(sharingScenes['sharing devices'])
   await answer({ sharingNameDevice: refused, sharingRemoveMember: refused })
   await page.getByRole('menuitem', { name: 'Rename device' }).click()
   await page.locator('li input:focus').fill('Tablet')
@@ -67,7 +54,7 @@ test('the owner renames and removes a device from its menu, and a failed rename 
 })
 
 test('a member can repair and update, but not invite or manage', async () => {
-  await tab.play(sharingScenes['sharing troubles of a member'])
+  await play(sharingScenes['sharing troubles of a member'])
   await answer({ sharingConfirmRepair: { value: {} } })
   await button('Preserve Recovery copy and repair').click()
   await sees('Synchronization repair started.')
@@ -78,7 +65,7 @@ test('a member can repair and update, but not invite or manage', async () => {
 })
 
 test('"Share changes" appears when a turn is done, and goes away once they are shared', async () => {
-  await tab.play({ app: '/', answers: { sharingStatus: { value: sampleSharing() } } })
+  await play({ app: '/', answers: { sharingStatus: { value: sampleSharing() } } })
   await page.waitForFunction(() => scriptedHost.callsOf('sharingStatus').length > 0)
   await answer({ sharingStatus: { value: sampleSharing({ unpublishedChanges: true }) } })
   const askedAtDone = await page.evaluate(() => {
@@ -95,7 +82,7 @@ test('"Share changes" appears when a turn is done, and goes away once they are s
 })
 
 test('a code is read as it was meant, and stays when it is refused', async () => {
-  await tab.play({ answers: { sharingRedeemCode: refused } })
+  await play({ answers: { sharingRedeemCode: refused } })
   await chooseInSwitcher(page, 'Join a shared app…')
   const field = page.getByLabel('Invitation code')
   await field.fill('ABCDEFGHJU')

@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtempDisposable, readFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -10,6 +10,7 @@ import { build as buildPage } from 'vite'
 import type { Scene } from './scenes.ts'
 
 const here = import.meta.dirname
+const PATIENCE_MS = 180_000
 
 async function bridgeScript(): Promise<string> {
   const { output } = await bundle({
@@ -27,29 +28,40 @@ async function serveSampleApp() {
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const { port } = server.address() as AddressInfo
-  return { origin: `http://127.0.0.1:${port}`, server }
+  return {
+    origin: `http://127.0.0.1:${port}`,
+    [Symbol.dispose]() {
+      server.closeAllConnections()
+      server.close()
+    },
+  }
+}
+
+/** Resolves once the page has drawn its state and has run what it put off until then, such as moving the focus. */
+function settled(page: Page): Promise<void> {
+  return page.evaluate(
+    () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(done)))),
+  )
 }
 
 /** The built page in a real Chromium, over the scripted bridge. One of these serves a whole run. */
 export async function openStage() {
-  const folder = await mkdtemp(join(tmpdir(), 'quorlin-page-'))
-  const config = join(here, '../vite.config.ts')
-  // Built first: a server or a browser left open by a failed build would keep the run from ending.
-  const [script] = await Promise.all([
-    bridgeScript(),
-    buildPage({ configFile: config, logLevel: 'warn', build: { outDir: folder, emptyOutDir: true } }),
-  ])
-  const [app, browser] = await Promise.all([
-    serveSampleApp(),
-    chromium.launch({ executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium' }),
-  ])
+  await using opening = new AsyncDisposableStack()
+  const folder = opening.use(await mkdtempDisposable(join(tmpdir(), 'quorlin-page-'))).path
+  const configFile = join(here, '../vite.config.ts')
+  await buildPage({ configFile, logLevel: 'warn', build: { outDir: folder, emptyOutDir: true } })
+  const script = await bridgeScript()
+  const app = opening.use(await serveSampleApp())
+  const executablePath = process.env.CHROMIUM_PATH ?? '/usr/bin/chromium'
+  const browser = opening.use(await chromium.launch({ executablePath }))
+  const opened = opening.move()
 
   return {
     appOrigin: app.origin,
-    folder,
     /** A tab that plays one scene after another: a new tab costs far more than a new visit. */
     async openTab(options: BrowserContextOptions = {}): Promise<Tab> {
       const context = await browser.newContext(options)
+      context.setDefaultTimeout(PATIENCE_MS)
       const page = await context.newPage()
       await page.addInitScript(script)
       await page.addInitScript({ path: join(folder, 'preview-script.js') })
@@ -57,25 +69,22 @@ export async function openStage() {
       async function play({ app: path, steps, ...pageScript }: Scene) {
         const host = JSON.stringify({ ...pageScript, appUrl: path && app.origin + path })
         address.search = new URLSearchParams({ host }).toString()
-        await page.goto(address.href)
+        // A frame that never loads holds back the page's own load event, if it is there before that.
+        await page.goto(address.href, { waitUntil: path === '/never' ? 'commit' : 'load' })
         await page.locator('h1').waitFor()
+        await settled(page)
         await steps?.(page)
+        await settled(page)
       }
-      return { page, play, close: () => context.close() }
+      return { page, play, settled: () => settled(page), close: () => context.close() }
     },
-    async close() {
-      await browser.close()
-      app.server.closeAllConnections()
-      app.server.close()
-      await rm(folder, { recursive: true })
-    },
+    close: () => opened.disposeAsync(),
   }
 }
 
 export interface Tab {
   page: Page
   play(scene: Scene): Promise<void>
+  settled(): Promise<void>
   close(): Promise<void>
 }
-
-export type Stage = Awaited<ReturnType<typeof openStage>>

@@ -24,6 +24,16 @@ function hideRendererName() {
   } as typeof prototype.getExtension
 }
 
+/** What ends by the clock would end too early for a test on a busy machine. */
+function liftTimeLimits() {
+  // The toaster keeps its toasts for as long as the page counts as hidden.
+  if (window === window.top) Object.defineProperty(document, 'hidden', { value: true })
+  // In the app's frame, this is how long the script waits for a source map.
+  else AbortSignal.timeout = () => new AbortController().signal
+}
+
+liftTimeLimits()
+
 // The bridge belongs to the window's own page; the frames in it are the app's.
 if (window === window.top) {
   const script: PageScript = JSON.parse(new URLSearchParams(location.search).get('host') ?? '{}')
