@@ -40,6 +40,10 @@ run({
   execArgv: ['--disable-warning=ExperimentalWarning'],
   testNamePatterns: values['test-name-pattern'],
 })
+  // The report comes file by file and has the reasons at its end. A run that is cut short would never tell them.
+  .on('test:complete', ({ name, file, details: { error } }) => {
+    if (error) console.error(`Failed in ${relative(root, file ?? '')}: ${name}\n`, error.cause ?? error)
+  })
   .on('test:summary', ({ file, success }) => {
     if (file === undefined && success) process.exitCode = 0
   })

@@ -50,7 +50,7 @@ function storageOf(name: string, visits = 0): Promise<Record<string, string>> {
       .catch(() => '{}')
     return Number(JSON.parse(stored).visits) > visits && JSON.parse(stored)
   }
-  return quorlin.until(`the page of ${name}`, look, { seconds: 180 })
+  return quorlin.until(`the page of ${name}`, look)
 }
 
 const sendIntoLoop = () => quorlin.page.evaluate(`frames[0].postMessage('loop', '*')`)

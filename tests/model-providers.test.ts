@@ -30,7 +30,6 @@ async function install(options: Parameters<typeof world.install>[0] = {}): Promi
 }
 
 async function openProviders({ page }: Installation) {
-  page.setDefaultTimeout(180_000)
   await page.getByRole('button', { name: 'Settings', exact: true }).click()
   return (name: string) => {
     const card = page.getByRole('region', { name })
@@ -106,7 +105,7 @@ test('both engines are installed, get a key and list their models; all that outl
   await page.getByRole('button', choice).waitFor()
 
   await quorlin.restart()
-  await quorlin.page.getByRole('button', choice).waitFor({ timeout: 180_000 })
+  await quorlin.page.getByRole('button', choice).waitFor()
   model.script({ text: 'Done' })
   await quorlin.call('prompt', { text: 'Hello' })
   assert.equal(model.requests[0]?.apiKey, KEYS.Codex)
@@ -181,11 +180,11 @@ test('a sign-in with a pasted code outlasts a restart, also beside a hanging eng
   const page = await quorlin.start(engines)
   const { pid } = await until('the engine to hang', () => codex.runs('app-server')[earlierRuns])
   const untrue = page.getByText(/Connect a model to begin|Models available/)
-  await quorlin.app.getByText('Hello').waitFor({ timeout: 180_000 })
+  await quorlin.app.getByText('Hello').waitFor()
   assert.equal(await untrue.count(), 0)
   codex.follow({})
   signalIfAlive(pid, 'SIGKILL')
-  await page.getByRole('button', { name: /current Scripted 1/ }).waitFor({ timeout: 180_000 })
+  await page.getByRole('button', { name: /current Scripted 1/ }).waitFor()
   assert.equal(await untrue.count(), 0)
 
   ;({ press, shows } = (await openProviders(quorlin))('Claude'))

@@ -7,10 +7,10 @@ import { pathToFileURL } from 'node:url'
 import { type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { build as bundle } from 'rolldown'
 import { build as buildPage } from 'vite'
+import { PATIENCE_MS } from '../../tests/support/until.ts'
 import type { Scene } from './scenes.ts'
 
 const here = import.meta.dirname
-const PATIENCE_MS = 180_000
 
 async function bridgeScript(): Promise<string> {
   const { output } = await bundle({

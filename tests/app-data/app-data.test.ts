@@ -10,6 +10,7 @@ import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { freePort } from '../../platform/sandbox/testing/free-port.ts'
+import { PATIENCE_MS } from '../support/until.ts'
 
 const token = 'a-token-of-this-test-only'
 const root = join(import.meta.dirname, '../..')
@@ -98,7 +99,7 @@ async function shows(page: Page, expected: object): Promise<void> {
   await page
     .locator('output')
     .getByText(text, { exact: true })
-    .waitFor({ timeout: 10_000 })
+    .waitFor({ timeout: PATIENCE_MS })
     .catch(async () => {
       assert.deepEqual(await facts(page), expected)
     })

@@ -14,8 +14,6 @@ import { engineProcesses } from '../support/engine-processes.ts'
 import type { AppOptions } from '../support/installation/installation.ts'
 import { pinnedEngine } from '../support/pinned-engines.ts'
 
-const PATIENCE_MS = 180_000
-
 /** An app without packages, which is live within a second or two. */
 export const SMALL_APP = {
   'quorlin.json': JSON.stringify({ version: 2, app: { command: ['node', 'server.js'] } }),
@@ -55,7 +53,6 @@ export class ChatWindow implements AsyncDisposable {
     try {
       await chat.start()
       await quorlin.until('the keyring to take the key', () => chat.#storeKey(provider), {
-        seconds: PATIENCE_MS / 1000,
         every: 500,
       })
       return chat
@@ -85,7 +82,6 @@ export class ChatWindow implements AsyncDisposable {
 
   async start(): Promise<void> {
     const page = await this.quorlin.start()
-    page.setDefaultTimeout(PATIENCE_MS)
     await this.quorlin.appIsLive()
   }
 
@@ -139,7 +135,7 @@ export class ChatWindow implements AsyncDisposable {
   /** Waits for the end of the run, which must be told exactly once. */
   async done(): Promise<Done> {
     const look = async () => (await this.events()).find((event) => event.type === 'done')
-    const done = await this.quorlin.until('the run to end', look, { seconds: PATIENCE_MS / 1000, every: 50 })
+    const done = await this.quorlin.until('the run to end', look, { every: 50 })
     await this.button('Send').waitFor()
     assert.equal((await this.events()).filter(({ type }) => type === 'done').length, 1)
     return done

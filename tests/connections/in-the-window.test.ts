@@ -36,7 +36,6 @@ async function signInWithBrowser(address: string): Promise<void> {
     executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
   })
   const page = await browser.newPage({ ignoreHTTPSErrors: true })
-  page.setDefaultTimeout(180_000)
   await page.goto(address)
   await page.locator('[name=login]').fill('ada')
   await page.locator('[name=password]').fill('any')

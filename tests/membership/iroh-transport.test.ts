@@ -90,7 +90,7 @@ test('an oversized message costs only itself, and hundreds after it arrive in or
   await Promise.allSettled([sender.transport.send('peer', 'x'.repeat(IROH_MESSAGE_MAX_BYTES))])
   const numbers = Array.from({ length: 300 }, (_, index) => index + 1)
   for (const number of numbers) await sender.transport.send('peer', number)
-  await until('all have arrived', () => receiver.received.length === numbers.length, { seconds: 180 })
+  await until('all have arrived', () => receiver.received.length === numbers.length)
   assert.deepEqual(
     receiver.received.map(({ message }) => message),
     numbers,

@@ -1,6 +1,9 @@
 import type { ChildProcess } from 'node:child_process'
 import { setTimeout as sleep } from 'node:timers/promises'
 
+/** How long a test waits for anything. Files run side by side, so only a failing test should come near it. */
+export const PATIENCE_MS = 180_000
+
 export interface Patience {
   seconds?: number
   /** Milliseconds between two looks. */
@@ -13,7 +16,7 @@ export interface Patience {
 export async function until<T>(
   what: string,
   look: () => T | Promise<T>,
-  { seconds = 60, every = 20, signal }: Patience = {},
+  { seconds = PATIENCE_MS / 1000, every = 20, signal }: Patience = {},
 ): Promise<Exclude<NonNullable<T>, false>> {
   const deadline = performance.now() + seconds * 1000
   for (;;) {

@@ -25,7 +25,6 @@ test('a crash is reported once and as reviewed, though the service dies and Quor
   const description = () => quorlin.page.getByLabel('What went wrong?')
 
   const page = await quorlin.start()
-  page.setDefaultTimeout(180_000)
   await press('Report this issue')
   assert.match(await description().inputValue(), /^Your app couldn’t start: /)
   await description().fill('It will not open')

@@ -22,7 +22,6 @@ test('the packaged file replaces itself with the signed release, and opens the s
   const engine = new ScriptedEngine(quorlin.surroundings.folder, 'openai', { turn })
   giveTo(releases.person, dirname(engine.executable))
   const page = await quorlin.start(engine.variables)
-  page.setDefaultTimeout(180_000)
   const address = await quorlin.appIsLive()
   await quorlin.call('auth-login', { provider: 'openai' })
   await page.getByRole('button', { name: /current Scripted 1/ }).waitFor()

@@ -209,14 +209,10 @@ describe('the app', () => {
       'POST /api/plants': async (request) => syncStore.create('plants', await request.json()),
     }`
   const shows = (text: string) =>
-    until(
-      text,
-      async () => {
-        const snapshot = toolResultText(await call('preview'))
-        return snapshot.includes(text) && snapshot
-      },
-      { seconds: 180 },
-    )
+    until(text, async () => {
+      const snapshot = toolResultText(await call('preview'))
+      return snapshot.includes(text) && snapshot
+    })
 
   test('a server that cannot start is reported, with its output', async () => {
     assert.equal(await answer('app_runtime', { action: 'logs' }), 'No app output yet.')

@@ -27,7 +27,7 @@ import { StandInPrograms } from './stand-in-programs.ts'
 import { connectToBrowser, loadedPage, openDebuggingPort } from './window-connection.ts'
 
 const run = promisify(execFile)
-const STARTING: Patience = { seconds: 180, every: 50 }
+const STARTING: Patience = { every: 50 }
 const SHOWN_OUTPUT = 4000
 
 export interface InstallationOptions {

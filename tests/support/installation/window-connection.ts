@@ -4,8 +4,7 @@ import { type Browser, chromium, type Page } from 'playwright-core'
 import { findBrowser } from '../../../platform/desktop/browser/browser-launch.ts'
 import { ExternalTools } from '../../../platform/desktop/system/external-tools.ts'
 import type { TestSurroundings } from '../../../platform/desktop/testing/test-surroundings.ts'
-
-const ACTION_LIMIT_MS = 60_000
+import { PATIENCE_MS } from '../until.ts'
 
 /** Puts a `chromium` first on the search path that is the real one with a debugging port beside the product's pipe. */
 export function openDebuggingPort(surroundings: TestSurroundings): void {
@@ -19,7 +18,7 @@ export async function connectToBrowser(profile: string): Promise<Browser | null>
     const [port, path] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
     // Without Playwright's defaults, downloads, focus and the colour scheme stay as the product has set them.
     const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true })
-    browser.contexts()[0]!.setDefaultTimeout(ACTION_LIMIT_MS)
+    browser.contexts()[0]!.setDefaultTimeout(PATIENCE_MS)
     return browser
   } catch {
     // The file is missing, half written, or that of an earlier browser.
