@@ -4,6 +4,7 @@ import { setTimeout } from 'node:timers/promises'
 import type { FileReference } from '../../../runtime/app-sync/protocol/file-reference.mts'
 import { type Random, randomFrom } from '../../../runtime/app-sync/testing/random.ts'
 import { storeFile } from './app-files.ts'
+import { generationRoles, prepareGeneration, publishGeneration } from './generation-roles.ts'
 import type { MeshDevice } from './mesh-device.ts'
 import { DAY_MS, MeshGroup } from './mesh-group.ts'
 
@@ -43,11 +44,13 @@ class History {
     const fates = randomFrom(this.#random(2 ** 30))
     const unreliable = () => Array.from({ length: [0, 1, 1, 1, 1, 2][fates(6)]! }, () => fates(30))
     const removalAt = this.#random(2 * STEPS)
+    const generationsAt = [this.#random(2 * STEPS), this.#random(2 * STEPS)]
     const steps = this.#steps.flatMap(([weight, step]) => Array<typeof step>(weight).fill(step))
     for (let count = 0; count < STEPS; count++) {
       group.network.fate = unreliable
       const device = this.#pick(group.devices)
       if (count === removalAt) await this.#removeLast()
+      else if (generationsAt.includes(count)) await this.#nextGeneration(device)
       else if (device.running) await this.#pick(steps)(device)
       else if (this.#random(3) === 0) await device.start({ live: this.#random(5) > 0 })
     }
@@ -100,6 +103,22 @@ class History {
     await this.#group.remove(this.#group.devices.at(-1)!)
   }
 
+  /** A generation begins with the owner's records, so those of the others arrive first. A member sleeps through it. */
+  async #nextGeneration(sleeper: MeshDevice): Promise<void> {
+    const { network, abc } = this.#group
+    const [owner] = abc
+    const { fate } = network
+    await this.#heal()
+    if (sleeper !== owner) await sleeper.stop()
+    network.fate = fate
+    const transition = await prepareGeneration(owner)
+    this.#create(owner)
+    await publishGeneration(owner, transition)
+    this.#patch(owner)
+    await this.#group.refresh(this.#pick([31_000, 40 * DAY_MS]))
+    await this.#heal()
+  }
+
   async #heal(): Promise<void> {
     const group = this.#group
     group.network.fate = () => [0]
@@ -117,6 +136,6 @@ class History {
 
 export async function playHistory(seed: number): Promise<void> {
   const random = randomFrom(seed)
-  await using group = await MeshGroup.start(3 + random(2))
+  await using group = await MeshGroup.start(3 + random(2), { options: generationRoles })
   await new History(group, random).play()
 }
