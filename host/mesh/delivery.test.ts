@@ -161,7 +161,8 @@ test('bad messages reach no app and hold up nobody', async (t) => {
   ]
   let answers = 0
   group.network.fate = ({ envelope }) => (envelope.type === 'ack' && ++answers ? [] : [0])
-  for (const envelope of unopenable)
+  const handedBack = b.seal('operations', batch([])).envelope
+  for (const envelope of [...unopenable, handedBack])
     await assert.rejects(b.mesh.receiveEnvelope(meshMessage(envelope)), { code: 'INVALID_ENVELOPE' })
   assert.deepEqual([b.mesh.inboundQueue(), b.reasons(), answers], [[], [], 0])
 
@@ -278,6 +279,14 @@ test('an operation that fits no batch is set aside, and the next one goes on', a
   await a.mesh.broadcastOperations({ operations: [{ ...second, padding }, first] })
   await group.until('the small one', () => b.records().length === 1)
   assert.deepEqual(a.reasons(), ['oversized-operation'])
+})
+
+test('an app that announces junk without end can’t fill the quarantine', async () => {
+  await using group = await MeshGroup.start(1, { live: false })
+  const [a] = group.abc
+  for (let count = 0; count < 10; count++)
+    a.bridge.emit('operations', { operations: ['x'.repeat(6_000_000)] })
+  assert.equal(a.mesh.status().quarantined, 3)
 })
 
 test('a page that the peer’s app refuses is set aside once, and tried ever more rarely', async (t) => {

@@ -1,6 +1,10 @@
 import { fields, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import { stableStringify } from '../../core/canonical-json.ts'
-import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
+import {
+  checkedEnvelope,
+  invalidEnvelope,
+  type MeshEnvelope,
+} from '../../membership/envelopes/mesh-envelope.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import { meshRejected } from '../mesh-error.ts'
 import type { Payload } from '../mesh-options.ts'
@@ -75,7 +79,9 @@ export class Admission {
   }
 
   async #open(envelope: MeshEnvelope, route: Route): Promise<Payload> {
-    const { crypto, handlers } = this.#deps
+    const { crypto, identity, handlers } = this.#deps
+    // An envelope names no recipient, so whoever carries one can hand it back. It could never be answered.
+    if (envelope.senderDeviceId === identity.deviceId) throw invalidEnvelope('Mesh envelope scope is invalid')
     const admittedAt = this.#admissionTime(envelope, route)
     const { payload } = crypto.open(envelope, { admittedAt, allowExpiredPersisted: admittedAt !== null })
     const policy = envelope.deliveryPolicy
