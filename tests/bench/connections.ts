@@ -17,10 +17,11 @@ const MIB = 1024 * 1024
 const IDLE_SECONDS = 5
 const MODULES = join(import.meta.dirname, '../../workspace-template/quorlin/connections')
 
-const BODIES: Record<string, string> = {
-  '/small': '{}',
-  '/large': 'x'.repeat(MIB),
-  '/echoes': KEY.padEnd(419, 'x').repeat(10_000),
+/** Encoded ahead: the service shares the event loop whose blocks are measured. */
+const BODIES: Record<string, Buffer> = {
+  '/small': Buffer.from('{}'),
+  '/large': Buffer.alloc(MIB, 'x'),
+  '/echoes': Buffer.from(KEY.padEnd(419, 'x').repeat(10_000)),
 }
 
 /** `/<calls at once>/<path>` answers with the milliseconds that the calls took, as the app sees it. */
