@@ -1,11 +1,19 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { runDesignVerificationBuild } from '../../assistant/design/verification-build.ts'
+import { errorMessage } from '../../core/coded-error.ts'
+import type { WorkspaceCommandResult } from '../../runtime/processes/workspace-command.ts'
 import { sanitizeSupportFile } from './support-file.ts'
 
 const RAW = '[omitted: raw application content]'
 const CRASHED = 'Generated app process crashed'
 const sanitize = (metadata: object, events: object[] = []) =>
   sanitizeSupportFile({ format: 'quorlin-diagnostics', version: 1, metadata, events })
+
+function failedBuildMessage(stderr: string): Promise<unknown> {
+  const result = { status: 'failed', exitCode: 1, stderr } as WorkspaceCommandResult
+  return runDesignVerificationBuild({ runWorkspaceShell: async () => result }).catch(errorMessage)
+}
 
 test('events lose what an app printed and what tells who the person is', async () => {
   const cases: [before: object, after: object][] = [
@@ -21,6 +29,18 @@ test('events lose what an app printed and what tells who the person is', async (
     [
       { message: 'Opened “Ann (2)”, not JoAnn (2)' },
       { message: 'Opened “[omitted: app name]”, not JoAnn (2)' },
+    ],
+    [
+      { operation: 'dependency-install', detail: { exitCode: 1, error: 'my diary' } },
+      { operation: 'dependency-install', detail: { exitCode: 1, error: RAW } },
+    ],
+    [
+      { detail: { code: 'DEPENDENCIES_FAILED', error: 'my diary', state: { error: 'my diary' } } },
+      { detail: { code: 'DEPENDENCIES_FAILED', error: RAW, state: { error: RAW } } },
+    ],
+    [
+      { message: `Rolled back: ${await failedBuildMessage('my\ndiary')}` },
+      { message: `Rolled back: Design verification failed (1): ${RAW}` },
     ],
     [{ stack: 'Error: my diary' }, { stack: '[omitted: no stack locations]' }],
     [

@@ -12,6 +12,8 @@ const RAW_CONTENT_KEY = /^(?:stdout|stderr|outputTail|output|body|requestBody|re
 const EMAIL = /\b[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}\b/gi
 const STACK_LOCATION = /^(?:\s*at\s.+:\d+:\d+\)?|\S.*@.+:\d+:\d+)\s*$/
 const QUERY_BEFORE_POSITION = /[?#].*(?=:\d+:\d+\)?\s*$)/
+/** A design's failed build ends its message with what it printed, and other messages quote that one. */
+const BUILD_OUTPUT = /(?<=Design verification failed \(\w+\): ).+/s
 const APP_ERROR_DETAILS = new Set(['kind', 'level', 'stack', 'source', 'line', 'column'])
 const EVENTS_PER_TURN = 50
 
@@ -33,7 +35,10 @@ function stackLocationsOnly(stack: string): string {
 function sanitizeSupportValue(value: unknown, appName: RegExp | null, key = ''): unknown {
   if (RAW_CONTENT_KEY.test(key)) return REDACTED_RAW_CONTENT
   if (typeof value === 'string') {
-    const text = key === 'stack' ? stackLocationsOnly(value) : redactEmails(value)
+    const text =
+      key === 'stack'
+        ? stackLocationsOnly(value)
+        : redactEmails(value).replace(BUILD_OUTPUT, REDACTED_RAW_CONTENT)
     return appName ? text.replace(appName, OMITTED_NAME) : text
   }
   if (Array.isArray(value)) return value.map((element) => sanitizeSupportValue(element, appName))
@@ -52,6 +57,13 @@ function omitCrashError(holder: unknown): void {
   if (status.error) status.error = CRASHED
 }
 
+/** The error of a failed install is what the package manager and the app's own scripts printed. */
+function omitInstallError(detail: Fields): void {
+  for (const holder of [detail, plainObject(detail.state)]) {
+    if (holder.error) holder.error = REDACTED_RAW_CONTENT
+  }
+}
+
 function appErrorDetail(detail: Fields): Fields {
   const kept = Object.fromEntries(Object.entries(detail).filter(([name]) => APP_ERROR_DETAILS.has(name)))
   if (typeof kept.source === 'string') kept.source = kept.source.replace(/[?#].*/s, '')
@@ -68,6 +80,11 @@ function sanitizeEvent(original: unknown, appName: RegExp | null): unknown {
   } else if (subsystem === 'app-runtime' && operation === 'process-crash') {
     fields.message = CRASHED
     omitCrashError(fields.detail)
+  } else if (
+    operation === 'dependency-install' ||
+    plainObject(fields.detail).code === 'DEPENDENCIES_FAILED'
+  ) {
+    omitInstallError(plainObject(fields.detail))
   }
   return event
 }
