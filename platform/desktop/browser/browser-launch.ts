@@ -48,6 +48,7 @@ const SWITCHES = [
   '--disable-sync',
   '--no-pings',
   `--component-updater=url-source=${NOWHERE}`,
+  `--gcm-checkin-url=${NOWHERE}`,
   // `--gaia-url` would do the same, with a warning across the window.
   `--gaia-config-contents=${JSON.stringify({ urls: { gaia_url: { url: NOWHERE } } })}`,
   // The browser would ask for the person's keyring, and wait for it, only to store its cookies.
