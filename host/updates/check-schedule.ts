@@ -1,6 +1,9 @@
+import { backOffMs } from '../core/async/back-off.ts'
+
 const MINUTE = 60_000
 const FIRST_CHECK_MS = 30_000
 const USUAL_PAUSE_MS = 6 * 60 * MINUTE
+const RETRY_PAUSE = { baseMs: MINUTE, maxMs: 256 * MINUTE }
 
 /** When the next quiet check runs. Every pause varies by a tenth, so that installations don't ask all at once. */
 export class CheckSchedule {
@@ -24,7 +27,7 @@ export class CheckSchedule {
 
   failed(): void {
     this.#failures++
-    this.#after(MINUTE * 2 ** Math.min(this.#failures, 8))
+    this.#after(backOffMs(this.#failures, RETRY_PAUSE))
   }
 
   stop(): void {

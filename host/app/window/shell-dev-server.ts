@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
-import { withDeadline } from '../../core/async/deadline.ts'
+import { runWithDeadline, withDeadline } from '../../core/async/deadline.ts'
 import { CodedError } from '../../core/coded-error.ts'
 import { scriptEnvironment } from '../script-environment.ts'
 
@@ -84,11 +84,8 @@ function readyUrl(child: ChildProcess): Promise<string> {
   child.on('exit', (status, signal) =>
     reject(new Error(`The shell page server ended early (${status ?? signal}):\n${output}`)),
   )
-  const timer = setTimeout(
-    () => reject(new Error(`The shell page server did not answer within ${READY_MS}ms:\n${output}`)),
-    READY_MS,
-  )
-  return promise.finally(() => clearTimeout(timer))
+  const error = () => new Error(`The shell page server did not answer within ${READY_MS}ms:\n${output}`)
+  return runWithDeadline(() => promise, { ms: READY_MS, error })
 }
 
 async function end(child: ChildProcess): Promise<void> {

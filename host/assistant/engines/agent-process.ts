@@ -1,5 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { z } from 'zod'
+import { runWithDeadline } from '../../core/async/deadline.ts'
 import { CodedError } from '../../core/coded-error.ts'
 import { endProcess } from './end-process.ts'
 import type { EngineCommand } from './engine-launch.ts'
@@ -66,13 +67,10 @@ export class AgentProcess {
     this.send({ id, method, params })
     const answer = Promise.withResolvers<unknown>()
     this.#pending.set(id, answer)
-    const timer = setTimeout(() => {
-      answer.reject(new CodedError('HARNESS_TIMEOUT', `Agent request timed out: ${method}`))
-    }, timeoutMs)
+    const error = () => new CodedError('HARNESS_TIMEOUT', `Agent request timed out: ${method}`)
     try {
-      return await answer.promise
+      return await runWithDeadline(() => answer.promise, { ms: timeoutMs, error })
     } finally {
-      clearTimeout(timer)
       this.#pending.delete(id)
     }
   }

@@ -11,4 +11,9 @@ export class KeyedQueue {
       if (queue.pending === 0 && this.#queues.get(key) === queue) this.#queues.delete(key)
     })
   }
+
+  /** Resolves when every operation queued so far has ended, in whatever way. */
+  async settled(): Promise<void> {
+    await Promise.all(this.#queues.values().map((queue) => queue.settled()))
+  }
 }

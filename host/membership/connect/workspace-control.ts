@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { SerialQueue } from '../../core/async/serial-queue.ts'
+import { KeyedQueue } from '../../core/async/keyed-queue.ts'
 import { userError } from '../../core/coded-error.ts'
 import type { WorkspaceAccessState } from '../../core/records/app-records.ts'
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
@@ -36,7 +36,7 @@ export class WorkspaceControl implements RefreshContext {
   readonly identity: DeviceIdentity
   readonly now: () => number
   readonly service: ConnectAvailability
-  readonly #chains = new Map<string, SerialQueue>()
+  readonly #chains = new KeyedQueue()
   #disposed = false
 
   constructor({ client, identity, now }: RefreshContext) {
@@ -48,13 +48,7 @@ export class WorkspaceControl implements RefreshContext {
 
   async runWorkspaceControlTask<T>({ workspaceId }: WorkspaceEntry, task: () => Promise<T>): Promise<T> {
     if (this.#disposed) throw connectDisposed()
-    const chain = this.#chains.get(workspaceId) ?? new SerialQueue()
-    this.#chains.set(workspaceId, chain)
-    try {
-      return await chain.run(task)
-    } finally {
-      if (chain.pending === 0 && this.#chains.get(workspaceId) === chain) this.#chains.delete(workspaceId)
-    }
+    return this.#chains.run(workspaceId, task)
   }
 
   /** Makes this device the owner of a workspace that has no authority yet, unless it joined that workspace. */
@@ -114,7 +108,7 @@ export class WorkspaceControl implements RefreshContext {
   /** Refuses new tasks at once, and resolves when those that have begun are over. */
   async dispose(): Promise<void> {
     this.#disposed = true
-    await Promise.all(this.#chains.values().map((chain) => chain.settled()))
+    await this.#chains.settled()
   }
 
   #assertAttached(entry: WorkspaceEntry): void {

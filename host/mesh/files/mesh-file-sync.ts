@@ -1,5 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { DatabaseSync } from 'node:sqlite'
+import { backOffMs } from '../../core/async/back-off.ts'
 import { abortError, errorMessage } from '../../core/coded-error.ts'
 import { downloadFile } from './download-file.ts'
 import { type FileJob, FileJobs } from './file-jobs.ts'
@@ -185,7 +186,7 @@ export class MeshFileSync extends EventEmitter<{ 'file-ready': [{ hash: string; 
   #recordFailure(job: FileJob, reason: string): void {
     const { retryBaseMs, retryMaxMs } = this.#limits
     const now = this.#context.now()
-    const dueAt = now + Math.min(retryMaxMs, retryBaseMs * 2 ** Math.min(job.attempts, 10))
+    const dueAt = now + backOffMs(Math.min(job.attempts, 10), { baseMs: retryBaseMs, maxMs: retryMaxMs })
     this.#jobs.recordFailure(job, { reason, now, dueAt })
   }
 }

@@ -1,3 +1,4 @@
+import { backOffMs } from '../../core/async/back-off.ts'
 import { SingleFlight } from '../../core/async/single-flight.ts'
 import { ensure } from '../stored-values.ts'
 
@@ -102,7 +103,7 @@ export function createStateBackupScheduler(options: StateBackupSchedulerOptions)
 
   function nextBackoff(): number {
     const exponent = Math.min(retries++, MAX_BACKOFF_EXPONENT)
-    return Math.min(durations.retryBaseMs * 2 ** exponent, durations.retryMaxMs)
+    return backOffMs(exponent, { baseMs: durations.retryBaseMs, maxMs: durations.retryMaxMs })
   }
 
   /** Times in the future (a clock set back, an imported point) would put off every backup until then. */

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer'
 import { posix } from 'node:path'
 import { z } from 'zod'
-import { SerialQueue } from '../../../core/async/serial-queue.ts'
+import { KeyedQueue } from '../../../core/async/keyed-queue.ts'
 import { hasErrorCode } from '../../../core/coded-error.ts'
 import {
   defineTool,
@@ -16,21 +16,6 @@ import type { GuestFiles, ToolServices } from '../tool-services.ts'
 import { createBashTool } from './bash-tool.ts'
 import { applyTextEdits } from './text-edits.ts'
 import { BYTE_LIMIT_LABEL, pagedTextRead, TOOL_OUTPUT_MAX_LINES } from './tool-output.ts'
-
-/** Changes to one file run one after another: an engine may send several edits at once. */
-class WriteQueues {
-  readonly #queues = new Map<string, SerialQueue>()
-
-  async run<T>(path: string, change: () => Promise<T>): Promise<T> {
-    const queue = this.#queues.get(path) ?? new SerialQueue()
-    this.#queues.set(path, queue)
-    try {
-      return await queue.run(change)
-    } finally {
-      if (queue.pending === 0) this.#queues.delete(path)
-    }
-  }
-}
 
 function guestPathArgument(verb: string) {
   return z.string().describe(`File to ${verb}: relative to /workspace, or an absolute guest path`)
@@ -64,7 +49,7 @@ function createReadTool(files: GuestFiles): GuestTool {
   })
 }
 
-function createWriteTool(files: GuestFiles, queues: WriteQueues): GuestTool {
+function createWriteTool(files: GuestFiles, queues: KeyedQueue): GuestTool {
   async function write(path: string, content: string, signal: AbortSignal): Promise<void> {
     throwIfToolAborted(signal)
     try {
@@ -93,7 +78,7 @@ function createWriteTool(files: GuestFiles, queues: WriteQueues): GuestTool {
   })
 }
 
-function createEditTool(files: GuestFiles, queues: WriteQueues): GuestTool {
+function createEditTool(files: GuestFiles, queues: KeyedQueue): GuestTool {
   const edit = z.object({
     oldText: z.string().describe('Exact text to replace; it must occur once and not overlap another edit'),
     newText: z.string().describe('The replacement text'),
@@ -130,7 +115,8 @@ export function createGuestFileTools({
   guestFiles,
   guestCommands,
 }: Pick<ToolServices, 'guestFiles' | 'guestCommands'>): GuestTool[] {
-  const queues = new WriteQueues()
+  // Changes to one file run one after another: an engine may send several edits at once.
+  const queues = new KeyedQueue()
   return [
     createBashTool(guestCommands),
     createReadTool(guestFiles),
