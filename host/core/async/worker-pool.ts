@@ -27,6 +27,11 @@ export interface WorkerPoolOptions {
   backlogPerThread?: number
 }
 
+/** A worker's program: its source beside `moduleUrl`, or in the installed application a built file beside the bundle. */
+export function workerEntry(name: string, moduleUrl: string): URL {
+  return new URL(`./${name}.${moduleUrl.endsWith('.ts') ? 'ts' : 'mjs'}`, moduleUrl)
+}
+
 /** The worker's side of a `WorkerPool`. */
 export function serveOperations(operations: Operations): void {
   parentPort?.on('message', ({ operation, args }: Call) => {

@@ -1,5 +1,5 @@
 import { availableParallelism } from 'node:os'
-import { WorkerPool } from '../../core/async/worker-pool.ts'
+import { WorkerPool, workerEntry } from '../../core/async/worker-pool.ts'
 import type { ChunkOperations } from './chunk-worker.ts'
 
 const MAX_THREADS = 8
@@ -7,11 +7,7 @@ const IDLE_MS = 2000
 /** Below the blocks per thread that an image keeps in flight, or the last threads would never start. */
 const BACKLOG_PER_THREAD = 3
 
-// The installed application holds the worker as a built file beside its one bundle.
-const WORKER = new URL(
-  import.meta.url.endsWith('.ts') ? './chunk-worker.ts' : './chunk-worker.mjs',
-  import.meta.url,
-)
+const WORKER = workerEntry('chunk-worker', import.meta.url)
 
 /** Hashes, compresses and inflates chunks beside the main loop. Node's own pool, with four threads, is too slow. */
 export const chunkWork = new WorkerPool<ChunkOperations>(WORKER, {

@@ -1,11 +1,7 @@
-import { WorkerPool } from '../../core/async/worker-pool.ts'
+import { WorkerPool, workerEntry } from '../../core/async/worker-pool.ts'
 import type { SourceOperations } from './source-worker.ts'
 
-// The installed application holds the worker as a built file beside its one bundle.
-const WORKER = new URL(
-  import.meta.url.endsWith('.ts') ? './source-worker.ts' : './source-worker.mjs',
-  import.meta.url,
-)
+const WORKER = workerEntry('source-worker', import.meta.url)
 
 /** A worker keeps no state, so the next app takes over the last one's instead of waiting for a new one. */
 const worker = new WorkerPool<SourceOperations>(WORKER, { size: 1 })

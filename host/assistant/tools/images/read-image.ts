@@ -1,5 +1,6 @@
 import { addAbortListener } from 'node:events'
 import { Worker } from 'node:worker_threads'
+import { workerEntry } from '../../../core/async/worker-pool.ts'
 import { CodedError, errorMessage } from '../../../core/coded-error.ts'
 import { imageToolResult, invalidToolInput, type ToolResult } from '../guest-tool.ts'
 import { exifOrientation, type ImageSize, type ImageType, imageDimensions } from './image-header.ts'
@@ -9,11 +10,7 @@ const IMAGE_MAX_SIDE = 2000
 const IMAGE_MAX_BASE64_BYTES = 4.5 * 1024 ** 2
 const IMAGE_MAX_PIXELS = 40_000_000
 
-// The installed application holds the worker as a built file beside its one bundle.
-const WORKER = new URL(
-  import.meta.url.endsWith('.ts') ? './image-worker.ts' : './image-worker.mjs',
-  import.meta.url,
-)
+const WORKER = workerEntry('image-worker', import.meta.url)
 
 async function runImageWorker(bytes: Buffer, type: ImageType, signal: AbortSignal): Promise<ResizeOutcome> {
   const job: ResizeJob = {
