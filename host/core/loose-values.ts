@@ -9,10 +9,22 @@ export function asText(value: unknown): string {
   }
 }
 
-export function plainObject(value: unknown): Record<string, unknown> {
+/** Any object but a list. */
+export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : {}
+}
+
+export function plainObject(value: unknown): Record<string, unknown> {
+  return isRecord(value) ? value : {}
+}
+
+/** For text or bytes that need not be JSON: the value, or `undefined` when it is none. */
+export function tryParseJson(text: unknown): unknown {
+  try {
+    return JSON.parse(String(text))
+  } catch {
+    return undefined
+  }
 }
 
 export function nonEmptyString(value: unknown, fallback = ''): string {

@@ -12,6 +12,7 @@ import { chmodSync, readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { hasErrorCode } from '../core/coded-error.ts'
 import { writeJsonAtomic } from '../core/files/json-file.ts'
+import { isRecord } from '../core/loose-values.ts'
 
 export interface DeviceIdentitySecret {
   version: 1
@@ -65,11 +66,8 @@ export function createDeviceIdentitySecret(path: string): DeviceIdentitySecret {
   return secret
 }
 
-export function parseDeviceIdentitySecret(value: unknown, path: string): SigningSecret {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
-    throw new Error(`device identity secret is invalid JSON object: ${path}`)
-  }
-  const secret = value as Record<string, unknown>
+export function parseDeviceIdentitySecret(secret: unknown, path: string): SigningSecret {
+  if (!isRecord(secret)) throw new Error(`device identity secret is invalid JSON object: ${path}`)
   if (secret.version !== 1) throw new Error(`unsupported device identity secret version in ${path}`)
   if (secret.algorithm !== 'ed25519') {
     throw new Error(`unsupported device identity algorithm in ${path}: ${secret.algorithm}`)

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { safeInteger } from '../core/loose-values.ts'
+import { isRecord, safeInteger } from '../core/loose-values.ts'
 
 /** Readers for the members of Recovery's files. Each fails with the message that it is given. */
 
@@ -8,8 +8,8 @@ export function ensure(condition: unknown, message: string): asserts condition {
 }
 
 export function readObject(value: unknown, message: string): Record<string, unknown> {
-  ensure(typeof value === 'object' && value !== null && !Array.isArray(value), message)
-  return value as Record<string, unknown>
+  ensure(isRecord(value), message)
+  return value
 }
 
 /** A safe integer in the range; numeric text counts too. */

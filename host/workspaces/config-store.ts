@@ -1,6 +1,7 @@
 import { z } from 'zod'
 import { CodedError, hasErrorCode } from '../core/coded-error.ts'
 import { readJsonFile, setAsideCorruptFile, writeJsonAtomic } from '../core/files/json-file.ts'
+import { plainObject } from '../core/loose-values.ts'
 import { RECOVERY_PREFERENCE_KEYS } from '../core/recovery-preference-keys.ts'
 
 const record = z.looseObject({})
@@ -89,8 +90,7 @@ export function createConfigStore(options: ConfigStoreOptions) {
     getSettings: (): LooseRecord => config.settings,
 
     saveSettings(settings: unknown): LooseRecord {
-      const given =
-        settings !== null && typeof settings === 'object' && !Array.isArray(settings) ? settings : {}
+      const given = plainObject(settings)
       if (given !== config.settings) {
         for (const name of Object.keys(config.settings)) delete config.settings[name]
         Object.assign(config.settings, given)

@@ -1,8 +1,9 @@
+import { isRecord } from '../../core/loose-values.ts'
+
 /** Checks of values whose shape others decide; each fails with the sentence that its caller gives. */
 
 export function requireRecord(value: unknown, refusal: string): Record<string, unknown> {
-  if (typeof value === 'object' && value !== null && !Array.isArray(value))
-    return value as Record<string, unknown>
+  if (isRecord(value)) return value
   throw new Error(refusal)
 }
 

@@ -1,6 +1,6 @@
+import { tryParseJson } from '../../core/loose-values.ts'
 import type { AccountStatus, ConnectionAccount } from '../../core/records/connection-records.ts'
 import { redactSecretValues } from '../../core/redaction.ts'
-import { tryParseJson } from '../parse-json.ts'
 import { sortedTexts } from '../text-sets.ts'
 
 /** An account as it is stored. What leaves the main process is its `connectionAccount`. */

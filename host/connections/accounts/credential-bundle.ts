@@ -1,4 +1,4 @@
-import { finiteNumber, nonEmptyString } from '../../core/loose-values.ts'
+import { finiteNumber, isRecord, nonEmptyString } from '../../core/loose-values.ts'
 import { registerSecretValue } from '../../core/redaction.ts'
 import { sortedTexts } from '../text-sets.ts'
 
@@ -25,11 +25,8 @@ const MAX_CLIENT_ID_LENGTH = 1000
 const MAX_BUNDLE_BYTES = 262_144
 
 /** Also registers the bundle's tokens as secrets, so none is in memory without being redacted in logs. */
-export function normalizeCredentialBundle(value: unknown): CredentialBundle {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
-    throw new Error('Credential bundle must be an object')
-  }
-  const input = value as Record<string, unknown>
+export function normalizeCredentialBundle(input: unknown): CredentialBundle {
+  if (!isRecord(input)) throw new Error('Credential bundle must be an object')
   const accessToken = nonEmptyString(input.accessToken)
   if (accessToken === '' || accessToken.length > MAX_ACCESS_TOKEN_LENGTH) {
     throw new Error('Credential bundle requires a bounded access token')

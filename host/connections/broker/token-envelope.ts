@@ -2,8 +2,8 @@ import type { KeyObject } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { compactDecrypt } from 'jose'
 import { CodedError } from '../../core/coded-error.ts'
+import { tryParseJson } from '../../core/loose-values.ts'
 import { parseOrThrow } from '../../core/schema-checks.ts'
-import { tryParseJson } from '../parse-json.ts'
 import {
   BROKER_AUDIENCE,
   BROKER_RESULT_TYPE,

@@ -1,11 +1,10 @@
 import { runWithDeadline } from '../../core/async/deadline.ts'
 import { CodedError } from '../../core/coded-error.ts'
-import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
+import { nonEmptyString, plainObject, tryParseJson } from '../../core/loose-values.ts'
 import { readBoundedBody } from '../../core/net/bounded-body.ts'
 import { requireTrustedHttpsUrl } from '../../core/net/service-origin.ts'
 import { redactText, registerSecretValue } from '../../core/redaction.ts'
 import { encodedForms } from '../encoded-forms.ts'
-import { tryParseJson } from '../parse-json.ts'
 import { pinnedFetch, type ResolveHostname } from '../proxy/pinned-fetch.ts'
 
 const OAUTH_MAX_RESPONSE_BYTES = 1_048_576

@@ -1,4 +1,4 @@
-import { boundedPlainText } from '../../core/loose-values.ts'
+import { boundedPlainText, isRecord } from '../../core/loose-values.ts'
 import { connectionError } from '../connection-error.ts'
 
 export const DRIVE_CONTENT_MAX_BYTES = 5 * 1024 * 1024
@@ -6,9 +6,7 @@ export const DRIVE_CONTENT_MAX_BYTES = 5 * 1024 * 1024
 export type DriveInput = Record<string, unknown>
 
 export function parseInput(operation: string, input: unknown, members: readonly string[]): DriveInput {
-  if (typeof input !== 'object' || input === null || Array.isArray(input)) {
-    throw new Error(`${operation} input must be an object`)
-  }
+  if (!isRecord(input)) throw new Error(`${operation} input must be an object`)
   const unknown = Object.keys(input).filter((name) => !members.includes(name))
   if (unknown.length > 0) throw new Error(`${operation} input has unknown fields: ${unknown.join(', ')}`)
   return input as DriveInput

@@ -1,4 +1,4 @@
-import { asText } from '../loose-values.ts'
+import { asText, isRecord } from '../loose-values.ts'
 import { isLoopbackHost } from '../net/addresses.ts'
 import { webOrigin } from '../net/web-origin.ts'
 
@@ -44,19 +44,18 @@ export function sanitizeRendererDiagnostic(
   report: unknown,
   assignedUrl: string | null | undefined,
 ): RendererDiagnostic | null {
-  if (typeof report !== 'object' || report === null || Array.isArray(report)) return null
-  const given = report as Record<string, unknown>
-  const message = cleanText(given.message, 2000)
+  if (!isRecord(report)) return null
+  const message = cleanText(report.message, 2000)
   if (!message) return null
   const record: RendererDiagnostic = {
     kind: 'runtime',
-    level: LEVELS.includes(given.level) ? (given.level as RendererDiagnostic['level']) : 'error',
+    level: LEVELS.includes(report.level) ? (report.level as RendererDiagnostic['level']) : 'error',
     message,
   }
-  const stack = cleanText(given.stack, 6000)
-  const source = ownSource(given.source, assignedUrl)
-  const line = position(given.line)
-  const column = position(given.column)
+  const stack = cleanText(report.stack, 6000)
+  const source = ownSource(report.source, assignedUrl)
+  const line = position(report.line)
+  const column = position(report.column)
   if (stack) record.stack = stack
   if (source) record.source = source
   if (line) record.line = line

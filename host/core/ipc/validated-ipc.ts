@@ -1,4 +1,5 @@
 import { CodedError, errorMessage, userMessageOf } from '../coded-error.ts'
+import { isRecord } from '../loose-values.ts'
 import { firstLineRedacted } from '../redaction.ts'
 import { formatIssue } from '../schema-checks.ts'
 import { type Channel, type ChannelArgument, type ChannelResults, ipcArgumentSchemas } from './channels.ts'
@@ -40,10 +41,9 @@ export interface ValidatedIpcOptions {
 }
 
 function readArgument<C extends Channel>(channel: C, argument: unknown): ChannelArgument<C> {
-  const present =
-    typeof argument === 'object' && argument !== null && !Array.isArray(argument)
-      ? Object.fromEntries(Object.entries(argument).filter(([, member]) => member !== undefined))
-      : argument
+  const present = isRecord(argument)
+    ? Object.fromEntries(Object.entries(argument).filter(([, member]) => member !== undefined))
+    : argument
   const result = ipcArgumentSchemas[channel].safeParse(present)
   if (result.success) return result.data as ChannelArgument<C>
   throw new CodedError('INVALID_REQUEST', formatIssue(result.error.issues[0]!, 'request'))

@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { SYNC_DEADLINES, SYNC_WIRE_LIMITS, withDeadline } from '../../../runtime/app-sync/protocol/wire.mts'
 import { backOffMs } from '../../core/async/back-off.ts'
 import { CodedError } from '../../core/coded-error.ts'
+import { tryParseJson } from '../../core/loose-values.ts'
 import { readBoundedBody } from '../../core/net/bounded-body.ts'
 import { CONNECT_CODE, ConnectHttpError, classifyConnectError, connectDisposed } from './connect-errors.ts'
 
@@ -157,15 +158,6 @@ function serializeBody(value: unknown): string | undefined {
   if (Buffer.byteLength(body) > SYNC_WIRE_LIMITS.httpRequestBytes)
     throw new Error('Connect request is oversized')
   return body
-}
-
-/** Undefined for text that is not JSON. */
-export function tryParseJson(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
 
 async function readAnswer(response: Response): Promise<unknown> {

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 import { SingleFlight } from '../../core/async/single-flight.ts'
 import { CodedError } from '../../core/coded-error.ts'
-import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
+import { nonEmptyString, plainObject, tryParseJson } from '../../core/loose-values.ts'
 import {
   peerSyncProtocol,
   type SyncCapability,
@@ -9,7 +9,6 @@ import {
 } from '../../mesh/app-bridge/sync-capability.ts'
 import { type RevocationSnapshot, verifyRevocationSnapshot } from '../authority/revocation-snapshot.ts'
 import type { ConnectClient } from './connect-client.ts'
-import { tryParseJson } from './connect-http.ts'
 import { connectObject } from './connect-records.ts'
 
 export interface MeshControl {

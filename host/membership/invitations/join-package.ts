@@ -1,5 +1,5 @@
+import { tryParseJson } from '../../core/loose-values.ts'
 import { assertSealedWorkspaceKeyFields, openSealedWorkspaceKey } from '../authority/sealed-workspace-key.ts'
-import { tryParseJson } from '../connect/connect-http.ts'
 import type { JoinPackage } from '../connect/connect-records.ts'
 import type { DeviceIdentity } from '../device-identity.ts'
 import { isOwnKey } from './device-keys.ts'

@@ -19,6 +19,7 @@ import {
   validateSnapshotReceipts,
   validateSnapshotRecord,
 } from '../../../runtime/app-sync/snapshot-validator.mts'
+import { isRecord, tryParseJson } from '../../core/loose-values.ts'
 import { isLoopbackAddress } from '../../core/net/addresses.ts'
 import { MeshError } from '../mesh-error.ts'
 
@@ -86,10 +87,8 @@ export function isCursor(value: unknown): value is string {
 }
 
 export function appSyncObject(value: unknown): Answer {
-  if (value === null || typeof value !== 'object' || Array.isArray(value)) {
-    throw new Error('App sync response is malformed')
-  }
-  return value as Answer
+  if (!isRecord(value)) throw new Error('App sync response is malformed')
+  return value
 }
 
 export function appSyncText(value: unknown): string {
@@ -314,7 +313,7 @@ export function parseApplyResult(value: unknown): ApplyResult {
 
 /** What the answer to a batch means for it. A success without a durable outcome throws: its fate is unknown. */
 export function parseApplyOutcome(status: number, body: string): ApplyOutcome {
-  const answer = looseJsonObject(body)
+  const answer = fields(tryParseJson(body))
   const textOr = (value: unknown, fallback: string) => (typeof value === 'string' ? value : fallback)
   if (status >= 200 && status < 300) return parseApplyResult(answer)
   if (status === 409 || status === 422) {
@@ -326,15 +325,6 @@ export function parseApplyOutcome(status: number, body: string): ApplyOutcome {
   }
   const fallback = status === 503 ? 'App sync store is unavailable' : `Sync apply failed (${status})`
   return { outcome: 'retryable', error: textOr(answer.error, fallback) }
-}
-
-/** The members of a body that may be anything: what isn't a JSON object has none. */
-function looseJsonObject(body: string): Answer {
-  try {
-    return fields(JSON.parse(body))
-  } catch {
-    return {}
-  }
 }
 
 export type GenerationActivationResult = {
@@ -537,7 +527,7 @@ export function parseFileInventory(value: unknown): FileInventoryPage {
 
 /** The failure that a refused request means. What the app says enters it shortened. */
 export function syncBridgeHttpError(label: string, status: number, body: string): MeshError {
-  const { code, error } = looseJsonObject(body)
+  const { code, error } = fields(tryParseJson(body))
   const reason = typeof error === 'string' && error !== '' ? `: ${error.slice(0, 500)}` : ''
   return new MeshError(
     typeof code === 'string' ? code.slice(0, 80) : `HTTP_${status}`,

@@ -1,5 +1,6 @@
 import { availableParallelism, totalmem } from 'node:os'
 import { CodedError } from '../../core/coded-error.ts'
+import { isRecord } from '../../core/loose-values.ts'
 import { DEFAULT_VOLUME_MIB, type VolumeSizes } from './guest-layout.ts'
 
 const MIB = 1024 ** 2
@@ -80,9 +81,7 @@ function invalid(message: string): CodedError {
 }
 
 function requireRecord(value: unknown, label: string): void {
-  if (typeof value !== 'object' || value === null || Array.isArray(value)) {
-    throw invalid(`${label} must be an object`)
-  }
+  if (!isRecord(value)) throw invalid(`${label} must be an object`)
 }
 
 function override<K extends string>(

@@ -2,7 +2,7 @@ import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
 import { isAbsolute, join, sep } from 'node:path'
 import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { fileSha256 } from '../../core/files/file-digest.ts'
-import { plainObject } from '../../core/loose-values.ts'
+import { isRecord, plainObject } from '../../core/loose-values.ts'
 
 export const MICROSANDBOX_VERSION = '0.7.8'
 
@@ -95,7 +95,7 @@ function trustedFile(folder: string, relativePath: string, label: string): strin
 function packageMetadata(folder: string, label: string): Record<string, unknown> {
   try {
     const value: unknown = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
-    if (typeof value === 'object' && value !== null && !Array.isArray(value)) return plainObject(value)
+    if (isRecord(value)) return value
     throw new Error('it holds no object')
   } catch (error) {
     throw sandboxAssetError('ASSETS_CORRUPT', `Could not read ${label}: ${errorMessage(error)}`, error)

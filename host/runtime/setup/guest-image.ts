@@ -3,7 +3,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { rememberedFileSha256 } from '../../core/files/file-digest.ts'
-import { plainObject } from '../../core/loose-values.ts'
+import { isRecord, plainObject } from '../../core/loose-values.ts'
 import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
 import { readOciTarEntry } from './oci-archive.ts'
 
@@ -45,11 +45,8 @@ function textMember(record: JsonRecord, name: string): string {
 }
 
 function requireRecord(value: unknown): JsonRecord {
-  requireIntact(
-    typeof value === 'object' && value !== null && !Array.isArray(value),
-    'Guest image metadata record is invalid',
-  )
-  return value as JsonRecord
+  requireIntact(isRecord(value), 'Guest image metadata record is invalid')
+  return value
 }
 
 function isMissing(path: string | undefined): boolean {

@@ -1,3 +1,4 @@
+import { isRecord } from '../../core/loose-values.ts'
 import type { ReportSubmission } from '../../core/records/support-records.ts'
 
 export const MAX_SUPPORT_BYTES = 10 * 1024 * 1024
@@ -37,9 +38,8 @@ function checkSupportFile(text: unknown): asserts text is string | null {
 
 /** The rules by which the support service accepts a report. */
 export function validateReportSubmission(value: unknown): ReportSubmission {
-  check(typeof value === 'object' && value !== null && !Array.isArray(value), 'Invalid report.')
-  const { version, submissionId, createdAt, description, details, replyEmail, supportFile, ...others } =
-    value as Record<string, unknown>
+  check(isRecord(value), 'Invalid report.')
+  const { version, submissionId, createdAt, description, details, replyEmail, supportFile, ...others } = value
   check(Object.keys(others).length === 0, 'Unexpected report field.')
   check(
     version === 1 && typeof submissionId === 'string' && ID_PATTERN.test(submissionId),

@@ -1,3 +1,5 @@
+import { isRecord } from '../../core/loose-values.ts'
+
 export type Fields = Record<string, unknown>
 
 export function failUpdate(message: string): never {
@@ -9,8 +11,8 @@ export function check(condition: unknown, message: string): asserts condition {
 }
 
 export function requireUpdateRecord(value: unknown, message = 'Invalid update metadata'): Fields {
-  check(typeof value === 'object' && value !== null && !Array.isArray(value), message)
-  return value as Fields
+  check(isRecord(value), message)
+  return value
 }
 
 export const matches = (value: unknown, pattern: RegExp): value is string =>

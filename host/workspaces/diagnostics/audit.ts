@@ -1,3 +1,4 @@
+import { isRecord, plainObject } from '../../core/loose-values.ts'
 import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
 import type { DiagnosticJournal } from './diagnostic-journal.ts'
 
@@ -14,14 +15,13 @@ const CORRELATION_NAMES = ['correlationId', 'backupId', 'proposalId', 'grantId',
 export function createAudit(journal: DiagnosticJournal): Audit {
   return (subsystem, operation, message, detail = null) => {
     try {
-      const isRecord = detail !== null && typeof detail === 'object' && !Array.isArray(detail)
-      const { outcome, ...rest } = (isRecord ? detail : {}) as Record<string, unknown>
+      const { outcome, ...rest } = plainObject(detail)
       const correlationId = CORRELATION_NAMES.map((name) => rest[name]).find(Boolean) ?? null
       return journal.record({
         subsystem,
         operation,
         message,
-        detail: isRecord ? rest : detail,
+        detail: isRecord(detail) ? rest : detail,
         correlationId,
         phase: outcome === undefined ? null : outcome === 'started' ? 'start' : 'finish',
         severity: outcome === 'failed' ? 'error' : 'info',
