@@ -1,10 +1,8 @@
-import { errorCode, errorMessage, hasErrorCode } from '../core/coded-error.ts'
+import { errorCode, errorMessage, errorStack, hasErrorCode } from '../core/coded-error.ts'
 import { redactValue } from '../core/redaction.ts'
 
 /** Writes one event to the app's journal. */
 export type ConnectionAudit = (operation: string, detail: Record<string, unknown>) => void
-
-const MAX_STACK_LENGTH = 4000
 
 /** A slot that waits for the person is an ordinary state of an app, not a fault. */
 export function isAwaitingPerson(error: unknown): boolean {
@@ -16,7 +14,7 @@ export function connectionFailureDetail(context: object, error: unknown): Record
     ...context,
     code: errorCode(error) ?? 'PROVIDER_ERROR',
     message: errorMessage(error),
-    stack: error instanceof Error ? error.stack?.slice(0, MAX_STACK_LENGTH) : undefined,
+    stack: errorStack(error),
   }) as Record<string, unknown>
 }
 

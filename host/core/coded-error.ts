@@ -66,6 +66,11 @@ export function errorMessage(value: unknown): string {
   return asText(value)
 }
 
+/** As much of the stack as the journal keeps. */
+export function errorStack(value: unknown): string | undefined {
+  return value instanceof Error ? value.stack?.slice(0, 4000) : undefined
+}
+
 export function userMessageOf(value: unknown): string | null {
   return value instanceof CodedError ? value.userMessage : textMember(value, 'userMessage')
 }

@@ -54,7 +54,3 @@ export function restoreUnfinished(before: 'making changes' | 'starting it'): Cod
     `Recovery is unfinished. Reopen the app to finish recovery before ${before}.`,
   )
 }
-
-export function stackOf(error: unknown): string | undefined {
-  return error instanceof Error ? error.stack?.slice(0, 4000) : undefined
-}

@@ -1,8 +1,14 @@
-import { CodedError, errorCode, errorMessage, isAbortError, userMessageOf } from '../core/coded-error.ts'
+import {
+  CodedError,
+  errorCode,
+  errorMessage,
+  errorStack,
+  isAbortError,
+  userMessageOf,
+} from '../core/coded-error.ts'
 import { redactText } from '../core/redaction.ts'
 
 const MAX_ERROR = 2000
-const MAX_STACK = 4000
 
 const SENTENCES = {
   DEPENDENCIES_FAILED: "Your app's dependencies could not be installed.",
@@ -23,7 +29,7 @@ export function rootCauseText(error: unknown): string {
 /** What the journal keeps of a failure. */
 export function describeFailure(error: unknown) {
   const cause = rootCause(error)
-  const stack = cause instanceof Error ? cause.stack?.slice(0, MAX_STACK) : undefined
+  const stack = errorStack(cause)
   return { error: rootCauseText(error), stack }
 }
 

@@ -1,10 +1,10 @@
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { collectFailures } from '../../core/async/clean-up.ts'
-import { errorMessage } from '../../core/coded-error.ts'
+import { errorMessage, errorStack } from '../../core/coded-error.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import type { StateDiskCapture } from '../../runtime/disks/maintenance-lease.ts'
-import { recoveryFailure, stackOf } from '../recovery-failures.ts'
+import { recoveryFailure } from '../recovery-failures.ts'
 import { ensure, isDigest, readInteger } from '../stored-values.ts'
 import { type BackupContext, isCompatible, type StateDiskLease } from './backup-context.ts'
 import { backupFolderName, type StateBackup } from './backup-folder.ts'
@@ -131,7 +131,7 @@ export class BackupCapture {
         ...detail,
         outcome: 'failed',
         error: errorMessage(error).slice(0, MAX_ERROR_LENGTH),
-        stack: stackOf(error),
+        stack: errorStack(error),
       })
       // What can't be removed now goes with the next capture; the caller needs the first failure.
       await collectFailures([() => removeTreeInPieces(staging), () => storage.collectChunks(retainIds)])

@@ -1,8 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { validateRecoverySyncIdentity } from '../../../runtime/app-sync/protocol/data-generation.mts'
-import { errorMessage } from '../../core/coded-error.ts'
+import { errorMessage, errorStack } from '../../core/coded-error.ts'
 import { scratchPath } from '../disk-entries.ts'
-import { stackOf } from '../recovery-failures.ts'
 import { expiredPointIds } from '../retention/retention-plan.ts'
 import { ensure } from '../stored-values.ts'
 import { listPoints, type PointContext, reconcileReferences } from './point-context.ts'
@@ -133,7 +132,7 @@ export async function capturePoint(
   } catch (error) {
     entry?.fail({
       message: 'Recovery capture failed',
-      detail: { id, kind, error: errorMessage(error), stack: stackOf(error) },
+      detail: { id, kind, error: errorMessage(error), stack: errorStack(error) },
     })
     throw error
   } finally {

@@ -1,9 +1,9 @@
 import { basename, dirname } from 'node:path'
 import { collectFailures } from '../../core/async/clean-up.ts'
-import { CodedError, errorMessage } from '../../core/coded-error.ts'
+import { CodedError, errorMessage, errorStack } from '../../core/coded-error.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { removeEntries } from '../disk-entries.ts'
-import { recoveryFailure, restoreUnfinished, safetyPointRetained, stackOf } from '../recovery-failures.ts'
+import { recoveryFailure, restoreUnfinished, safetyPointRetained } from '../recovery-failures.ts'
 import { ensure } from '../stored-values.ts'
 import { capturePoint, resumeQuietly } from './point-capture.ts'
 import { assertBackupCompatible, assertStateReference, type PointContext } from './point-context.ts'
@@ -90,7 +90,7 @@ export class PointRestore {
     } catch (error) {
       entry?.fail({
         message: 'Recovery restore failed',
-        detail: { id, rollbackId, error: errorMessage(error), stack: stackOf(error) },
+        detail: { id, rollbackId, error: errorMessage(error), stack: errorStack(error) },
       })
       throw error
     } finally {

@@ -2,7 +2,7 @@ import { realpathSync, statSync } from 'node:fs'
 import type { RunningSandbox } from '../../../platform/sandbox/sandbox.ts'
 import { withDeadline } from '../../core/async/deadline.ts'
 import { SingleFlight } from '../../core/async/single-flight.ts'
-import { errorMessage } from '../../core/coded-error.ts'
+import { errorMessage, errorStack } from '../../core/coded-error.ts'
 import { redactText } from '../../core/redaction.ts'
 import {
   type AppOptions,
@@ -358,7 +358,7 @@ export class MicrosandboxExecutionBackend
       instanceId,
       operation,
       failure: this.#machine.failure,
-      stack: error instanceof Error ? error.stack?.slice(0, 4000) : undefined,
+      stack: errorStack(error),
       outcome: 'failed',
     })
   }

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename } from 'node:path'
-import { CodedError, errorMessage, userError } from '../../core/coded-error.ts'
+import { CodedError, errorMessage, errorStack, userError } from '../../core/coded-error.ts'
 import type { FolderGrantView } from '../../core/records/source-records.ts'
 import type { WorkspaceConfigStore } from '../../workspaces/config-store.ts'
 import { assertUuid, UUID_PATTERN } from '../../workspaces/paths.ts'
@@ -160,7 +160,7 @@ export class FolderGrantService {
       await applyGrants(this.activeForMount(), { reason })
     } catch (error) {
       this.#store(record, failedStatus, error)
-      const stack = error instanceof Error ? error.stack?.slice(0, 4000) : undefined
+      const stack = errorStack(error)
       audit?.(`${operation}_failed`, { ...detail, error: errorMessage(error), stack, outcome: 'failed' })
       throw error
     }

@@ -1,5 +1,5 @@
 import { isAbsolute } from 'node:path'
-import { errorMessage } from '../../core/coded-error.ts'
+import { errorMessage, errorStack } from '../../core/coded-error.ts'
 import type { MicrosandboxExecutionBackend } from '../backend/execution-backend.ts'
 import type { MaintenanceLease } from '../disks/maintenance-lease.ts'
 import type { SystemSnapshots } from '../disks/system-snapshots.ts'
@@ -155,7 +155,7 @@ export class SystemPackageService {
       this.#audit('system_packages_rollback', {
         ...detail,
         error: shortMessage(error),
-        stack: error instanceof Error ? error.stack?.slice(0, 4000) : undefined,
+        stack: errorStack(error),
         rollbackError: rollbackError && shortMessage(rollbackError),
         outcome: 'failed',
       })

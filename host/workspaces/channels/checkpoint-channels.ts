@@ -1,4 +1,4 @@
-import { errorMessage } from '../../core/coded-error.ts'
+import { errorMessage, errorStack } from '../../core/coded-error.ts'
 import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
 import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
 
@@ -14,7 +14,7 @@ export function registerCheckpointChannels(ipc: ValidatedIpc, { project, audit }
         ...failure.detail,
         outcome: 'failed',
         error: errorMessage(error),
-        stack: error instanceof Error ? error.stack?.slice(0, 4000) : undefined,
+        stack: errorStack(error),
       })
       throw error
     }

@@ -1,4 +1,4 @@
-import { errorMessage, userError } from '../../core/coded-error.ts'
+import { errorMessage, errorStack, userError } from '../../core/coded-error.ts'
 import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
 import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
 
@@ -14,7 +14,7 @@ export function registerShapeChannels(ipc: ValidatedIpc, { collaboration, audit 
     } catch (error) {
       audit('shapes', 'publish_failed', 'Shape publication failed', {
         error: errorMessage(error),
-        stack: error instanceof Error ? error.stack?.slice(0, 4000) : null,
+        stack: errorStack(error) ?? null,
         outcome: 'failed',
       })
       throw error
