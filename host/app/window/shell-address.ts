@@ -1,5 +1,5 @@
-import { resolve, sep } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { isInside } from '../../core/files/is-inside.ts'
 import { webOrigin } from '../../core/net/web-origin.ts'
 
 /** Tells the shell page from every other page, the previewed app's above all. */
@@ -10,13 +10,10 @@ export interface ShellAddress {
 }
 
 export function createShellAddress(pageFolder: string, getServerUrl: () => string | null): ShellAddress {
-  const folder = resolve(pageFolder)
-
   function isPageFile(url: URL): boolean {
     if (url.protocol !== 'file:') return false
     try {
-      const path = resolve(fileURLToPath(url))
-      return path === folder || path.startsWith(folder + sep)
+      return isInside(fileURLToPath(url), pageFolder)
     } catch {
       // A file address with a host or an encoded slash names no file of ours.
       return false

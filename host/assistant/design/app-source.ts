@@ -1,6 +1,7 @@
 import { lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { dirname, join, relative, resolve, sep } from 'node:path'
 import { CodedError } from '../../core/coded-error.ts'
+import { isInside } from '../../core/files/is-inside.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { readUntrustedFile } from '../../core/files/untrusted-file.ts'
 import { requireRecord } from './record-checks.ts'
@@ -18,10 +19,9 @@ const MAX_FILE_BYTES = 8 * 1024 * 1024
 export function designPackPath(root: string, path: string): string {
   const base = resolve(root)
   const target = resolve(base, path)
-  const steps = relative(base, target).split(sep)
-  if (steps[0] === '..' || isAbsolute(relative(base, target))) throw new Error(ESCAPED)
+  if (!isInside(target, base)) throw new Error(ESCAPED)
   let current = base
-  for (const step of steps) {
+  for (const step of relative(base, target).split(sep)) {
     current = join(current, step)
     const status = lstatSync(current, { throwIfNoEntry: false })
     if (!status) break

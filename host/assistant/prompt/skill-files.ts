@@ -1,6 +1,7 @@
 import { lstat, readFile, realpath } from 'node:fs/promises'
 import { isAbsolute, relative, resolve, sep } from 'node:path'
 import { CodedError, errorCode } from '../../core/coded-error.ts'
+import { isInside } from '../../core/files/is-inside.ts'
 import type { SkillInfo } from './skill-scan.ts'
 
 export const SKILL_MAX_BYTES = 65_536
@@ -17,11 +18,6 @@ export function invalidSkill(message: string): CodedError {
   return new CodedError('INVALID_FILE', message)
 }
 
-function isInsideRoot(root: string, path: string): boolean {
-  const way = relative(root, path)
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
-}
-
 /** Where a file of a skill really lies, and its size. A link could bring any file of the person's to the model. */
 export async function realSkillFile(
   skillsDir: string,
@@ -31,7 +27,7 @@ export async function realSkillFile(
   if (!status.isFile() || status.nlink !== 1)
     throw invalidSkill('Skill resources must be regular, non-linked files')
   const realPath = await realpath(path)
-  if (!isInsideRoot(await realpath(skillsDir), realPath)) {
+  if (!isInside(realPath, await realpath(skillsDir))) {
     throw invalidSkill('Skill resource escaped the approved root')
   }
   return { path: realPath, size: status.size }
@@ -48,7 +44,7 @@ export async function readSkillResource(
   if (isAbsolute(path) || path.includes('\0')) throw invalidSkill('Skill resource path must be relative')
   // A skill that is a single file has another name than SKILL.md.
   const wanted = path === '' ? skill.filePath : resolve(skill.baseDir, path)
-  if (!isInsideRoot(skill.baseDir, wanted)) throw invalidSkill('Skill resource traversal denied')
+  if (!isInside(wanted, skill.baseDir)) throw invalidSkill('Skill resource traversal denied')
   const shownPath = relative(skill.baseDir, wanted).replaceAll(sep, '/')
   try {
     const file = await realSkillFile(skillsDir, wanted)

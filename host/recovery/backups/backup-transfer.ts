@@ -1,7 +1,8 @@
 import { copyFile, mkdir, rename } from 'node:fs/promises'
-import { isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { isAbsolute, join, resolve } from 'node:path'
 import { collectFailures } from '../../core/async/clean-up.ts'
 import { flushFolder } from '../../core/files/atomic-file.ts'
+import { isInside } from '../../core/files/is-inside.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { exists, scratchPath } from '../disk-entries.ts'
 import { failingAs, recoveryFailure } from '../recovery-failures.ts'
@@ -22,11 +23,6 @@ import {
 } from './backup-metadata.ts'
 import type { BackupOperation } from './backup-queue.ts'
 import { extentBytes } from './extent-manifest.ts'
-
-function isOutside(root: string, path: string): boolean {
-  const way = relative(root, path)
-  return way.split(sep)[0] === '..' || isAbsolute(way)
-}
 
 async function replaceFolder(staged: string, destination: string, previous: string): Promise<void> {
   const hadPrevious = await exists(destination)
@@ -51,7 +47,7 @@ export async function exportBackup(
   const backup = await findBackup(context, id)
   const destination = resolve(givenDestination)
   ensure(
-    isOutside(storage.root, destination),
+    !isInside(destination, storage.root),
     'Manual export destination must be outside managed backup storage',
   )
   using _lease = hostLease.acquire()
@@ -95,7 +91,7 @@ export async function importBackup(
 ): Promise<StateBackupSummary> {
   const { storage } = context
   ensure(
-    isAbsolute(directory) && isOutside(storage.root, directory),
+    isAbsolute(directory) && !isInside(directory, storage.root),
     'State backup import requires an external trusted directory',
   )
   const metadata = await readExportedMetadata(context, directory)

@@ -1,7 +1,8 @@
 import { existsSync, readFileSync, realpathSync, statSync } from 'node:fs'
-import { isAbsolute, join, sep } from 'node:path'
+import { isAbsolute, join } from 'node:path'
 import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { fileSha256 } from '../../core/files/file-digest.ts'
+import { isInside } from '../../core/files/is-inside.ts'
 import { isRecord, plainObject } from '../../core/loose-values.ts'
 
 export const MICROSANDBOX_VERSION = '0.7.8'
@@ -50,10 +51,6 @@ export function sandboxAssetError(
   cause?: unknown,
 ): CodedError {
   return new CodedError(code, message, { cause, userMessage: USER_MESSAGES[code] })
-}
-
-export function isInside(path: string, root: string): boolean {
-  return path === root || path.startsWith(root.endsWith(sep) ? root : `${root}${sep}`)
 }
 
 /** Where the path really leads; null when nothing is there. */

@@ -12,9 +12,10 @@ import {
 } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
 import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
+import { isInside } from '../../core/files/is-inside.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { plainObject } from '../../core/loose-values.ts'
-import { isInside, sandboxAssetError } from './sandbox-assets.ts'
+import { sandboxAssetError } from './sandbox-assets.ts'
 
 /** Sockets below a longer home would pass the length that the system allows their paths. */
 const LONGEST_HOME_BYTES = 40
