@@ -9,6 +9,8 @@ const release: { name: string; version: string } = existsSync(releaseFile)
 
 export const PRODUCT_NAME = release.name
 export const PRODUCT_VERSION = release.version
+/** Of the product's own builds. One with another id may be pointed at other services. */
+export const PRODUCT_APP_ID = 'tech.vesk.quorlin'
 
 /** What an app is called until someone names it. */
 export const UNTITLED_APP_NAME = 'Untitled app'

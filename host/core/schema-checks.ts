@@ -1,8 +1,9 @@
 import { z } from 'zod'
+import { SHA256 } from '../../runtime/app-sync/protocol/values.mts'
 import { CodedError } from './coded-error.ts'
 
 /** SHA-256 digests and device ids. */
-export const SHA256_HEX_PATTERN = /^[0-9a-f]{64}$/
+export const SHA256_HEX_PATTERN = SHA256
 
 /** One issue as "member.path: what is wrong". */
 export function formatIssue(issue: z.core.$ZodIssue, whole = 'value'): string {

@@ -1,9 +1,9 @@
 import {
-  createHash,
   createPrivateKey,
   createPublicKey,
   diffieHellman,
   generateKeyPairSync,
+  hash,
   type KeyObject,
   sign,
   verify,
@@ -47,9 +47,7 @@ type SigningSecret = Pick<DeviceIdentitySecret, 'version' | 'algorithm' | 'priva
 
 export function deviceIdFromPublicKey(key: string | KeyObject): string {
   const publicKey = typeof key === 'string' ? createPublicKey(key) : key
-  return createHash('sha256')
-    .update(publicKey.export({ type: 'spki', format: 'der' }))
-    .digest('hex')
+  return hash('sha256', publicKey.export({ type: 'spki', format: 'der' }))
 }
 
 export function createDeviceIdentitySecret(path: string): DeviceIdentitySecret {

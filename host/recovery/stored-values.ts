@@ -1,5 +1,6 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { isRecord, safeInteger } from '../core/loose-values.ts'
+import { SHA256_HEX_PATTERN } from '../core/schema-checks.ts'
 
 /** Readers for the members of Recovery's files. Each fails with the message that it is given. */
 
@@ -20,7 +21,7 @@ export function readInteger(value: unknown, message: string, min = 0, max = Numb
 }
 
 export function isDigest(value: unknown): value is string {
-  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value)
+  return typeof value === 'string' && SHA256_HEX_PATTERN.test(value)
 }
 
 export function isTime(value: unknown): value is string {
@@ -28,7 +29,7 @@ export function isTime(value: unknown): value is string {
 }
 
 export function sha256(content: string | Uint8Array): string {
-  return createHash('sha256').update(content).digest('hex')
+  return hash('sha256', content)
 }
 
 export function jsonFileText(value: unknown): string {

@@ -1,4 +1,4 @@
-const COLOR_TOKENS = [
+const DESIGN_COLOR_TOKENS = [
   'background',
   'foreground',
   'card',
@@ -33,7 +33,7 @@ const COLOR_TOKENS = [
   'sidebar-ring',
 ] as const
 
-const STYLE_TOKENS = [
+export const DESIGN_STYLE_TOKENS = [
   'font-sans',
   'font-serif',
   'font-mono',
@@ -48,8 +48,8 @@ const STYLE_TOKENS = [
   'spacing',
 ] as const
 
-export type ColorToken = (typeof COLOR_TOKENS)[number]
-export type StyleToken = (typeof STYLE_TOKENS)[number]
+export type ColorToken = (typeof DESIGN_COLOR_TOKENS)[number]
+export type StyleToken = (typeof DESIGN_STYLE_TOKENS)[number]
 export type DesignToken = ColorToken | StyleToken
 
 /** From token name to CSS value. */
@@ -59,10 +59,8 @@ export interface Sides<Map = TokenMap> {
   dark: Map
 }
 
-export const DESIGN_COLOR_TOKENS: readonly ColorToken[] = COLOR_TOKENS
-export const DESIGN_STYLE_TOKENS: readonly StyleToken[] = STYLE_TOKENS
 /** The order of the custom properties in an app's theme.css. */
-export const DESIGN_TOKEN_NAMES: readonly DesignToken[] = [...COLOR_TOKENS, ...STYLE_TOKENS]
+export const DESIGN_TOKEN_NAMES: readonly DesignToken[] = [...DESIGN_COLOR_TOKENS, ...DESIGN_STYLE_TOKENS]
 
 const LIGHT: Required<TokenMap> = {
   background: 'oklch(1 0 0)',

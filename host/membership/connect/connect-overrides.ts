@@ -1,8 +1,7 @@
 import { join } from 'node:path'
 import { z } from 'zod'
 import { readJsonFile } from '../../core/files/json-file.ts'
-
-const PRODUCT_APP_ID = 'tech.vesk.quorlin'
+import { PRODUCT_APP_ID } from '../../core/product.ts'
 
 const identitySchema = z.object({ appId: z.string().regex(/^[A-Za-z0-9.-]+$/) })
 

@@ -3,7 +3,7 @@ import { lstatSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
 import { UUID_PATTERN } from '../../workspaces/paths.ts'
-import { ExecutionContractError } from '../contract/execution-contract.ts'
+import { requireThat } from '../contract/execution-contract.ts'
 import { type FolderGrant, normalizeFolderGrants } from '../folders/folder-grants.ts'
 import { createGuestLayout, type VolumeKind, type VolumeSizes } from '../policy/guest-layout.ts'
 import type { SandboxAssets } from '../sandbox/sandbox-assets.ts'
@@ -52,10 +52,6 @@ export interface MicrosandboxBackendOptions extends Partial<BackendLimits> {
   /** Boots from this changed system in place of the image. */
   systemSnapshotPath?: string
   audit?: RuntimeAudit
-}
-
-export function requireThat(condition: unknown, message: string): asserts condition {
-  if (!condition) throw new ExecutionContractError(message)
 }
 
 function isFolder(path: string): boolean {

@@ -17,6 +17,7 @@ import {
   type ProjectSpec,
   type PublicProject,
   type PublishedEndpoint,
+  requireThat,
   type ValidProjectSpec,
   validateAppOptions,
   validateArgv,
@@ -35,7 +36,6 @@ import {
   type BackendLimits,
   type BackendSettings,
   type MicrosandboxBackendOptions,
-  requireThat,
   resolveBackendOptions,
 } from './backend-options.ts'
 import { type HandleBackend, type HandleWork, MicrosandboxExecutionHandle } from './execution-handle.ts'

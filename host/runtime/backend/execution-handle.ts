@@ -19,14 +19,19 @@ import {
   type ValidAppOptions,
   type ValidCommandOptions,
 } from '../contract/execution-contract.ts'
-import { GUEST_BIND_HOST, GUEST_WORKSPACE, type GuestLayout, guestBaseEnv } from '../policy/guest-layout.ts'
+import {
+  GUEST_BIND_HOST,
+  GUEST_SYSTEM_PATH,
+  GUEST_WORKSPACE,
+  type GuestLayout,
+  guestBaseEnv,
+} from '../policy/guest-layout.ts'
 import { quotaExceededMessage } from '../policy/runtime-quotas.ts'
 import type { SourceMeter } from '../source/source-meter.ts'
 import type { BackendLimits } from './backend-options.ts'
 import { ExecutionLogBuffer } from './execution-log-buffer.ts'
 import { EXEC_SUPERVISOR_SCRIPT, FIRST_UNSURE_EXIT_CODE, SCOPE_KILLER_SCRIPT } from './guest-programs.ts'
 
-const ROOT_PATH = '/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin'
 const SIGTERM = 15
 const EXIT_AFTER_KILL_MS = 2000
 const MAX_ERROR = 2000
@@ -370,7 +375,7 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
       args: ['-I', '-S', '-c', SCOPE_KILLER_SCRIPT, this.#scopeToken, String(this.processId ?? 0)],
       cwd: '/',
       user: 'root',
-      env: { PATH: ROOT_PATH },
+      env: { PATH: GUEST_SYSTEM_PATH },
       timeoutMs: limits.operationTimeoutMs,
     })
     if (!cleaned.success) {

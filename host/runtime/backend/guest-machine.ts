@@ -6,6 +6,7 @@ import {
   type BackendState,
   ExecutionContractError,
   type PublishedEndpoint,
+  requireThat,
   validatePublishedEndpoint,
 } from '../contract/execution-contract.ts'
 import type { FolderGrant } from '../folders/folder-grants.ts'
@@ -13,7 +14,7 @@ import type { GuestVolume } from '../policy/guest-layout.ts'
 import { sandboxNameOf } from '../sandbox/sandbox-identity.ts'
 import { configureMicrosandbox, importMicrosandboxSdk } from '../sandbox/sandbox-library.ts'
 import { KILL_TIMEOUT_MS, SandboxResources } from '../sandbox/sandbox-resources.ts'
-import { type BackendSettings, requireThat } from './backend-options.ts'
+import type { BackendSettings } from './backend-options.ts'
 import { initializeOwnership, startGuest } from './guest-boot.ts'
 import { allocateLoopbackPort } from './loopback-port.ts'
 

@@ -311,7 +311,7 @@ export function requireGuestFilesystem(value: unknown): GuestFilesystem {
   throw new ExecutionContractError('Secure guest filesystem is unavailable')
 }
 
-function requireThat(condition: unknown, message: string): asserts condition {
+export function requireThat(condition: unknown, message: string): asserts condition {
   if (!condition) throw new ExecutionContractError(message)
 }
 

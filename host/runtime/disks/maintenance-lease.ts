@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import type { RunningSandbox } from '../../../platform/sandbox/sandbox.ts'
-import { requireThat } from '../backend/backend-options.ts'
-import { validateArgv } from '../contract/execution-contract.ts'
+import { requireThat, validateArgv } from '../contract/execution-contract.ts'
+import { GUEST_SYSTEM_PATH } from '../policy/guest-layout.ts'
 import type { MaintenanceHold } from './maintenance-hold.ts'
 import { type Allocation, createSparseSnapshot, type SparseSnapshot } from './sparse-snapshot.ts'
 import { countMissingFiles, hashStateContent, type StateDisk } from './state-disk.ts'
@@ -15,7 +15,7 @@ import type { SystemSnapshot, SystemSnapshots } from './system-snapshots.ts'
 
 const ROOT_TIMEOUT_MS = { least: 1000, usual: 600_000, most: 1_800_000 }
 const ROOT_ENVIRONMENT = {
-  PATH: '/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin',
+  PATH: GUEST_SYSTEM_PATH,
   DEBIAN_FRONTEND: 'noninteractive',
   LC_ALL: 'C.UTF-8',
 }

@@ -2,7 +2,7 @@ import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { RunningSandbox, SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
 import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
-import { requireThat } from '../backend/backend-options.ts'
+import { requireThat } from '../contract/execution-contract.ts'
 import { GUEST_APP_SYNC, GUEST_STATE, type GuestLayout } from '../policy/guest-layout.ts'
 import { isOwnedBy, ROLE_LABEL } from '../sandbox/sandbox-identity.ts'
 

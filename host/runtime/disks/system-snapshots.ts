@@ -4,7 +4,7 @@ import { dirname, join, resolve } from 'node:path'
 import type { SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
 import { runCleanUps } from '../../core/async/clean-up.ts'
 import { isInside } from '../../core/files/is-inside.ts'
-import { requireThat } from '../backend/backend-options.ts'
+import { requireThat } from '../contract/execution-contract.ts'
 import { ownerLabels, ROLE_LABEL, sandboxNameOf, systemSnapshotRootOf } from '../sandbox/sandbox-identity.ts'
 
 const SNAPSHOT_NAME = /^[a-z0-9][a-z0-9._-]{0,95}$/

@@ -1,7 +1,7 @@
 import { realpathSync, statSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
 import { UUID_PATTERN } from '../../workspaces/paths.ts'
-import { ExecutionContractError } from '../contract/execution-contract.ts'
+import { ExecutionContractError, requireThat } from '../contract/execution-contract.ts'
 
 const GUEST_PATH = /^\/grants\/[0-9a-f]{32}$/
 
@@ -19,10 +19,6 @@ export function isCanonicalFolder(path: string): boolean {
   } catch {
     return false
   }
-}
-
-function requireThat(condition: boolean, message: string): void {
-  if (!condition) throw new ExecutionContractError(message)
 }
 
 export function normalizeFolderGrants(value: unknown): readonly FolderGrant[] {

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { DEBIAN_PACKAGE_NAME } from '../../core/app-config/app-runtime-config.ts'
 
 export const DEBIAN_VERSION = /^[A-Za-z0-9][A-Za-z0-9.+:~_-]{0,199}$/
@@ -84,5 +84,5 @@ export function systemPackageProposalId(
     })),
     repository: { url: repository.url, signedBy: repository.signedBy },
   }
-  return createHash('sha256').update(JSON.stringify(identity)).digest('hex')
+  return hash('sha256', JSON.stringify(identity))
 }

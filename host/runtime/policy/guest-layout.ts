@@ -5,6 +5,8 @@ export const GUEST_STATE = '/state'
 export const GUEST_APP_SYNC = '/opt/quorlin/app-sync'
 /** The app listens on every address of its guest; from outside only its published port is reached. */
 export const GUEST_BIND_HOST = '0.0.0.0'
+/** The search path without the folders that an app can write to. */
+export const GUEST_SYSTEM_PATH = '/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin'
 
 const GUEST_HOME = '/home/quorlin'
 const GUEST_CACHE = '/cache'
@@ -74,7 +76,7 @@ const layoutEnvironment: Readonly<Record<string, string>> = Object.freeze({
     `${GUEST_WORKSPACE}/node_modules/.bin`,
     `${GUEST_HOME}/.local/bin`,
     `${GUEST_HOME}/.local/share/pnpm`,
-    '/usr/local/sbin:/usr/local/bin:/usr/sbin:/usr/bin:/sbin:/bin',
+    GUEST_SYSTEM_PATH,
   ].join(':'),
 })
 

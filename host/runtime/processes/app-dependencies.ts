@@ -1,7 +1,8 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import type { AppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
 import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
 import { readUntrustedFile } from '../../core/files/untrusted-file.ts'
+import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
 import type { GuestFilesystem } from '../contract/execution-contract.ts'
 
 export type PackageManager = AppRuntimeConfig['packageManager']
@@ -93,7 +94,7 @@ export function dependencyFingerprint(
       name,
       present: content !== null,
       bytes: content?.length ?? 0,
-      sha256: content && createHash('sha256').update(content).digest('hex'),
+      sha256: content && hash('sha256', content),
     }
   }
   const { manager, install } = packageManager
@@ -104,7 +105,7 @@ export function dependencyFingerprint(
     lockfiles: commandsOf(packageManager).lockfiles.map(describe),
     guestImage,
   }
-  return createHash('sha256').update(JSON.stringify(record)).digest('hex')
+  return hash('sha256', JSON.stringify(record))
 }
 
 /** The marker file in `node_modules`, which tells what the packages were installed from. */
@@ -125,7 +126,7 @@ export class DependencyMarkerFile {
       const valid =
         marker?.version === 1 &&
         ['installing', 'ready', 'failed'].includes(marker.state ?? '') &&
-        /^[0-9a-f]{64}$/.test(marker.fingerprint ?? '')
+        SHA256_HEX_PATTERN.test(marker.fingerprint ?? '')
       return valid ? { state: marker.state!, fingerprint: marker.fingerprint! } : 'malformed'
     } catch (error) {
       return hasErrorCode(error, 'GUEST_PATH_MISSING') ? 'missing' : 'malformed'

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import {
   accessSync,
   chmodSync,
@@ -46,7 +46,7 @@ export function shortSandboxAlias(
 ): string | null {
   if (platform !== 'darwin' && platform !== 'linux') return null
   if (Buffer.byteLength(home) <= LONGEST_HOME_BYTES) return null
-  const name = createHash('sha256').update(home).digest('hex').slice(0, 12)
+  const name = hash('sha256', home).slice(0, 12)
   const alias = `/tmp/quorlin-sbx-${name}`
   preparePrivateFolder(alias)
   const link = join(alias, 'home')

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { join } from 'node:path'
 import type { Labels } from '../../../platform/sandbox/sandbox.ts'
 
@@ -9,7 +9,7 @@ export const ROLE_LABEL = 'tech.vesk.quorlin.role'
 
 /** What one app's guest is called in the library's home; short, since sockets lie below a folder of this name. */
 export function sandboxNameOf(instanceId: string): string {
-  return `tq-${createHash('sha256').update(instanceId).digest('hex').slice(0, 16)}`
+  return `tq-${hash('sha256', instanceId).slice(0, 16)}`
 }
 
 export function ownerLabels(instanceId: string): Labels {

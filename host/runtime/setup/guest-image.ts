@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hash } from 'node:crypto'
 import { readFileSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
@@ -32,10 +32,6 @@ type JsonRecord = Record<string, unknown>
 
 function requireIntact(condition: unknown, message: string): asserts condition {
   if (!condition) throw new CodedError('IMAGE_CORRUPT', message)
-}
-
-function sha256(content: Buffer): string {
-  return createHash('sha256').update(content).digest('hex')
 }
 
 function textMember(record: JsonRecord, name: string): string {
@@ -80,7 +76,7 @@ function checkManifestChecksum(path: string, bytes: Buffer, authentication: Json
   requireIntact(!isMissing(checksumPath), 'Guest image manifest checksum is missing')
   const checksum = readFileSync(checksumPath, 'utf8').trim().split(/\s+/, 1)[0]!
   requireIntact(
-    SHA256_HEX_PATTERN.test(checksum) && checksum === sha256(bytes),
+    SHA256_HEX_PATTERN.test(checksum) && checksum === hash('sha256', bytes),
     'Guest image manifest checksum does not match',
   )
 }
@@ -88,14 +84,14 @@ function checkManifestChecksum(path: string, bytes: Buffer, authentication: Json
 /** A blob's name is its digest, so a changed one betrays itself. */
 function readBlob(archivePath: string, digest: string, what: string): JsonRecord {
   const content = readOciTarEntry(archivePath, `blobs/sha256/${digest.slice('sha256:'.length)}`)
-  requireIntact(`sha256:${sha256(content)}` === digest, `Guest image OCI ${what} content is invalid`)
+  requireIntact(`sha256:${hash('sha256', content)}` === digest, `Guest image OCI ${what} content is invalid`)
   return plainObject(JSON.parse(content.toString('utf8')))
 }
 
 function checkArchiveContent(archivePath: string, image: JsonRecord, output: JsonRecord): void {
   const index = readOciTarEntry(archivePath, 'index.json')
   requireIntact(
-    `sha256:${sha256(index)}` === textMember(output, 'ociIndexDigest'),
+    `sha256:${hash('sha256', index)}` === textMember(output, 'ociIndexDigest'),
     'Guest image OCI index digest does not match',
   )
   let manifests: unknown

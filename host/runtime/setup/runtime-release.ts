@@ -1,4 +1,4 @@
-import { createHash, createPublicKey, type KeyObject, verify } from 'node:crypto'
+import { createPublicKey, hash, type KeyObject, verify } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
@@ -77,7 +77,7 @@ export function runtimeReleaseMessage(release: Omit<RuntimeReleaseRecord, 'signa
 
 export function releaseKeyId(publicKey: KeyObject): string {
   const der = publicKey.export({ type: 'spki', format: 'der' })
-  return createHash('sha256').update(der).digest('hex').slice(0, 24)
+  return hash('sha256', der).slice(0, 24)
 }
 
 /** The release record, once the key that the application carries has proved it. */

@@ -1,4 +1,5 @@
 import { createPublicKey, X509Certificate } from 'node:crypto'
+import { PRODUCT_APP_ID } from '../../core/product.ts'
 import {
   check,
   type Fields,
@@ -14,7 +15,7 @@ import { UPDATE_CHANNELS, UPDATE_TARGETS, type UpdateTarget } from './update-tar
 export const UPDATE_CONFIG_FILE = 'quorlin-update.json'
 export const DISABLED_UPDATES = { schema: 1, enabled: false } as const
 
-const PRODUCTION = { appId: 'tech.vesk.quorlin', productName: 'Quorlin' }
+const PRODUCTION = { appId: PRODUCT_APP_ID, productName: 'Quorlin' }
 const PLATFORMS = Object.keys(UPDATE_TARGETS) as UpdateTarget['platform'][]
 const LOOPBACK = '127.0.0.1'
 const FIELDS = [

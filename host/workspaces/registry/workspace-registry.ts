@@ -6,6 +6,7 @@ import { isDesignPackId } from '../../core/app-config/design-pack-id.ts'
 import { CodedError, errorMessage, hasErrorCode, userError } from '../../core/coded-error.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
+import { UNTITLED_APP_NAME } from '../../core/product.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import { formatSchemaError, SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
 import {
@@ -119,7 +120,7 @@ export class WorkspaceRegistry {
   }
 
   async create({
-    name = 'Untitled app',
+    name = UNTITLED_APP_NAME,
     pendingOnboarding = false,
     designPackId = null,
     sourceState = 'blank',
