@@ -1,10 +1,7 @@
+import { type EventFrame, parseEventFrame } from '../../core/net/event-frame.ts'
+
 const LINE_FEED = 0x0a
 const BLANK_LINE = '\n\n'
-
-export interface EventFrame {
-  event: string
-  data: string
-}
 
 /** The frames of an event stream. Each byte is searched once, since a frame can be megabytes long. */
 export async function* eventFrames(
@@ -22,7 +19,7 @@ export async function* eventFrames(
       size += piece.length
       if (size > maxBytes) throw new Error('Connections request frame is oversized')
       if (end === null) continue
-      yield parseFrame(Buffer.concat(pieces).toString())
+      yield parseEventFrame(Buffer.concat(pieces).toString())
       pieces = []
       size = 0
     }
@@ -34,13 +31,4 @@ function frameEnd(chunk: Buffer, previous: Buffer | undefined): number | null {
   if (previous?.at(-1) === LINE_FEED && chunk[0] === LINE_FEED) return 1
   const at = chunk.indexOf(BLANK_LINE)
   return at === -1 ? null : at + BLANK_LINE.length
-}
-
-function parseFrame(text: string): EventFrame {
-  const frame = { event: '', data: '' }
-  for (const line of text.split('\n')) {
-    if (line.startsWith('event:')) frame.event = line.slice('event:'.length).trim()
-    if (line.startsWith('data:')) frame.data += line.slice('data:'.length).trim()
-  }
-  return frame
 }

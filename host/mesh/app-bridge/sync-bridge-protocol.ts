@@ -21,6 +21,7 @@ import {
 } from '../../../runtime/app-sync/snapshot-validator.mts'
 import { isRecord, tryParseJson } from '../../core/loose-values.ts'
 import { isLoopbackAddress } from '../../core/net/addresses.ts'
+import { parseEventFrame } from '../../core/net/event-frame.ts'
 import { MeshError } from '../mesh-error.ts'
 
 export const SYNC_BATCH_MAX_OPERATIONS = 500
@@ -546,12 +547,7 @@ export function takeSyncEvents(text: string): { events: SyncStreamEvent[]; rest:
 }
 
 function parseEventBlock(block: string): SyncStreamEvent[] {
-  let name = 'message'
-  let data = ''
-  for (const line of block.split('\n')) {
-    if (line.startsWith('event:')) name = line.slice(6).trim()
-    else if (line.startsWith('data:')) data += line.slice(5).trim()
-  }
+  const { event, data } = parseEventFrame(block)
   if (data === '') return []
-  return [{ name: name === 'operations' ? 'operations' : 'status', data: JSON.parse(data) }]
+  return [{ name: event === 'operations' ? 'operations' : 'status', data: JSON.parse(data) }]
 }

@@ -1,4 +1,5 @@
-import { CodedError, errorMessage, userError } from '../../core/coded-error.ts'
+import { assertRecoveryRole } from '../../../runtime/app-sync/protocol/membership.mts'
+import { CodedError, errorMessage } from '../../core/coded-error.ts'
 import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import type { KernelContext } from '../kernel/kernel-context.ts'
@@ -18,8 +19,7 @@ export function registerRecoveryChannels(
   }
 
   function requireOwner(action: string): void {
-    if (collaboration.membershipCertificate.role === 'owner') return
-    throw userError('NOT_OWNER', `Only a verified owner can ${action}`)
+    assertRecoveryRole(collaboration.membershipCertificate, action)
   }
 
   function ownersRecovery(action: string): RecoveryService {
