@@ -82,7 +82,9 @@ export function loadDeviceIdentitySecret(path: string): SigningSecret {
     value = JSON.parse(readFileSync(path, 'utf8'))
   } catch (error) {
     if (hasErrorCode(error, 'ENOENT')) return { ...createDeviceIdentitySecret(path) }
-    throw new Error(`could not read device identity secret ${path}`, { cause: error })
+    // The parser's message would quote the key.
+    const cause = error instanceof SyntaxError ? undefined : error
+    throw new Error(`could not read device identity secret ${path}`, { cause })
   }
   return parseDeviceIdentitySecret(value, path)
 }
