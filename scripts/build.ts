@@ -94,6 +94,7 @@ const parts: Part[] = [
     name: 'the page',
     inputs: [
       'shell',
+      'host/core/environment-fault.ts',
       'host/core/ipc/channels.ts',
       'host/core/records',
       'runtime/app-sync/protocol/invite-code.mts',
