@@ -14,6 +14,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { readTree } from '../../tests/support/read-tree.ts'
 import { writeTree } from '../../tests/support/write-tree.ts'
 import { finishPrivateRecoveryImport, stagePrivateRecoveryImport } from './archive/private-import.ts'
 import { forgeArchive, type OpenedArchive } from './testing/forged-archive.ts'
@@ -22,7 +23,6 @@ import {
   openRecoverableApp,
   type RecoverableApp,
   type RecoverableAppOptions,
-  readTree,
   temporaryFolder,
 } from './testing/recoverable-app.ts'
 

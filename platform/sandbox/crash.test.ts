@@ -24,13 +24,14 @@ async function killWhileWriting(host: ChildProcess, alsoKill: () => Promise<numb
   host.stdout!.setEncoding('utf8').on('data', (piece: string) => {
     text += piece
   })
+  const closed = once(host, 'close')
   while (text.split('\n').length < 20) {
-    await Promise.race([once(host.stdout!, 'data'), once(host, 'close')])
-    if (host.exitCode !== null) throw new Error('The host process ended by itself')
+    await Promise.race([once(host.stdout!, 'data'), closed])
+    if ((host.exitCode ?? host.signalCode) !== null) throw new Error('The host process ended by itself')
   }
   for (const pid of await alsoKill()) process.kill(pid, 'SIGKILL')
   host.kill('SIGKILL')
-  await once(host, 'close')
+  await closed
   return Number(text.split('\n').at(-2))
 }
 

@@ -162,7 +162,7 @@ export function validateSnapshotRecord(record: unknown): SnapshotRecord {
 }
 
 /** Judges a record and gives its canonical text, so that a caller who needs both pays for one. */
-export function snapshotRecordText(record: unknown): string {
+function snapshotRecordText(record: unknown): string {
   requireObject(record, 'record')
   if (!hasOnlyMembers(record, RECORD_MEMBERS)) refuse('Sync snapshot record has unknown fields')
   const { document, clocks, updatedAt = null } = record

@@ -6,7 +6,7 @@ import { isValidAppName } from './app-name.ts'
 import { untitledApp } from './texts.ts'
 import { useWorkspaceStore } from './workspace-store.ts'
 
-export const DEFAULT_DESIGN = 'theme.base'
+const DEFAULT_DESIGN = 'theme.base'
 
 /** An app's first name and look, asked for by the onboarding and by "New app" alike. */
 export interface AppForm {

@@ -17,7 +17,7 @@ export interface FrameLoad {
 }
 
 /** Whether the app that a frame was made for is still the one to be seen. */
-export function isWantedFrame({ workspaceId, url, revision }: FrameTarget): boolean {
+function isWantedFrame({ workspaceId, url, revision }: FrameTarget): boolean {
   const { activeId, switching } = useWorkspaceStore.getState()
   const { runtimeStatus, iframeUrl, iframeRevision } = useShellUiStore.getState()
   return (

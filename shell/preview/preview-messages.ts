@@ -16,7 +16,7 @@ export type PreviewMessage =
   | { kind: 'diag'; report: DiagReport }
 
 /** The origin that messages of this page carry; null for an address whose page has none. */
-export function pageOrigin(url: string): string | null {
+function pageOrigin(url: string): string | null {
   if (!URL.canParse(url)) return null
   const { origin } = new URL(url)
   return origin === 'null' ? null : origin

@@ -3,7 +3,7 @@ import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 type Keys = Pick<KeyboardEvent, 'key' | 'metaKey' | 'ctrlKey' | 'preventDefault'>
 
 /** The page's own keys. Ctrl with the backquote key never gets here: the window takes it for zen mode. */
-export function handleShortcut(event: Keys): void {
+function handleShortcut(event: Keys): void {
   const ui = useShellUiStore.getState()
   if (event.key === 'Escape' && ui.elementPickerActive) {
     event.preventDefault()

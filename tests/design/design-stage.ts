@@ -16,9 +16,9 @@ import { RuntimeService } from '../../host/runtime/runtime-service.ts'
 import { ProjectLifecycle } from '../../host/runtime/source/project-lifecycle.ts'
 import { SourceWork } from '../../host/runtime/source/source-work.ts'
 import { ScriptedBackend } from '../../host/runtime/testing/scripted-backend.ts'
+import { readTree } from '../support/read-tree.ts'
 import { until } from '../support/until.ts'
 import { writeTree } from '../support/write-tree.ts'
-import { readTree } from './read-tree.ts'
 
 const TEMPLATE = join(import.meta.dirname, '../../workspace-template')
 

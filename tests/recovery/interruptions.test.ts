@@ -14,9 +14,9 @@ import {
   APP_ID,
   openRecoverableApp,
   type RecoverableApp,
-  readTree,
 } from '../../host/recovery/testing/recoverable-app.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
+import { readTree } from '../support/read-tree.ts'
 import { writeTree } from '../support/write-tree.ts'
 
 // Only for a mount namespace: the full disk is a small tmpfs.

@@ -84,4 +84,3 @@ export function openTestDevice(options: Partial<ConnectionsServiceOptions> = {})
 }
 
 export type TestDevice = ReturnType<typeof openTestDevice>
-export type TestApp = ReturnType<TestDevice['openApp']>

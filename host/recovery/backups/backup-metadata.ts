@@ -7,7 +7,7 @@ export const BACKUP_SCHEMA_VERSION = 3
 /** Only backups of this runtime can be restored. */
 export const STATE_RUNTIME_VERSION: `microsandbox@${typeof MICROSANDBOX_VERSION}` = 'microsandbox@0.7.8'
 export const MAX_REASON_LENGTH = 240
-export const STATE_BACKUP_KINDS = ['automatic', 'manual', 'pre-operation'] as const
+const STATE_BACKUP_KINDS = ['automatic', 'manual', 'pre-operation'] as const
 
 export type StateBackupKind = (typeof STATE_BACKUP_KINDS)[number]
 

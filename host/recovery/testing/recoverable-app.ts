@@ -1,6 +1,6 @@
-import { mkdtempDisposableSync, readdirSync, readFileSync } from 'node:fs'
+import { mkdtempDisposableSync, readdirSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join, relative } from 'node:path'
+import { join } from 'node:path'
 import type { TestContext } from 'node:test'
 import { SourceWork } from '../../runtime/source/source-work.ts'
 import { ensureWorkspaceDirectories, globalPaths, workspacePaths } from '../../workspaces/paths.ts'
@@ -21,15 +21,6 @@ export function temporaryFolder(t: TestContext): string {
   const folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-recovery-'))
   t.after(() => folder.remove())
   return folder.path
-}
-
-/** Every file below a folder with its text, by relative path. */
-export function readTree(folder: string): Record<string, string> {
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) =>
-    entry.isFile(),
-  )
-  const paths = files.map(({ parentPath, name }) => join(parentPath, name))
-  return Object.fromEntries(paths.map((path) => [relative(folder, path), readFileSync(path, 'utf8')]))
 }
 
 /** An app's folders with Recovery over them, opened in the kernel's order. Its data disk is a plain file. */

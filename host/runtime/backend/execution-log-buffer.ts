@@ -1,8 +1,8 @@
 import { redactText } from '../../core/redaction.ts'
 import { type ExecutionLogEntry, makeExecutionLogEntry } from '../contract/execution-contract.ts'
 
-export const DEFAULT_LOG_BYTES = 524_288
-export const DEFAULT_LOG_ENTRIES = 2000
+const DEFAULT_LOG_BYTES = 524_288
+const DEFAULT_LOG_ENTRIES = 2000
 
 export interface LogBounds {
   maxBytes?: number

@@ -75,7 +75,7 @@ export function runtimeReleaseMessage(release: Omit<RuntimeReleaseRecord, 'signa
   ].join('\n')
 }
 
-export function releaseKeyId(publicKey: KeyObject): string {
+function releaseKeyId(publicKey: KeyObject): string {
   const der = publicKey.export({ type: 'spki', format: 'der' })
   return hash('sha256', der).slice(0, 24)
 }

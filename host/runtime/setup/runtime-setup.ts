@@ -20,7 +20,7 @@ import { archiveMatchesRelease, type RuntimeReleaseRecord, verifyRuntimeRelease 
 
 const LOAD_TIMEOUT_MS = 180_000
 const HELPER_TIMEOUT_MS = 30_000
-export const CANNOT_RUN_APPS = "Quorlin can't run apps right now."
+const CANNOT_RUN_APPS = "Quorlin can't run apps right now."
 
 export type PlatformSlug = 'linux-arm64' | 'linux-amd64'
 

@@ -33,7 +33,7 @@ const uuid = z.string().regex(UUID_PATTERN)
 const revision = z.int().min(0).default(0)
 const optionalTime = timestamp.nullable().default(null)
 
-export const workspaceRecordSchema = z.object({
+const workspaceRecordSchema = z.object({
   version: z.literal(2),
   localWorkspaceId: uuid,
   workspaceId: uuid,

@@ -91,7 +91,7 @@ export class BrowserConnection {
   }
 }
 
-export class ProtocolError extends Error {
+class ProtocolError extends Error {
   readonly code: number
 
   constructor(method: string, error: { code: number; message: string; data?: string }) {

@@ -31,7 +31,7 @@ export type FileRequest = {
 
 export type SignedFileRequest = { request: FileRequest; signature: string }
 
-export const FILE_STREAM_FAILURES = Object.freeze([
+const FILE_STREAM_FAILURES = Object.freeze([
   'FILE_MISSING',
   'UNAUTHORIZED',
   'BUSY',

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import type { Browser, FrameLocator, Page } from 'playwright-core'
+import { applyDesignPack } from '../../../host/assistant/design/apply-design-pack.ts'
 import {
   bridgeMethods,
   type Channel,
@@ -122,7 +123,11 @@ export class Installation implements AsyncDisposable {
   /** The list of apps on disk. Change it only while Quorlin is not running. */
   get registry(): WorkspaceRegistry {
     const { globalRoot } = this.paths
-    return new WorkspaceRegistry({ globalRoot, templateDir: join(DIST, 'workspace-template') })
+    return new WorkspaceRegistry({
+      globalRoot,
+      templateDir: join(DIST, 'workspace-template'),
+      applyDesignPack: (sourceDir, packId, starterDir) => applyDesignPack(sourceDir, packId, { starterDir }),
+    })
   }
 
   /** An app from before the next start: the template, installed already. Without any, Quorlin greets a new person. */
