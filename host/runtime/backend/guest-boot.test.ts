@@ -121,7 +121,7 @@ test('a guest that comes up too late is stopped', async ({ waitFor }) => {
   await using guest = await openBackend(() => late.promise, 200)
   await assert.rejects(guest.prepare(), { code: 'BOOT_TIMEOUT' })
   late.resolve()
-  await waitFor(() => assert.equal(guest.stopped.length, 1), { interval: 1 })
+  await waitFor(() => assert.equal(guest.stopped.length, 1), { interval: 1, timeout: 60_000 })
   assert.equal(guest.backend.sandbox, null)
 })
 

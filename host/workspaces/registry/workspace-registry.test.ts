@@ -265,9 +265,10 @@ test('a thousand apps are listed in a few milliseconds', async () => {
   })
   writeFileSync(registry.paths.registryPath, JSON.stringify({ version: 2, workspaces }))
   assert.equal(registry.list().length, 1000)
-  const start = performance.now()
+  const start = process.threadCpuUsage()
   for (let run = 0; run < 10; run++) registry.list()
-  const each = (performance.now() - start) / 10
+  const { user, system } = process.threadCpuUsage(start)
+  const each = (user + system) / 1000 / 10
   assert.ok(each < 50, `took ${each.toFixed(1)} ms`)
 })
 
