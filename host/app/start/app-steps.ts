@@ -122,7 +122,7 @@ export function joinApps(host: Host): { openLastApp: () => Promise<void> } {
     () => appKernel,
     () => host.connect,
   )
-  // The window takes as long to open as this computer to show that it can run apps.
+  // The opening of the first app waits for both.
   void prepareAhead(runtimeLocations(host))
   startSourceWorkerAhead()
   setWatchdogPauseHook((load) => (host.watchdog ? host.watchdog.whilePaused(load) : load()))

@@ -6,41 +6,26 @@ import { DesktopConnect } from '../../membership/desktop-connect.ts'
 import { globalPaths } from '../../workspaces/paths.ts'
 import type { Host } from '../host.ts'
 
-/** Connect's part of the start-up. Its first contact runs beside the later steps: a silent service must not hold them. */
-export function joinConnect(host: Host) {
-  let firstContact: Promise<unknown> | undefined
+export function startConnect(host: Host): void {
+  const { locations, keyring, registry, deviceIdentity: identity } = host
+  if (!registry || !identity) throw new Error('The registry and the device identity must be loaded first')
+  const paths = globalPaths(host.dataRoot)
+  const overrides = connectOverridesAllowed({
+    packaged: locations.packaged,
+    resourcesPath: locations.resources,
+  })
+  const settings = resolveConnectSettings({ configFile: paths.connectConfigPath, overrides })
+  if (!settings.enabled) return
+  const client = new ConnectClient({
+    baseUrl: settings.baseUrl,
+    pinnedSigningKeyFingerprint: settings.signingKeyFingerprint,
+    identity,
+    credentials: new ConnectCredentialStore({ file: paths.connectPath, keyring }),
+  })
+  host.connect = new DesktopConnect({ client, identity, registry })
+}
 
-  function startConnect(): void {
-    const { locations, keyring, registry, deviceIdentity: identity } = host
-    if (!registry || !identity) throw new Error('The registry and the device identity must be loaded first')
-    const paths = globalPaths(host.dataRoot)
-    const overrides = connectOverridesAllowed({
-      packaged: locations.packaged,
-      resourcesPath: locations.resources,
-    })
-    const settings = resolveConnectSettings({ configFile: paths.connectConfigPath, overrides })
-    if (!settings.enabled) return
-    const client = new ConnectClient({
-      baseUrl: settings.baseUrl,
-      pinnedSigningKeyFingerprint: settings.signingKeyFingerprint,
-      identity,
-      credentials: new ConnectCredentialStore({ file: paths.connectPath, keyring }),
-    })
-    host.connect = new DesktopConnect({ client, identity, registry })
-    firstContact = host.connect.initialize()
-    // `confirmConnect` reports the failure; until then it must not count as unhandled.
-    firstContact.catch(() => {})
-  }
-
-  /** Fails the start when the service has another key than the one that this device trusts. */
-  async function confirmConnect(): Promise<void> {
-    try {
-      await firstContact
-    } catch (error) {
-      await host.apps?.shutdown()
-      throw error
-    }
-  }
-
-  return { startConnect, confirmConnect }
+/** Fails when the service has another key than the one that this device trusts. */
+export async function contactConnect({ connect }: Host): Promise<void> {
+  await connect?.initialize()
 }

@@ -1,7 +1,8 @@
 import type { Host } from '../host.ts'
 import { quitOnSignals } from '../termination-signals.ts'
 import { joinApps, readRegistry } from './app-steps.ts'
-import { joinConnect } from './connect-steps.ts'
+import { inBackground } from './background-step.ts'
+import { contactConnect, startConnect } from './connect-steps.ts'
 import { startConnections } from './connection-steps.ts'
 import type { HostOptions } from './create-host.ts'
 import { joinModels } from './model-steps.ts'
@@ -26,7 +27,10 @@ export function start(options: HostOptions): Host {
   return startHost(options, (host) => {
     const { openLastApp } = joinApps(host)
     const { startModelService, recordModelDiagnostics } = joinModels(host)
-    const { startConnect, confirmConnect } = joinConnect(host)
+    // The app's guest boots meanwhile: it needs none of these.
+    const window = inBackground(openWindow)
+    const skills = inBackground(installSkills)
+    const firstContact = inBackground(contactConnect)
     joinBugReports(host)
     return [
       reportStrayFailures,
@@ -35,19 +39,22 @@ export function start(options: HostOptions): Host {
       followPower,
       startPageServer,
       allowAssistiveTechnology,
-      openWindow,
+      window.begin,
       readRegistry,
       startWatchdog,
-      installSkills,
+      skills.begin,
       startModelService,
       loadDevice,
       startConnect,
+      firstContact.begin,
       startConnections,
       openLastApp,
       recordModelDiagnostics,
+      skills.finish,
+      window.finish,
       awaitPageServer,
       loadPage,
-      confirmConnect,
+      firstContact.finish,
     ]
   })
 }
