@@ -79,6 +79,7 @@ test('the doctor starts a guest, or names what is missing and how to get it', as
   const healthy = msb(['doctor'])
   assert.deepEqual([healthy.status, healthy.stderr], [0, ''])
   assert.match(healthy.stdout, /share the kernel/)
+  assert.equal(msb(['doctor']).stdout, healthy.stdout)
 
   const programs = join(opened.home, 'programs')
   await mkdir(programs)
@@ -91,4 +92,10 @@ test('the doctor starts a guest, or names what is missing and how to get it', as
   const ill = msb(['doctor'], { path: programs })
   assert.equal(ill.status, 1)
   assert.match(ill.stderr, /Missing: bubblewrap\.\nsudo apt-get install bubblewrap/)
+
+  // The trial that passed says nothing about another program.
+  const broken = join(opened.home, 'broken-programs')
+  await mkdir(broken)
+  await writeFile(join(broken, 'mkfs.ext4'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
+  assert.match(msb(['doctor'], { path: `${broken}:${process.env.PATH}` }).stderr, /could not be formatted/)
 })

@@ -30,12 +30,17 @@ export function fileSha256Sync(path: string | Buffer): { bytes: number; sha256: 
   }
 }
 
+/** Changes when the file is replaced or written to. */
+export async function fileIdentity(path: string): Promise<string> {
+  const { dev, ino, size, ctimeNs } = await stat(path, { bigint: true })
+  return [dev, ino, size, ctimeNs].join(':')
+}
+
 const known = new Map<string, { identity: string; digest: string }>()
 
 /** Reads a large file once in the life of this process, and again only after it was replaced or written to. */
 export async function rememberedFileSha256(path: string): Promise<string> {
-  const { dev, ino, size, ctimeNs } = await stat(path, { bigint: true })
-  const identity = [dev, ino, size, ctimeNs].join(':')
+  const identity = await fileIdentity(path)
   const before = known.get(path)
   if (before?.identity === identity) return before.digest
   const digest = await fileSha256(path)

@@ -78,7 +78,7 @@ def supervise(argv):
     while pid != child:
         pid, status = os.wait()
     while stopping and anything_left():
-        time.sleep(0.02)
+        os.wait()
     # What ends by itself right after the command, as the end of a pipe does, is no background process.
     for _ in range(10):
         if not anything_left():

@@ -1,8 +1,8 @@
 import { createPublicKey, hash, type KeyObject, verify } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { readFile, stat, writeFile } from 'node:fs/promises'
 import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
-import { rememberedFileSha256 } from '../../core/files/file-digest.ts'
+import { fileIdentity, rememberedFileSha256 } from '../../core/files/file-digest.ts'
 import { nonEmptyString, plainObject, safeInteger } from '../../core/loose-values.ts'
 import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
 
@@ -115,4 +115,23 @@ export async function archiveMatchesRelease(path: string, release: RuntimeReleas
     if (hasErrorCode(error, 'ENOENT')) return false
     throw error
   }
+}
+
+/**
+ * Hashing the archive would hold up every start, so `notePath` keeps which file has matched. Whoever can write the
+ * note can also write the unpacked image beside it.
+ */
+export async function archiveStillMatchesRelease(
+  path: string,
+  release: RuntimeReleaseRecord,
+  notePath: string,
+): Promise<boolean> {
+  const identity = await fileIdentity(path).catch(() => null)
+  const note = `${identity} ${release.archiveSha256}`
+  if (identity && (await readFile(notePath, 'utf8').catch(() => null)) === note) return true
+  if (!(await archiveMatchesRelease(path, release))) return false
+  await writeFile(notePath, note).catch(() => {
+    // Then the next start hashes the archive again.
+  })
+  return true
 }

@@ -16,7 +16,11 @@ import { resolveMicrosandboxAssets, type SandboxAssets } from '../sandbox/sandbo
 import { configureMicrosandbox, microsandboxProcessEnv } from '../sandbox/sandbox-library.ts'
 import { cacheDevelopmentImage } from './development-image.ts'
 import { type RuntimeDoctorOptions, runRuntimeDoctor } from './runtime-doctor.ts'
-import { archiveMatchesRelease, type RuntimeReleaseRecord, verifyRuntimeRelease } from './runtime-release.ts'
+import {
+  archiveStillMatchesRelease,
+  type RuntimeReleaseRecord,
+  verifyRuntimeRelease,
+} from './runtime-release.ts'
 
 const LOAD_TIMEOUT_MS = 180_000
 const HELPER_TIMEOUT_MS = 30_000
@@ -170,10 +174,11 @@ export class LocalRuntimeSetup
   }
 
   async #imageArchive(): Promise<string> {
-    const { packaged, imageCacheDir, imageArchivePath } = this.#options
+    const { packaged, imageCacheDir, imageArchivePath, msbHome } = this.#options
     const { archive } = this.#files
     if (!packaged) return cacheDevelopmentImage(imageCacheDir!, imageArchivePath ?? archive, this.release)
-    if (await archiveMatchesRelease(archive, this.release)) return archive
+    if (await archiveStillMatchesRelease(archive, this.release, join(msbHome, 'verified-archive')))
+      return archive
     const message = 'Bundled guest image digest does not match its signed release metadata'
     throw new CodedError('RELEASE_CORRUPT', message)
   }

@@ -1,13 +1,12 @@
 """The sandbox library's helper.
 
 `load`, `image inspect`, `doctor` and `--version` are for everybody, the other commands for the library.
+Each command imports what it needs: an app's start waits for most of them, and imports are most of their time.
 """
 
 import json
 import sys
 
-import guest_ids
-import layers
 from library_home import LibraryHome
 from problem import Problem
 
@@ -29,11 +28,11 @@ def load(words):
 
 
 def image(words):
-    import images
+    import stored_images
 
     if words[:1] != ['inspect'] or len(words) < 2:
         raise Problem(USAGE)
-    print(json.dumps(images.inspect(LibraryHome(), words[1])))
+    print(json.dumps(stored_images.inspect(LibraryHome(), words[1])))
 
 
 def doctor(_):
@@ -54,6 +53,9 @@ def guest(words):
 
 def layer(words):
     """Works on layers whose files belong to guest ids."""
+    import guest_ids
+    import layers
+
     action, *paths = words
     work = {
         'merge': lambda: layers.merge(paths[0], paths[2:], paths[1]),

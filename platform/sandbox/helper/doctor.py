@@ -38,7 +38,7 @@ def examine(home):
         check_devices()
     guest_ids.guest_maps()
     check_user_namespaces()
-    held = start_trial_guest(home)
+    held = trial_result(home)
     own = [name for name in ('memory', 'cpu', 'pids') if name not in held]
     limits = f'{", ".join(own)} without a control group' if own else 'all by control groups'
     return f'A guest started and ended. Limits: {limits}.\nApps share the kernel of this machine.'
@@ -92,6 +92,40 @@ def setting(name):
             return file.read().strip()
     except OSError:
         return None
+
+
+def trial_result(home):
+    """A trial guest would hold up every start of the application, so one that passed counts until something changes."""
+    note, now = f'{home.folder}/passed-trial.json', circumstances()
+    try:
+        with open(note) as file:
+            passed = json.load(file)
+        if passed['circumstances'] == now:
+            return passed['held']
+    except (OSError, ValueError, KeyError, TypeError):
+        # Without a sound note there is a trial.
+        pass
+    held = start_trial_guest(home)
+    try:
+        with open(note, 'w') as file:
+            json.dump({'circumstances': now, 'held': held}, file)
+    except OSError:
+        # Then the next start has a trial too.
+        pass
+    return held
+
+
+def circumstances():
+    """What a trial depends on: this boot of the machine, this user and container, the programs and the helper itself."""
+    programs = filter(None, map(shutil.which, PROGRAMS | PROGRAMS_FOR_USERS))
+    helper = os.path.dirname(__file__)
+    own_files = sorted(entry.path for entry in os.scandir(helper) if entry.is_file())
+    return {
+        'boot': setting('kernel/random/boot_id'),
+        'user': os.geteuid(),
+        'namespaces': [os.readlink(f'/proc/self/ns/{kind}') for kind in ('user', 'mnt', 'pid')],
+        'changed': [os.stat(path).st_mtime_ns for path in (*programs, *own_files)],
+    }
 
 
 def start_trial_guest(home):

@@ -15,6 +15,7 @@ import guest_ids
 import layers as layer_files
 import network
 from problem import Problem
+from stored_images import reference_file
 
 COMPRESSIONS = {b'\x28\xb5\x2f\xfd': ['--zstd'], b'\x1f\x8b': ['--gzip']}
 DIGEST = re.compile(r'sha256:[0-9a-f]{64}')
@@ -23,21 +24,6 @@ NETWORK_FILES = {
     'resolv.conf': f'nameserver {network.RESOLVER}\noptions timeout:4\n',
     'hosts': '127.0.0.1 localhost quorlin\n::1 localhost ip6-localhost\n',
 }
-
-
-def _reference_file(home, reference):
-    return f'{home.cache}/references/{hashlib.sha256(reference.encode()).hexdigest()}.json'
-
-
-def inspect(home, reference):
-    try:
-        with open(_reference_file(home, reference)) as file:
-            image = json.load(file)
-        if os.path.isdir(f'{_image_folder(home, image["digest"])}/system'):
-            return image
-    except FileNotFoundError:
-        pass
-    raise Problem(f'image not cached: {reference}')
 
 
 def load(home, archive_path, reference):
@@ -51,7 +37,7 @@ def load(home, archive_path, reference):
                 digest, environment = _unpack_if_new(images, archive)
         except (KeyError, ValueError, tarfile.TarError) as error:
             raise Problem(f'{archive_path} is no sound OCI archive: {error}') from None
-        file = _reference_file(home, reference)
+        file = reference_file(home, reference)
         os.makedirs(os.path.dirname(file), exist_ok=True)
         with open(f'{file}.new', 'w') as new:
             json.dump({'reference': reference, 'digest': digest, 'env': environment}, new)
@@ -99,10 +85,6 @@ def _remove_unused(home, images, loaded):
 
 def _hex(digest):
     return digest.removeprefix('sha256:')
-
-
-def _image_folder(home, digest):
-    return f'{home.cache}/images/{_hex(digest)}'
 
 
 def _checked_digest(text):
