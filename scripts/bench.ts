@@ -14,6 +14,8 @@ import { callRoundTrip, startAndSwitch } from '../tests/bench/application.ts'
 import { chat } from '../tests/bench/chat.ts'
 import { streamingAnswer } from '../tests/bench/chat-page.ts'
 import { connections } from '../tests/bench/connections.ts'
+import { endurance } from '../tests/bench/endurance.ts'
+import { idleShared } from '../tests/bench/idle-shared.ts'
 import { mesh } from '../tests/bench/mesh.ts'
 import { modelList } from '../tests/bench/model-list.ts'
 import { packagedFile } from '../tests/bench/packaged-file.ts'
@@ -46,6 +48,8 @@ const measures = [
   receivingAShape,
   mesh,
   streamingAnswer,
+  idleShared,
+  endurance,
 ]
 
 const only = process.argv[2]

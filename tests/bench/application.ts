@@ -1,16 +1,14 @@
-import { execFile, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { TestSurroundings } from '../../platform/desktop/testing/test-surroundings.ts'
+import { inOwnProcess } from './own-process.ts'
 
 const root = join(import.meta.dirname, '../..')
 
-/** In a process of its own: entering the closed world starts the main module over. */
-export async function startAndSwitch(): Promise<string> {
-  const script = join(import.meta.dirname, 'start-and-switch.ts')
-  return (await promisify(execFile)(process.execPath, [script])).stdout.trimEnd()
+export function startAndSwitch(): string {
+  return inOwnProcess(join(import.meta.dirname, 'start-and-switch.ts'))
 }
 
 const CALLS = 500

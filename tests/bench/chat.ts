@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -14,14 +13,12 @@ import { ChatWindow, SMALL_APP } from '../chat/chat-window.ts'
 import type { ScriptedModel } from '../stand-ins/model/scripted-model.ts'
 import { type ClosedWorld, enterClosedWorld } from '../support/closed-world.ts'
 import { pinnedEngineVariables } from '../support/pinned-engines.ts'
+import { inOwnProcess } from './own-process.ts'
 
 const LATER_TURNS = 9
 
-/** The closed world starts its file over, so the measuring runs in a process of its own. */
 export function chat(): string {
-  return execFileSync(process.execPath, [...process.execArgv, import.meta.filename], {
-    encoding: 'utf8',
-  }).trim()
+  return inOwnProcess(import.meta.filename)
 }
 
 const repeat = <T>(length: number, make: (index: number) => T) =>

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { get } from 'node:https'
@@ -11,6 +10,7 @@ import { keySlot, openTestDevice } from '../../host/connections/testing/test-dev
 import { createBridgeToken } from '../../host/core/bridge-token.ts'
 import { openAppInGuest, SMALL_APP } from '../../host/runtime/testing/app-in-guest.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
+import { inOwnProcess } from './own-process.ts'
 
 const KEY = 'a-key-as-long-as-its-marker'
 const MIB = 1024 * 1024
@@ -39,11 +39,8 @@ const server = (token: string) => `
   }).listen(process.env.PORT, process.env.HOST)
 `
 
-/** The service needs a public address, so a process of its own enters the closed world. */
 export function connections(): string {
-  return execFileSync(process.execPath, [...process.execArgv, import.meta.filename], {
-    encoding: 'utf8',
-  }).trim()
+  return inOwnProcess(import.meta.filename)
 }
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!

@@ -1,13 +1,10 @@
-import { execFileSync } from 'node:child_process'
 import { PROVIDER_IDS } from '../../host/assistant/engines/engine-catalog.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
 import { pinnedEngineVariables } from '../support/pinned-engines.ts'
+import { inOwnProcess } from './own-process.ts'
 
-/** Real engines run only in the closed world, which a process of its own enters. */
 export function modelList(): string {
-  return execFileSync(process.execPath, [...process.execArgv, import.meta.filename], {
-    encoding: 'utf8',
-  }).trim()
+  return inOwnProcess(import.meta.filename)
 }
 
 async function measure(): Promise<string> {

@@ -3,14 +3,12 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { enterClosedWorld } from '../support/closed-world.ts'
 import { prepareFloors } from './floors.ts'
 import { addMarkedApp, answering, type MarkedApp, painted } from './marked-app.ts'
-import { processorSeconds } from './processor-time.ts'
+import { idlePercentOfACore } from './process-usage.ts'
 import { type Point, Screen } from './screen.ts'
 
 const ROUNDS = 5
 /** What a start or a switch has set going in the background is over by then. */
 const SETTLE_MS = 2000
-/** Node and Chromium collect garbage and run delayed start-up tasks for about this long. */
-const BEFORE_IDLE_MS = 30_000
 const IDLE_MS = 10_000
 /** Dark while the start-up page shows, light once the window's own page has painted. */
 const IN_THE_TITLE_BAR: Point = [700, 20]
@@ -59,19 +57,12 @@ async function startAndSwitch(first: MarkedApp, other: MarkedApp) {
   }
 }
 
-async function idleShareOfACore(): Promise<number> {
-  await sleep(BEFORE_IDLE_MS)
-  const before = processorSeconds(quorlin.pid)
-  await sleep(IDLE_MS)
-  return (processorSeconds(quorlin.pid) - before) / (IDLE_MS / 1000)
-}
-
 // Both apps get their packages, and every cache is filled, before anything is measured.
 quorlin.launch()
 await painted(screen, plants)
 await switchTo(recipes)
 await painted(screen, recipes)
-const idle = await idleShareOfACore()
+const idle = await idlePercentOfACore(quorlin.pid, IDLE_MS)
 await quorlin.quit()
 const measureFloors = await prepareFloors(quorlin, screen, plants)
 await measureFloors()
@@ -91,8 +82,8 @@ console.log(
   `floors: a bare window W = ${seconds('W')}, the app's server on the host S = ${seconds('S')}, both until painted V = ${seconds('V')}`,
 )
 for (const [text, name, floor, limit] of LINES) {
-  const ratio = (median(name) / median(floor)).toFixed(1)
+  const ratio = (median(name) / median(floor)).toFixed(2)
   console.log(`${text}: ${seconds(name)} = ${ratio} ${floor} (at most ${limit})`)
 }
-console.log(`an idle window with the blank app: ${(idle * 100).toFixed(1)} % of a core (at most 2)`)
+console.log(`an idle window with the blank app: ${idle} % of a core (at most 2)`)
 process.exit()
