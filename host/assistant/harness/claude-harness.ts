@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { setImmediate } from 'node:timers/promises'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type {
   Options,
   Query,
@@ -151,7 +151,8 @@ export class ClaudeHarness implements AgentHarness {
   async #query(sdk: ClaudeSdk, turn: Turn, messages: ClaudeMessages): Promise<void> {
     const options = this.#queryOptions(sdk, turn)
     // Building the tool server and spawning the process would hold the event loop too long together.
-    await setImmediate()
+    // A timer, since an immediate may run in the same turn of the loop.
+    await sleep(0)
     if (turn.stopping) return
     turn.query = sdk.query({ prompt: promptOf(turn), options })
     let finished = false
