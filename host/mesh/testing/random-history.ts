@@ -17,6 +17,7 @@ class History {
   /** Each acknowledged write has a field of its own, so none can hide another: record id to its fields. */
   readonly #written = new Map<string, Record<string, unknown>>()
   readonly #files: FileReference[] = []
+  readonly #connectFaults: { end(): void }[] = []
   #count = 0
 
   readonly #steps: [weight: number, step: (device: MeshDevice) => unknown][] = [
@@ -26,7 +27,7 @@ class History {
     [1, (device) => device.store.transaction(() => Array.from({ length: 600 }, () => this.#create(device)))],
     [6, ({ id }) => this.#group.network.isolated.delete(id) || this.#group.network.isolated.add(id)],
     [6, (device) => device.kill()],
-    [2, ({ id }) => this.#group.connect.misbehave('*', 'lose-answer', { deviceId: id, times: 2 })],
+    [2, ({ id }) => this.#loseAnswers(id)],
     [3, ({ mesh }) => mesh.compactOutbound()],
     [8, () => this.#group.refresh(31_000)],
     [3, () => this.#group.refresh((20 + this.#random(40)) * DAY_MS)],
@@ -58,10 +59,7 @@ class History {
     const expected = [...this.#written.values()].sort((left, right) =>
       String(left.id).localeCompare(String(right.id)),
     )
-    for (const device of group.devices) {
-      assert.deepEqual(device.records(), expected)
-      for (const file of this.#files) assert(device.store.files.has(file))
-    }
+    for (const device of group.devices) assert.deepEqual(device.records(), expected)
   }
 
   #pick<Item>(items: Item[]): Item {
@@ -86,6 +84,10 @@ class History {
     const file = await storeFile(bridge, randomBytes(1 + this.#random(50_000)))
     this.#files.push(file)
     return file
+  }
+
+  #loseAnswers(deviceId: string): void {
+    this.#connectFaults.push(this.#group.connect.misbehave('*', 'lose-answer', { deviceId, times: 2 }))
   }
 
   async #confirmRepairs(): Promise<void> {
@@ -124,11 +126,16 @@ class History {
     group.network.fate = () => [0]
     group.network.isolated.clear()
     for (const device of group.devices) if (!device.running) await device.start()
-    // One pass at least, or a status from before the last write could pass for the end.
+    for (const fault of this.#connectFaults.splice(0)) fault.end()
+    // One whole pass, or a status from before the last step could pass for the end. The first may have begun earlier.
+    await group.refresh()
     await group.refresh()
     const done = async () => {
       await this.#confirmRepairs()
-      return group.inStep
+      // A device learns of a missing file only after the record has arrived, and is up to date in between.
+      return (
+        group.inStep && group.devices.every(({ store }) => this.#files.every((file) => store.files.has(file)))
+      )
     }
     await group.passesUntil('all devices in step', done, 61_000)
   }
