@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { pathToFileURL } from 'node:url'
-import { ContentFolder } from './store/content-folder.mts'
+import { ContentFolder } from './store/files/content-folder.mts'
 import { FILES_FOLDER, STORE_FILE, storeDirectory } from './store/layout.mts'
 
 /**

@@ -4,10 +4,11 @@ import { isDeepStrictEqual } from 'node:util'
 import { stableStringify } from './protocol/canonical.mts'
 import type { PlainObject } from './protocol/values.mts'
 import { StoreDatabase } from './store/database.mts'
-import { assertFilesKept } from './store/file-mentions.mts'
-import { FileStore } from './store/file-store.mts'
+import { assertFilesKept } from './store/files/file-mentions.mts'
+import { FileStore } from './store/files/file-store.mts'
 import { identityFromEnvironment } from './store/identity.mts'
 import { FILES_FOLDER, STORE_FILE, storeDirectory } from './store/layout.mts'
+import { insertRecord, writeRecord } from './store/local-writes.mts'
 import { checkQuery, type RecordQuery, type SyncRecord, selectRecords } from './store/query.mts'
 import type { RecordChange } from './store/record-changes.mts'
 import { newRecordId } from './store/record-id.mts'
@@ -16,7 +17,7 @@ import { Replica } from './store/replica.mts'
 import { SyncStoreError } from './store/store-error.mts'
 import { assertMayWrite, runTransaction } from './store/transactions.mts'
 
-export type { FileStore } from './store/file-store.mts'
+export type { FileStore } from './store/files/file-store.mts'
 export type { RecordQuery, SyncRecord } from './store/query.mts'
 export type { RecordChange } from './store/record-changes.mts'
 export { SyncStoreError } from './store/store-error.mts'
@@ -67,7 +68,7 @@ export class SyncStore {
     const text = stableStringify(others)
     const document = JSON.parse(text)
     this.#checkFiles(text)
-    if (this.#replica.insert(collection, id, document, text)) return { ...document, id }
+    if (insertRecord(this.#replica, collection, id, document, text)) return { ...document, id }
     const row = this.#row(collection, id)
     if (row?.present === 1) {
       throw new SyncStoreError(
@@ -160,7 +161,9 @@ export class SyncStore {
   #write(collection: string, id: string, patch: PlainObject, present: boolean | null): void {
     assertMayWrite()
     try {
-      this.#replica.write(collection, id, patch, present, (text, before) => this.#checkFiles(text, before))
+      writeRecord(this.#replica, collection, id, patch, present, (text, before) =>
+        this.#checkFiles(text, before),
+      )
     } catch (error) {
       const { code, message } = error as { code?: string; message: string }
       throw code === 'OVERSIZED_RECORD' ? new SyncStoreError(code, message, 413) : error

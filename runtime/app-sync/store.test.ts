@@ -8,9 +8,9 @@ import { countMissingFiles } from './file-check.mts'
 import { initializePrivateCopy } from './private-copy.mts'
 import { validateFileReference } from './protocol/file-reference.mts'
 import { validateSnapshotRecord } from './snapshot-validator.mts'
+import { removeUnusedFiles } from './store/files/unused-files.mts'
 import { writtenAt } from './store/record-state.mts'
 import { recordTexts } from './store/snapshot-exports.mts'
-import { removeUnusedFiles } from './store/unused-files.mts'
 import { insideOf, openSyncStore, type RecordQuery, type SyncStore } from './store.mts'
 
 let folder: string

@@ -4,7 +4,8 @@ import { validateRecoveryBootstrap } from '../protocol/data-generation.mts'
 import { fields, isPlainObject, isSafeInteger, matches, SHA256 } from '../protocol/values.mts'
 import type { Frontier } from '../protocol.mts'
 import { validateSnapshotReceipts } from '../snapshot-validator.mts'
-import type { FileStore } from '../store/file-store.mts'
+import type { FileStore } from '../store/files/file-store.mts'
+import { mergeOperations } from '../store/remote-operations.mts'
 import type { Replica } from '../store/replica.mts'
 import type { SnapshotExports } from '../store/snapshot-exports.mts'
 import type { SnapshotImports } from '../store/snapshot-imports.mts'
@@ -202,7 +203,7 @@ function applyOperations({ replica }: HostServices, { body }: Request): object {
   if (!Array.isArray(operations) || typeof authenticatedOrigin !== 'string') {
     throw new SyncStoreError('INVALID_OPERATION_BATCH', 'Sync operation batch is invalid', 422)
   }
-  const applied = replica.apply(operations, authenticatedOrigin)
+  const applied = mergeOperations(replica, operations, authenticatedOrigin)
   const receiptState = replica.receiptState()
   return {
     outcome: applied.includes(true) ? 'committed' : 'idempotent',

@@ -13,9 +13,10 @@ import {
 import { SyncStore, SyncStoreError } from '../store.mts'
 import { type Random, randomFrom } from '../testing/random.ts'
 import { StoreDatabase } from './database.mts'
-import { FileStore } from './file-store.mts'
+import { FileStore } from './files/file-store.mts'
 import type { GivenIdentity } from './identity.mts'
 import { type RecordRow, unpackClocks } from './record-table.mts'
+import { mergeOperations } from './remote-operations.mts'
 import { Replica, type SnapshotSource } from './replica.mts'
 import { recordTexts } from './snapshot-exports.mts'
 import { RecordMerger } from './snapshot-imports.mts'
@@ -276,7 +277,7 @@ class World {
     const all = from.operationsAfter(from.replica.memory.history.floor)
     const some = shuffled(all, random).filter(() => random(3) > 0)
     const batch = [...some, ...some.slice(0, random(3))]
-    const apply = (operations: unknown[]) => to.replica.apply(operations, from.deviceId)
+    const apply = (operations: unknown[]) => mergeOperations(to.replica, operations, from.deviceId)
     if (random(8) === 0) assert.throws(() => apply([...batch, { ...all[0], version: 3 }]))
     else apply(batch)
   }
@@ -285,7 +286,7 @@ class World {
   #catchUp(from: Peer, to: Peer): void {
     const known = to.replica.frontier()[from.origin] ?? 0
     if (known < from.replica.memory.history.floor) to.import(from.snapshot())
-    else to.replica.apply(shuffled(from.operationsAfter(known), this.#random), from.deviceId)
+    else mergeOperations(to.replica, shuffled(from.operationsAfter(known), this.#random), from.deviceId)
   }
 
   exchangeAll(): void {
@@ -448,12 +449,12 @@ test('what devices filled together can be changed at once, and the change reache
     const peers = ['a', 'b', 'c', 'd', 'e'].map((name) => new Peer(name))
     const [first, ...others] = peers as [Peer, ...Peer[]]
     for (const { name, store } of peers) store.create('notes', { id, ...fill(name) })
-    for (const peer of others) first.replica.apply(peer.operationsAfter(0), peer.deviceId)
+    for (const peer of others) mergeOperations(first.replica, peer.operationsAfter(0), peer.deviceId)
     const { id: _, ...all } = first.store.get<Record<string, string>>('notes', id) ?? {}
     const shorter = Object.fromEntries(Object.entries(all).map(([name, text]) => [name, text.slice(1)]))
     first.store.patch('notes', id, shorter)
     for (const { replica, store } of others) {
-      replica.apply(first.operationsAfter(0), first.deviceId)
+      mergeOperations(replica, first.operationsAfter(0), first.deviceId)
       assert.ok(isDeepStrictEqual(store.get('notes', id), { id, ...shorter }), id)
     }
     for (const peer of peers) peer.close()

@@ -2,7 +2,7 @@ import { stableStringify } from '../protocol/canonical.mts'
 import { FILE_REFERENCE_KIND } from '../protocol/file-reference.mts'
 import type { FieldClock } from '../protocol.mts'
 import type { StoreDatabase } from './database.mts'
-import { referencesIn } from './file-mentions.mts'
+import { referencesIn } from './files/file-mentions.mts'
 import { EXISTENCE, emptyState, mergeState, type RecordState } from './record-state.mts'
 
 export type RecordRow = {

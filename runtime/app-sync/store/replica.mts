@@ -1,73 +1,21 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
-import { stableStringify } from '../protocol/canonical.mts'
-import { codedError } from '../protocol/coded-error.mts'
-import type { PlainObject } from '../protocol/values.mts'
-import {
-  type Frontier,
-  MAX_PATCH_FIELDS,
-  mostJsonBytes,
-  operationOrigin,
-  validateSyncOperation,
-} from '../protocol.mts'
+import type { Frontier } from '../protocol.mts'
 import type { SparseReceipts } from '../snapshot-validator.mts'
-import { MAX_RECORD_BYTES } from '../store-limits.mts'
 import { assertPlausible } from './counter-limit.mts'
 import type { StoreDatabase } from './database.mts'
-import { type Author, History, toOperation } from './history.mts'
+import { type Author, toOperation } from './history.mts'
 import { firstAuthor, type GivenIdentity, nextAuthor } from './identity.mts'
-import {
-  frontierOf,
-  mergeReceipts,
-  missingRanges,
-  type Receipts,
-  receive,
-  type SequenceRange,
-  sparseOf,
-  withinLimits,
-} from './receipts.mts'
+import { frontierOf, mergeReceipts, missingRanges, type SequenceRange, sparseOf } from './receipts.mts'
 import { type ChangeListener, MOST_CHANGES_NAMED, RecordChanges } from './record-changes.mts'
-import {
-  assertFieldsFit,
-  assertWithinLimit,
-  joinedStates,
-  mergeState,
-  PARTS,
-  type RecordState,
-  setMember,
-  sizeOf,
-  surelyFits,
-  writtenAt,
-} from './record-state.mts'
-import { Devices, newRecord, RecordTable } from './record-table.mts'
+import { Devices, RecordTable } from './record-table.mts'
+import { type Memory, recallMemory, saveMemory, saveReceipts, storeFirstAuthor } from './replica-memory.mts'
 import { SyncStoreError } from './store-error.mts'
 
 export type ReceiptState = {
   frontier: Frontier
   sparse: SparseReceipts
   missingRanges: Record<string, SequenceRange[]>
-}
-
-/** What the rows say of this replica, read anew when another program has written. */
-export type Memory = {
-  author: Author
-  bootstrapped: boolean
-  /** The app's shared data is still to come, in a snapshot. */
-  waiting: boolean
-  history: History
-  receipts: Receipts
-  devices: Devices
-}
-
-type ReplicaRow = {
-  workspace_id: string
-  device_id: string
-  data_generation: number
-  incarnation_id: string
-  seq: number
-  lamport: number
-  bootstrapped: number
-  waiting: number
 }
 
 // Other peers may be some numbers ahead of the one that showed a set-back disk: they must find a gap too.
@@ -104,22 +52,11 @@ export class Replica {
     this.records = new RecordTable(database, 'records')
     this.#provisional = new RecordTable(database, 'provisional_records')
     if (database.get('SELECT one FROM replica')) this.#follow(given)
-    else database.write(() => this.#found(firstAuthor(given)))
+    else database.write(() => storeFirstAuthor(database, firstAuthor(given)))
     const joins = ({ bootstrapped, waiting }: Memory) => given.awaitsSnapshot && !bootstrapped && !waiting
     if (joins(this.memory)) {
       this.change((memory) => joins(memory) && this.becomeReplica(memory, memory.author, false))
     }
-  }
-
-  #found(author: Author): void {
-    // Another program may have been faster.
-    this.database.run(
-      'INSERT INTO replica VALUES (1, ?, ?, ?, ?, 0, 0, 0, 0) ON CONFLICT DO NOTHING',
-      author.workspaceId,
-      author.deviceId,
-      author.dataGeneration,
-      author.replicaIncarnationId,
-    )
   }
 
   #follow(given: GivenIdentity): void {
@@ -154,7 +91,7 @@ export class Replica {
     const version = this.database.foreignVersion()
     if (!this.#memory || version !== this.#foreignVersion) {
       this.#unheardAfter ??= this.#memory?.history.seq
-      this.#memory = this.#recall()
+      this.#memory = recallMemory(this.database)
       this.#foreignVersion = version
     }
     return this.#memory
@@ -171,32 +108,6 @@ export class Replica {
       this.changes.note(collection, id)
     }
     this.changes.commit()
-  }
-
-  #recall(): Memory {
-    const row = this.database.get<ReplicaRow>('SELECT * FROM replica')
-    if (!row) throw new Error('The store has no identity yet')
-    const receipts: Receipts = new Map()
-    for (const { origin, applied, sparse } of this.database.all<{
-      origin: string
-      applied: number
-      sparse: string
-    }>('SELECT * FROM receipts')) {
-      receipts.set(origin, { applied, sparse: JSON.parse(sparse) })
-    }
-    return {
-      author: {
-        workspaceId: row.workspace_id,
-        deviceId: row.device_id,
-        dataGeneration: row.data_generation,
-        replicaIncarnationId: row.incarnation_id,
-      },
-      bootstrapped: row.bootstrapped === 1,
-      waiting: row.waiting === 1,
-      history: new History(this.database, row),
-      receipts,
-      devices: new Devices(this.database),
-    }
   }
 
   /** One transaction, in which `work` may change the memory too: a failure forgets both. */
@@ -219,28 +130,13 @@ export class Replica {
     try {
       return this.database.savepoint(work)
     } catch (error) {
-      this.#memory = this.#recall()
+      this.#memory = recallMemory(this.database)
       throw error
     }
   }
 
-  /** Keeps what no row of the history or the receipts tells. */
-  remember({ author, history, bootstrapped, waiting }: Memory): void {
-    this.database.run(
-      `INSERT INTO replica VALUES (1, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET
-        workspace_id = excluded.workspace_id, device_id = excluded.device_id,
-        data_generation = excluded.data_generation, incarnation_id = excluded.incarnation_id,
-        seq = excluded.seq, lamport = excluded.lamport, bootstrapped = excluded.bootstrapped,
-        waiting = excluded.waiting`,
-      author.workspaceId,
-      author.deviceId,
-      author.dataGeneration,
-      author.replicaIncarnationId,
-      history.seq,
-      history.lamport,
-      Number(bootstrapped),
-      Number(waiting),
-    )
+  remember(memory: Memory): void {
+    saveMemory(this.database, memory)
   }
 
   subscribe(listener: ChangeListener): () => void {
@@ -269,133 +165,10 @@ export class Replica {
     )
   }
 
-  /** Writes a small new record in one go; false when it has to go through `write`. */
-  insert(collection: string, id: string, document: PlainObject, text: string): boolean {
-    const fieldCount = Object.keys(document).length
-    if (fieldCount > MAX_PATCH_FIELDS || !surelyFits(text.length, fieldCount)) return false
-    return this.change(({ author, history, devices, waiting }) => {
-      if (waiting) return false
-      const clock = { lamport: history.lamport + 1, deviceId: author.deviceId }
-      if (!this.records.insert(collection, id, text, clock, devices)) return false
-      history.lamport = clock.lamport
-      history.append(clock, collection, id, true, text)
-      this.changes.note(collection, id)
-      return true
-    })
-  }
-
-  /**
-   * Writes fields of a record, its existence or both, over all that this device has seen. `judge` may refuse
-   * the record's new JSON text.
-   */
-  write(
-    collection: string,
-    id: string,
-    patch: PlainObject,
-    present: boolean | null,
-    judge: (text: string, before: string) => void,
-  ): void {
-    this.change((memory) => {
-      const { author, history, devices } = memory
-      const records = this.visibleRecords(memory)
-      const record = records.load(collection, id, devices) ?? newRecord()
-      const { state } = record
-      const before = sizeOf(collection, id, state, record.text)
-      // Only a record above its limit takes a patch that might be above the limit of one operation.
-      const mostBytes = before.bytes > MAX_RECORD_BYTES ? MAX_RECORD_BYTES : Number.POSITIVE_INFINITY
-      const steps = operationsOf(patch, present, mostBytes).map((step) => {
-        const clock = { lamport: ++history.lamport, deviceId: author.deviceId }
-        const writes = writtenAt(clock, step.patch, step.present)
-        mergeState(state, writes)
-        return { clock, writes }
-      })
-      const text = stableStringify(state.document)
-      // Judged before the first row is written: a transaction may go on after the refusal.
-      if (Object.keys(patch).length > 0) {
-        judge(text, record.wasPresent ? record.text : '')
-        assertWithinLimit(collection, id, state, text, before)
-        if (before.bytes > 0) for (const { writes } of steps) assertFieldsFit(writes)
-      }
-      // A provisional write leaves no operation, from which its clock could be read after a restart.
-      if (memory.waiting) this.remember(memory)
-      else {
-        for (const { clock, writes } of steps) {
-          history.append(clock, collection, id, writes.present, stableStringify(writes.document))
-        }
-      }
-      records.save(collection, id, record, devices, text)
-      this.changes.note(collection, id)
-    })
-  }
-
   /** This replica's own next write passes every clock that it has seen. */
   seeClock(memory: Memory, lamport: number): void {
     assertPlausible(lamport)
     memory.history.lamport = Math.max(memory.history.lamport, lamport)
-  }
-
-  /** Merges another device's operations and tells which of them were new. */
-  apply(operations: readonly unknown[], authenticatedOrigin: string): boolean[] {
-    return this.change((memory) => {
-      this.assertNotWaiting(memory)
-      const { author, receipts, devices } = memory
-      const touched = new Map<string, { collection: string; id: string; writes: RecordState[] }>()
-      const origins = new Set<string>()
-      const expected = { ...author, authenticatedOrigin }
-      const applied = operations.map((value) => {
-        const operation = validateSyncOperation(value, expected)
-        const origin = operationOrigin(operation)
-        if (origin === author.replicaIncarnationId) {
-          throw codedError('SPOOFED_OPERATION_ORIGIN', 'Sync operation origin is spoofed')
-        }
-        const receipt = receipts.get(origin) ?? { applied: 0, sparse: [] }
-        if (!receive(receipt, operation.seq)) return false
-        receipts.set(origin, receipt)
-        origins.add(origin)
-        this.seeClock(memory, operation.lamport)
-
-        const { collection, recordId: id, patch, exists, lamport, deviceId } = operation
-        if (collection === PARTS)
-          throw codedError('INVALID_OPERATION', 'Sync operation collection is invalid')
-        const writes = writtenAt({ lamport, deviceId }, patch, typeof exists === 'boolean' ? exists : null)
-        assertFieldsFit(writes)
-        const key = `${collection}\0${id}`
-        const record = touched.get(key)
-        if (record) record.writes.push(writes)
-        else touched.set(key, { collection, id, writes: [writes] })
-        return true
-      })
-      if (origins.size === 0) return applied
-      if (!withinLimits(receipts)) {
-        throw new SyncStoreError(
-          'SYNC_RECEIPTS_FULL',
-          'These operations are too far ahead of those that are still missing',
-          503,
-        )
-      }
-      for (const { collection, id, writes } of touched.values()) {
-        if (this.records.merge(collection, id, joinedStates(writes), devices)) {
-          this.changes.note(collection, id)
-        }
-      }
-      this.saveReceipts(memory, origins)
-      this.remember(memory)
-      return applied
-    })
-  }
-
-  saveReceipts({ receipts }: Memory, origins: Iterable<string>): void {
-    for (const origin of origins) {
-      const receipt = receipts.get(origin)
-      if (receipt) {
-        this.database.run(
-          'INSERT INTO receipts VALUES (?, ?, ?) ON CONFLICT DO UPDATE SET applied = excluded.applied, sparse = excluded.sparse',
-          origin,
-          receipt.applied,
-          JSON.stringify(receipt.sparse),
-        )
-      } else this.database.run('DELETE FROM receipts WHERE origin = ?', origin)
-    }
   }
 
   /** This replica's own origin counts in every frontier, also before its first write. */
@@ -467,7 +240,7 @@ export class Replica {
     // One number stands for all that is no longer kept: who may lack some of it finds that number missing.
     history.continueAfter(history.floor > 0 ? used + 1 : used)
     author.replicaIncarnationId = incarnation
-    this.saveReceipts(memory, [previous, incarnation])
+    saveReceipts(this.database, memory, [previous, incarnation])
     this.remember(memory)
   }
 
@@ -545,33 +318,10 @@ export class Replica {
     this.seeOwnSequence(this.ownSequenceIn(source, memory))
     this.#endWait(memory)
     memory.bootstrapped = true
-    this.saveReceipts(memory, receipts.keys())
+    saveReceipts(this.database, memory, receipts.keys())
     this.remember(memory)
   }
 }
 
 /** What a snapshot says of the operations in it. */
 export type SnapshotSource = { frontier: Frontier; sparseReceipts?: SparseReceipts }
-
-type LocalStep = { patch: PlainObject; present: boolean | null }
-
-/** A write of more than one operation takes becomes several; the first one tells of the existence. */
-function operationsOf(patch: PlainObject, present: boolean | null, mostBytes: number): LocalStep[] {
-  let step: LocalStep = { patch: {}, present }
-  const steps = [step]
-  let fieldCount = 0
-  let bytes = 0
-  for (const name of Object.keys(patch)) {
-    const added = mostJsonBytes(patch[name])
-    if (fieldCount === MAX_PATCH_FIELDS || (fieldCount > 0 && bytes + added > mostBytes)) {
-      step = { patch: {}, present: null }
-      steps.push(step)
-      fieldCount = 0
-      bytes = 0
-    }
-    setMember(step.patch, name, patch[name])
-    fieldCount += 1
-    bytes += added
-  }
-  return steps
-}

@@ -12,8 +12,8 @@ import {
   validateSnapshotManifest,
 } from '../snapshot-validator.mts'
 import { MAX_ACTIVE_SNAPSHOT_EXPORTS, SNAPSHOT_PIN_FORGOTTEN_MS } from '../store-limits.mts'
-import { syncFolder } from './content-folder.mts'
 import type { FrozenDatabase } from './database.mts'
+import { syncFolder } from './files/content-folder.mts'
 import { snapshotTexts } from './record-state.mts'
 import { type Devices, type RecordRow, stateOf } from './record-table.mts'
 import type { Replica } from './replica.mts'

@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { mergeOperations } from '../store/remote-operations.mts'
 import { openSnapshotFolder } from '../store/snapshot-chunks.mts'
 import { SnapshotExports } from '../store/snapshot-exports.mts'
 import { SnapshotImports } from '../store/snapshot-imports.mts'
@@ -113,7 +114,7 @@ export function appliedOperations(): string {
   let plain = 0
   for (let round = 0; round <= rounds; round++) {
     const operations = operationsOf(source, round * 500 + 1)
-    const mine = milliseconds(() => insideOf(target).replica.apply(operations, sender))
+    const mine = milliseconds(() => mergeOperations(insideOf(target).replica, operations, sender))
     const theirs = milliseconds(() => {
       database.exec('BEGIN IMMEDIATE')
       for (let count = 0; count < 500; count++) insert(count)
@@ -174,7 +175,7 @@ export function catchUp(): string {
   const sender = hash('sha256', 'source')
   const total = milliseconds(() => {
     for (let from = 1; from <= 50_000; from += 500) {
-      insideOf(target).replica.apply(operationsOf(source, from), sender)
+      mergeOperations(insideOf(target).replica, operationsOf(source, from), sender)
     }
   })
   return `data store: caught up on 50,000 operations in ${(total / 1_000).toFixed(1)} s`

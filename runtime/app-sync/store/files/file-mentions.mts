@@ -4,9 +4,9 @@ import {
   isFileName,
   isFileReference,
   isMediaType,
-} from '../protocol/file-reference.mts'
-import { isPlainObject, matches, type PlainObject, SHA256 } from '../protocol/values.mts'
-import { SyncStoreError } from './store-error.mts'
+} from '../../protocol/file-reference.mts'
+import { isPlainObject, matches, type PlainObject, SHA256 } from '../../protocol/values.mts'
+import { SyncStoreError } from '../store-error.mts'
 
 export const FILE_ADDRESS_PREFIX = '/api/quorlin/files/'
 

@@ -1,6 +1,6 @@
+import type { Replica } from '../replica.mts'
 import type { ContentFolder } from './content-folder.mts'
 import { addressedIn, FILE_ADDRESS_PREFIX } from './file-mentions.mts'
-import type { Replica } from './replica.mts'
 
 const DAY_MS = 86_400_000
 const KEPT_UNUSED_MS = 30 * DAY_MS

@@ -11,12 +11,12 @@ import {
   MAX_FILE_BYTES,
   MAX_FILE_NAME_LENGTH,
   validateFileReference,
-} from '../protocol/file-reference.mts'
-import { matches, SHA256 } from '../protocol/values.mts'
+} from '../../protocol/file-reference.mts'
+import { matches, SHA256 } from '../../protocol/values.mts'
+import type { Replica } from '../replica.mts'
+import { SyncStoreError } from '../store-error.mts'
 import { ContentFolder } from './content-folder.mts'
 import { referenceIn } from './file-mentions.mts'
-import type { Replica } from './replica.mts'
-import { SyncStoreError } from './store-error.mts'
 
 export type FileStatus = { state: 'ready' | 'partial' | 'missing'; bytes: number; referenced: boolean }
 

@@ -3,9 +3,9 @@ import { closeSync, createReadStream, existsSync, fsyncSync, openSync, rmSync, s
 import { type FileHandle, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
-import { MAX_FILE_BYTES } from '../protocol/file-reference.mts'
-import { matches, SHA256 } from '../protocol/values.mts'
-import { SyncStoreError, storageError } from './store-error.mts'
+import { MAX_FILE_BYTES } from '../../protocol/file-reference.mts'
+import { matches, SHA256 } from '../../protocol/values.mts'
+import { SyncStoreError, storageError } from '../store-error.mts'
 
 const READ_BYTES = 1_048_576
 
