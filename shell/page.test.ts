@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
-import { test } from 'node:test'
+import { after, describe, test } from 'node:test'
 import type { AxeResults } from 'axe-core'
 import type { Dialog, Locator } from 'playwright-core'
 import { transformWithOxc } from 'vite'
@@ -59,21 +59,18 @@ async function faultsOf({ page: screen, settled }: Tab): Promise<string[]> {
   return [...(await check('light')), ...(await check('dark', ['color-contrast']))]
 }
 
-test('every screen can be used by everyone, in light and dark', async () => {
-  const waiting = Object.entries(scenes)
-  const found: Record<string, string[]> = {}
-  const work = async () => {
-    const tab = await stage.openTab(TEST_WINDOW)
-    for (let next = waiting.pop(); next; next = waiting.pop()) {
-      const [name, scene] = next
+// A test for each scene, since the time limit is each test's own.
+describe('every screen can be used by everyone, in light and dark', { concurrency: 4 }, () => {
+  const idleTabs: Tab[] = []
+  after(() => Promise.all(idleTabs.map((tab) => tab.close())))
+  for (const [name, scene] of Object.entries(scenes)) {
+    test(name, async (t) => {
+      const tab = idleTabs.pop() ?? (await stage.openTab(TEST_WINDOW))
+      t.after(() => idleTabs.push(tab))
       await tab.play(scene)
-      const faults = await faultsOf(tab)
-      if (faults.length > 0) found[name] = faults
-    }
-    await tab.close()
+      assert.deepEqual(await faultsOf(tab), [])
+    })
   }
-  await Promise.all([work(), work(), work(), work()])
-  assert.deepEqual(found, {})
 })
 
 test('the first app is named before anything else', async () => {
