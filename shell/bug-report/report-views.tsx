@@ -6,6 +6,11 @@ import { TextField } from '../controls/text-field.tsx'
 import { isLocked, type ReportForm } from './report-form.ts'
 import { receiptTexts, reportTexts, reviewTexts } from './texts.ts'
 
+/** The person goes on writing after the error's words or their earlier draft. */
+function placeCaretAtEnd(field: HTMLTextAreaElement | null): void {
+  field?.setSelectionRange(field.value.length, field.value.length)
+}
+
 export function DraftFields({ form, draft }: { form: ReportForm; draft: BugReportDraft }) {
   const id = useId()
   return (
@@ -16,6 +21,7 @@ export function DraftFields({ form, draft }: { form: ReportForm; draft: BugRepor
         </label>
         <textarea
           id={id}
+          ref={placeCaretAtEnd}
           // biome-ignore lint/a11y/noAutofocus: the field appears after the dialog has placed its own focus
           autoFocus
           rows={6}

@@ -41,6 +41,23 @@ test('a chosen design is the app’s, and the one before it can come back once',
   assert.equal(lastToast()?.title, 'Couldn’t restore the previous design')
 })
 
+test('a design that was taken back is not shown as the app’s', async () => {
+  const failure = { code: 'UNEXPECTED', message: 'Rolled back' }
+  freshPage({
+    answers: {
+      designPackTransition: ({ id }) => {
+        useDesignPackStore.setState({ active: { id } })
+        return { failure }
+      },
+    },
+  })
+  await assert.rejects(useDesignPackStore.getState().activate('theme.mono'), failure)
+  assert.partialDeepStrictEqual(useDesignPackStore.getState(), {
+    active: { id: 'theme.base' },
+    error: failure.message,
+  })
+})
+
 test('the carousel stays within its designs', () => {
   const moves: [key: string, from: number, to: number][] = [
     ['ArrowRight', 0, 1],

@@ -38,6 +38,8 @@ export const useDesignPackStore = create<DesignPacks>()((set, get) => {
       await get().load()
       return answer
     } catch (failure) {
+      // A load during the change may have seen the new design, which has been taken back since.
+      await get().load()
       set({ error: failureMessage(failure) })
       throw failure
     } finally {
