@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Connection, Endpoint, Incoming } from '@number0/iroh'
 import {
@@ -48,6 +49,11 @@ export interface IrohTransportOptions {
 interface Bound {
   iroh: IrohBinding
   endpoint: Endpoint
+}
+
+/** One of the dynamic ports, and the same at every start. */
+function usualPort(secretKey: number[]): number {
+  return 49_152 + (hash('sha256', Buffer.from(secretKey), 'buffer').readUInt16BE() % 16_384)
 }
 
 export function createIrohTransport(options: IrohTransportOptions = {}): IrohTransport {
@@ -182,8 +188,21 @@ export class IrohTransport implements SyncTransport {
     const { secretPath, relayMode } = this.#options
     const secretKey = loadTransportSecretKey(secretPath, () => iroh.SecretKey.generate().toBytes())
     const alpns = [SYNC_MESSAGE_ALPN, FILE_STREAM_ALPN].map(textBytes)
-    const relays = relayMode === 'disabled' ? iroh.RelayMode.disabled() : undefined
-    return { iroh, endpoint: await iroh.Endpoint.bind({ secretKey, alpns }, relays) }
+    function bindTo(addresses: string[]): Promise<Endpoint> {
+      const builder = iroh.Endpoint.builder()
+      builder.applyN0()
+      builder.secretKey(secretKey)
+      builder.alpns(alpns)
+      if (relayMode === 'disabled') builder.relayMode(iroh.RelayMode.disabled())
+      for (const address of addresses) builder.bindAddr(address)
+      return builder.bind()
+    }
+    // After a kill, a peer's Iroh dials this endpoint's earlier port for half a minute or more, whatever it is told.
+    const port = usualPort(secretKey)
+    const endpoint = await bindTo([`0.0.0.0:${port}`, `[::]:${port}`])
+      .catch(() => bindTo([`0.0.0.0:${port}`]))
+      .catch(() => bindTo([]))
+    return { iroh, endpoint }
   }
 
   #publish({ iroh, endpoint }: Bound): IrohEndpointInfo {
