@@ -5,6 +5,7 @@ import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
 import { stableStringify } from '../../core/canonical-json.ts'
 import { normalizeGenerationCertificate } from '../database/mesh-fields.ts'
+import { outboxHolds } from '../database/queue-indexes.ts'
 import { setAsideOldGeneration } from '../database/set-aside.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
@@ -100,7 +101,9 @@ export class MeshGenerations {
     const generation = this.#deps.currentGeneration()
     if (fields(certificate).generation !== generation)
       throw new Error('Cannot distribute an inactive data generation')
-    const recipients = this.#unacknowledged()
+    const recipients = this.#unacknowledged().filter(
+      (peerId) => !outboxHolds(this.#deps.db, peerId, 'data-generation'),
+    )
     await this.#deps.outbox.sendToAll('data-generation', { certificate, baseline, digest }, recipients)
     return { generation, recipients }
   }

@@ -6,6 +6,7 @@ import { hasErrorCode } from '../../core/coded-error.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
 import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
+import type { ShapeVersion } from '../shapes/shape-scope.ts'
 import type { RepairRows } from './repair-rows.ts'
 import type { SnapshotSender } from './snapshot-sender.ts'
 import { normalizeTransferManifest, type SnapshotTransfers } from './snapshot-transfers.ts'
@@ -38,12 +39,12 @@ export class InitialState {
     return { manifest, digest: hash('sha256', JSON.stringify(manifest)) }
   }
 
-  /** `prepared` may be the bare manifest. */
-  async sendPreparedInitialState(peerId: string, prepared: unknown) {
+  /** `prepared` may be the bare manifest. `shape` is the one that it is for, where the source may have changed since. */
+  async sendPreparedInitialState(peerId: string, prepared: unknown, shape?: ShapeVersion) {
     const { shapes, repairs, snapshotTransfers, snapshotSender } = this.#deps
     const given = fields(fields(prepared).manifest ?? prepared)
     if (!given.id || !Array.isArray(given.chunks)) throw new Error('Prepared initial state is invalid')
-    const requiredShape = shapes.assertActiveForPeer(peerId)
+    const requiredShape = shapes.assertActiveForPeer(peerId, shape)
     const manifest = normalizeTransferManifest(given)
     const transfer = snapshotTransfers.register(peerId, manifest, 'sending', requiredShape)
     if (transfer.state !== 'completed') {

@@ -76,8 +76,7 @@ export class ShapeActivationStore {
     return this.#rows.local(shapeId) ?? null
   }
 
-  localAttestation(): ShapeActivationAttestation | null {
-    const scope = this.currentScope()
+  localAttestation(scope: ShapeVersion | null = this.currentScope()): ShapeActivationAttestation | null {
     const shape = scope && this.localState(scope.shapeId)
     if (!scope || !shape || !isAttestable(shape) || !sameVersion(shape, scope)) return null
     const record = this.#rows.record(this.#deps.identity.deviceId)
@@ -175,6 +174,8 @@ export class ShapeActivationStore {
     if (barrier?.state === 'expected') {
       if (retired && otherScope) throw invalidActivation('Shape activation refers to a retired local Shape')
       if (!sameScope(barrier, scope)) throw new Error('Shape activation does not match the expected transfer')
+      // It is what the peer was sent, even if this device has moved on for the sake of another.
+      return
     }
     if (retired || (otherScope && !sameScope(this.localAttestation(), scope))) {
       throw new MeshError(

@@ -49,7 +49,7 @@ export class ShapeAnnouncements {
   }
 
   #announcement(scope: ShapeScope) {
-    const attestation = this.#deps.shapes.localAttestation()
+    const attestation = this.#deps.shapes.localAttestation(scope)
     if (!attestation || !sameScope(attestation, scope))
       throw new Error('Local Shape activation is not ready to announce')
     return this.#deps.outbox.control('shape-activated', attestation)
