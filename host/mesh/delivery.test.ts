@@ -38,6 +38,17 @@ test('an edit reaches every device without a refresh pass, and then nothing is l
   )
 })
 
+test('a device that comes back is sent what waits for it without a refresh pass of the sender', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  using _noMailbox = group.connect.misbehave(UPLOAD, { status: 400 })
+  await b.stop()
+  a.write(1)
+  await group.until('the failed attempt', () => a.mesh.members.get(b.id)?.online === false)
+  await b.start()
+  await group.until('the edit', () => b.records().length === 1)
+})
+
 test('an edit that the Mesh didn’t hear of goes out with its timer', async () => {
   await using group = await MeshGroup.start(2, {
     live: false,

@@ -26,6 +26,7 @@ import { type MeshContext, MeshLife } from './mesh-context.ts'
 import { MESH_TRANSPORT_TIMEOUT_MS, type MeshServiceOptions } from './mesh-options.ts'
 import { Broadcast } from './outbox/broadcast.ts'
 import { MeshOutbox } from './outbox/mesh-outbox.ts'
+import { makeOutboxDue } from './outbox/outbox-rows.ts'
 import { PendingOperations } from './outbox/pending-operations.ts'
 import { MemberChanges } from './peers/member-changes.ts'
 import { MeshPeers } from './peers/mesh-peers.ts'
@@ -62,7 +63,9 @@ interface Later {
   mailbox(): MailboxPoll
   /** Sends a peer what was held back from it. */
   resume(peerId: string): void
+  welcome(peerId: string): void
   replayInboundSoon(): void
+  /** Runs a pass that begins after this call. */
   refresh(): Promise<void>
 }
 
@@ -77,6 +80,12 @@ export function buildMeshParts(db: MeshStore, options: MeshServiceOptions, servi
       context.defer(async () => {
         parts.refusedPages.retryNow(peerId)
         await Promise.all([parts.outbox.flush(), parts.catchUp.catchUpPeer(peerId)])
+      }),
+    welcome: (peerId) =>
+      context.defer(() => {
+        makeOutboxDue(db, peerId)
+        later.resume(peerId)
+        return parts.files?.reconcile().catch(context.report.noteError)
       }),
     replayInboundSoon: () => {
       parts.inbound.wake()
@@ -158,14 +167,20 @@ function buildSending(records: ReturnType<typeof buildRecords>, options: MeshSer
   const transportTimeoutMs = Math.max(1, Number(options.transportTimeoutMs) || MESH_TRANSPORT_TIMEOUT_MS)
   const collectAdmission = () => later.mailbox().pollMailbox({ admissionOnly: true })
   const authority = new RemoteAuthority({ ...records, collectAdmission })
-  const links = new PeerLinks({ ...records, authority, transport, transportTimeoutMs })
+  const links = new PeerLinks({
+    ...records,
+    authority,
+    transport,
+    transportTimeoutMs,
+    onArrived: later.welcome,
+  })
   const pending = new PendingOperations(records)
   const replay = new ReplayCoordinator({ ...records, pending })
   const routes = { ...records, transport, authority, links, pending, replay }
   const outbox = new MeshOutbox({ ...routes, retryBaseMs, maxConcurrentSends, maxQueuedDispositionsPerPeer })
   return {
     ...{ ...routes, outbox },
-    presence: new Presence(routes),
+    presence: new Presence({ ...routes, onArrived: later.welcome }),
     broadcast: new Broadcast({ ...routes, outbox, batchDelayMs }),
     announcements: new ShapeAnnouncements({ ...routes, outbox }),
   }
@@ -211,7 +226,7 @@ function buildReceiving(earlier: ReturnType<typeof buildRepair>, options: MeshSe
   })
   const acceptAdmission = (admission: unknown) => earlier.verifier.acceptAdmission(admission)
   return {
-    ...{ ...earlier, files, diagnostics, inbound },
+    ...{ ...earlier, files, diagnostics, inbound, replayInboundSoon: later.replayInboundSoon },
     mailbox: new MailboxPoll({ ...earlier, intake, inbound, acceptAdmission }),
     memberChanges: new MemberChanges({
       ...earlier,

@@ -45,7 +45,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
       const emit = this.emit.bind(this) as MeshContext['emit']
       this.#parts = buildMeshParts(db, options, {
         emit,
-        refresh: () => this.refresh(),
+        refresh: () => this.#passes.runAnew(),
         isStatusWatched: () => this.listenerCount('status') > 0,
       })
     } catch (error) {
@@ -158,8 +158,8 @@ export class MeshService extends EventEmitter<MeshEvents> {
   compactOutbound = () => this.#parts.frontiers.compactOutbound()
 
   prepareInitialState = () => this.#parts.initialState.prepareInitialState()
-  sendPreparedInitialState = (peerId: string, prepared: unknown) =>
-    this.#parts.initialState.sendPreparedInitialState(peerId, prepared)
+  sendPreparedInitialState = (peerId: string, prepared: unknown, shape?: ShapeVersion) =>
+    this.#parts.initialState.sendPreparedInitialState(peerId, prepared, shape)
   sendInitialState = (peerId: string) => this.#parts.initialState.sendInitialState(peerId)
   releaseUnretainedSnapshot = (snapshotId: string) => this.#parts.pins.releaseUnretainedSnapshot(snapshotId)
   repairStates = () => this.#parts.repairs.all()
@@ -237,7 +237,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
     inbound.wake()
     if (life.started) broadcast.listen()
     // A pass that is running has skipped what the change held back.
-    defer(() => Promise.resolve(this.#passes.current).then(() => this.refresh()))
+    defer(() => this.#passes.runAnew())
     return { generation: this.currentGeneration(), quiesced: false }
   }
 
@@ -259,7 +259,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
 
   #generationChanged<Result>(result: Result): Result {
     this.#parts.authority.refreshAuthority()
-    this.#parts.inbound.wake()
+    this.#parts.replayInboundSoon()
     return result
   }
 

@@ -23,6 +23,12 @@ export class RefreshPass {
     if (this.#parts.life.started) await this.#flight.run(() => this.#pass(replayInbound))
   }
 
+  /** For news that a pass under way may have missed. */
+  async runAnew(): Promise<void> {
+    await this.current
+    await this.run()
+  }
+
   async #pass(replayInbound: boolean): Promise<void> {
     const { connect, life, authority, links, mailbox, inbound, outbox, frontiers, files, report } =
       this.#parts

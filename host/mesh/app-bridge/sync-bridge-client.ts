@@ -31,6 +31,8 @@ export interface SyncBridgeClientOptions {
 export interface SyncBridgeEvents {
   operations: [data: unknown]
   status: [data: unknown]
+  /** The stream tells of edits from now on, and not of those before. */
+  open: []
   error: [error: unknown]
 }
 
@@ -317,6 +319,7 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
       url: this.#endpoints.eventsUrl,
       headers: this.headers(),
       deliver: ({ name, data }: protocol.SyncStreamEvent) => this.emit(name, data),
+      opened: () => this.emit('open'),
     }
     followSyncEvents(stream, signal).catch((error) => {
       if (!signal.aborted) this.emit('error', error)

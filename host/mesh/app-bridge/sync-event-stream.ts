@@ -13,6 +13,7 @@ export interface SyncEventStream {
   reconnectMs: number
   streamTimeoutMs: number
   deliver(event: SyncStreamEvent): void
+  opened(): void
 }
 
 /** Keeps the app's event stream open until the signal aborts. */
@@ -49,6 +50,7 @@ async function readOneStream(stream: SyncEventStream, stopped: AbortSignal): Pro
       fetchImpl(url, { headers, redirect: 'manual', signal: connection.signal }),
     )
     if (!ok || !body) throw new Error(`Sync event stream failed (${status})`)
+    stream.opened()
     const reader = body.getReader()
     const framer = new EventFramer()
     let delivered = 0

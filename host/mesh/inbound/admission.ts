@@ -44,7 +44,7 @@ export class Admission {
   }
 
   async admit(envelope: MeshEnvelope, route: Route): Promise<Admitted | InboundOutcome> {
-    const { rows, intake, peers, authority } = this.#deps
+    const { rows, intake, peers, authority, crypto } = this.#deps
     const text = JSON.stringify(envelope)
     const replayed = route === 'replay' ? rows.get(envelope) : undefined
     if (route === 'replay' && replayed?.envelopeJson !== text) {
@@ -52,6 +52,7 @@ export class Admission {
     }
     if (replayed?.admittedAt) authority.checkRemoteAuthority(envelope.senderDeviceId)
     else await authority.assertRemoteAuthority(envelope.senderDeviceId)
+    if (envelope.keyEpoch > crypto.workspace.epoch) authority.noteNewerKey()
     const payload = await this.#open(envelope, route)
 
     // Nothing is awaited from here on, so the row stays as it is read.

@@ -40,9 +40,11 @@ export class MemberChanges {
     authority.refreshAuthority()
     this.#deps.wakeInbound()
     if (deviceId === identity.deviceId) return certificate
+    const isNew = !peers.members.has(deviceId)
     peers.ensure({ ...options, deviceId, certificate }, certificate.issuedAt)
     peers.recordCapability(deviceId, options.syncProtocol, options.capabilitySource ?? 'membership')
-    if (!links.transportStarted) defer(() => links.ensureTransportStarted().then(refresh))
+    // Only Connect knows where a new member can be dialled.
+    if (isNew || !links.transportStarted) defer(() => links.ensureTransportStarted().then(refresh))
     defer(() => this.#introduceSelf(deviceId), report.noteError)
     return certificate
   }

@@ -12,12 +12,19 @@ export type MeshMessage = { kind: 'mesh-envelope'; envelope: MeshEnvelope }
 
 export const meshMessage = (envelope: MeshEnvelope): MeshMessage => ({ kind: 'mesh-envelope', envelope })
 
+const DIAL_PATIENCE_MS = 1_000
+
 type Dependencies = MeshContext & {
   transport: SyncTransport
   transportTimeoutMs: number
   peers: MeshPeers
   authority: RemoteAuthority
+  /** A dial has succeeded after its senders gave up on it. */
+  onArrived(deviceId: string): void
 }
+
+const unreachable = () =>
+  new MeshError('MESH_PEER_UNREACHABLE', 'Mesh peer is unreachable; retrying its direct route later')
 
 /** The direct routes to the peers: starts the transport when it is first needed, dials, and sends. */
 export class PeerLinks {
@@ -26,6 +33,8 @@ export class PeerLinks {
   readonly #dials = new KeyedFlights<void>()
   /** A connection carries messages one way, so a peer can be online without having been dialled. */
   readonly #dialled = new Set<string>()
+  readonly #greeted = new Map<string, string>()
+  readonly #overdueDials = new Set<string>()
   #transportStarted = false
 
   constructor(deps: Dependencies) {
@@ -62,19 +71,28 @@ export class PeerLinks {
     })
   }
 
+  /**
+   * Takes a peer's word on where it can be dialled, and which run of its Mesh this is. True when what was sent to it
+   * may be lost: it has only now started or learnt of this device, or no connection leads there.
+   */
+  noteGreeting(deviceId: string, { transport, run }: { transport: unknown; run: string }): boolean {
+    this.#deps.peers.recipient(deviceId).transport = transport
+    const earlier = this.#greeted.get(deviceId)
+    this.#greeted.set(deviceId, run)
+    // A connection to a killed process looks open, and swallows messages.
+    if (earlier && earlier !== run && this.#dialled.has(deviceId)) this.#dropConnection(deviceId)
+    return earlier !== run || !this.#dialled.has(deviceId)
+  }
+
   async sendDirect(deviceId: string, message: MeshMessage): Promise<void> {
     const { peers, authority, transport } = this.#deps
     const member = peers.recipient(deviceId)
     try {
-      if (!this.#dialled.has(deviceId) && peers.dialDeferred(deviceId)) {
-        throw new MeshError(
-          'MESH_PEER_UNREACHABLE',
-          'Mesh peer is unreachable; retrying its direct route later',
-        )
-      }
+      const mustWait = peers.dialDeferred(deviceId) || this.#overdueDials.has(deviceId)
+      if (!this.#dialled.has(deviceId) && mustWait) throw unreachable()
       await authority.assertRemoteAuthority(deviceId)
       if (!this.#dialled.has(deviceId)) {
-        await this.dialPeer(member)
+        await (member.online ? this.dialPeer(member) : this.#dialBriefly(member))
         await authority.assertRemoteAuthority(deviceId)
       }
       await this.#withTransportTimeout('send', () => {
@@ -90,8 +108,7 @@ export class PeerLinks {
 
   markPeerOffline(deviceId: string): void {
     this.#deps.peers.setOnline(deviceId, false)
-    this.#dialled.delete(deviceId)
-    this.#deps.transport.invalidatePeer?.(deviceId)
+    this.#dropConnection(deviceId)
   }
 
   async stop(): Promise<void> {
@@ -99,6 +116,26 @@ export class PeerLinks {
     if (!this.#transportStarted) return
     this.#transportStarted = false
     await this.#deps.transport.stop()
+  }
+
+  /** A device that is away costs a whole timeout, for which the messages to all others would wait too. */
+  #dialBriefly(member: MeshPeer): Promise<void> {
+    const { deviceId } = member
+    const dial = this.dialPeer(member)
+    dial.then(
+      () => this.#overdueDials.delete(deviceId) && this.#deps.onArrived(deviceId),
+      () => this.#overdueDials.delete(deviceId),
+    )
+    const giveUp = () => {
+      this.#overdueDials.add(deviceId)
+      return unreachable()
+    }
+    return runWithDeadline(() => dial, { ms: DIAL_PATIENCE_MS, error: giveUp })
+  }
+
+  #dropConnection(deviceId: string): void {
+    this.#dialled.delete(deviceId)
+    this.#deps.transport.invalidatePeer?.(deviceId)
   }
 
   #withTransportTimeout(step: 'connect' | 'send', action: () => Promise<unknown>): Promise<unknown> {

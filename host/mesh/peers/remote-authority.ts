@@ -14,6 +14,7 @@ type Dependencies = MeshContext & {
 export class RemoteAuthority {
   readonly #deps: Dependencies
   #proof: { takenAt: number; check: Promise<void> } | null = null
+  #newerKeyNotedAt = Number.NEGATIVE_INFINITY
 
   constructor(deps: Dependencies) {
     this.#deps = deps
@@ -43,6 +44,14 @@ export class RemoteAuthority {
   /** Makes the next check ask Connect again. */
   refreshAuthority(): void {
     this.#proof = null
+  }
+
+  /** A message under a newer key can't be verified, and anyone can send one. So it counts once in a while. */
+  noteNewerKey(): void {
+    const { now, defer } = this.#deps
+    if (Math.abs(now() - this.#newerKeyNotedAt) < CONTROL_PROOF_TTL_MS) return
+    this.#newerKeyNotedAt = now()
+    defer(() => this.checkControl())
   }
 
   async checkControl(): Promise<void> {
