@@ -19,6 +19,11 @@ export async function createAppBridge(session: SharingSession): Promise<SyncBrid
     return fetch(...request)
   }
   const bridge = new SyncBridgeClient({ ...endpoint, token: session.syncBridgeToken, fetchImpl })
+  bridge.on('open', () => {
+    const { mesh } = session
+    for (const peerId of mesh?.members.keys() ?? [])
+      session.inBackground('mesh', () => mesh?.catchUpPeer(peerId))
+  })
   return bridge.on('error', (error) => session.report('mesh', error))
 }
 

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs'
+import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import { readDeliveryPolicy } from '../membership/authority/authority-file.ts'
 import type { MeshCallbacks } from '../membership/connect/mount-mesh.ts'
 import { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
-import { meshRejected } from '../mesh/mesh-error.ts'
+import { MeshError, meshRejected } from '../mesh/mesh-error.ts'
 import type { MeshAppBridge, MeshServiceHandlers, MessageContext } from '../mesh/mesh-options.ts'
 import { MeshService } from '../mesh/mesh-service.ts'
 import { sameVersion } from '../mesh/shapes/shape-scope.ts'
@@ -27,6 +28,8 @@ export interface MeshParts {
 
 export interface MeshMount extends Pick<MeshCallbacks, 'onMembershipTransition' | 'onAccessRemoved'> {
   appBridge: MeshAppBridge
+  /** Where the last Mesh reached its peers. After a new key, Connect knows none until each has heard of that key. */
+  endpoints: ReadonlyMap<string, unknown>
   activateShape: ShapePublication['activateSharedShape']
 }
 
@@ -45,7 +48,11 @@ export function buildMesh(session: SharingSession, parts: MeshParts, mount: Mesh
       log: ({ level = 'warning', message }) => session.report('mesh', message, level),
     }),
     appBridge: mount.appBridge,
-    members: session.peerIds.map((deviceId) => ({ deviceId, certificate: authority.members.get(deviceId) })),
+    members: session.peerIds.map((deviceId) => ({
+      deviceId,
+      certificate: authority.members.get(deviceId),
+      transport: mount.endpoints.get(deviceId),
+    })),
     // Resolving walks the source, which an app that nobody shares is spared.
     shapeScope: () =>
       session.peerIds.length > 0 || shapes.activeShapeScope ? shapes.resolveActiveShapeScope() : null,
@@ -112,8 +119,13 @@ function buildHandlers(
   return {
     initialEnrollmentPending,
     shape(frame, context) {
-      if (isFromOwner(context)) return receiver.receive(frame)
-      throw meshRejected('INVALID_SHAPE_TRANSFER', 'Only the workspace owner sends Shapes')
+      if (!isFromOwner(context))
+        throw meshRejected('INVALID_SHAPE_TRANSFER', 'Only the workspace owner sends Shapes')
+      // A restore's frames can overtake its certificate, and the receiver would drop them.
+      if (Number(fields(frame.manifest ?? frame).dataGeneration) > getMesh().currentGeneration()) {
+        throw new MeshError('AWAITING_DATA_GENERATION', 'Awaiting signed data generation before this Shape')
+      }
+      return receiver.receive(frame)
     },
     membership(payload, context) {
       const names = parseSharedNames(payload, { fromOwner: isFromOwner(context) })

@@ -39,6 +39,7 @@ export class MeshLifecycle {
   #pendingMembershipAuthority: WorkspaceMeshAuthority | null = null
   #bootstrap: BootstrapMount | null = null
   #shapeActivations = 0
+  #endpoints = new Map<string, unknown>()
 
   constructor(session: SharingSession, options: MeshLifecycleOptions) {
     this.#session = session
@@ -131,6 +132,7 @@ export class MeshLifecycle {
     if (!session.access.remoteSyncAllowed) return null
     const built = buildMesh(session, this.#options, {
       appBridge,
+      endpoints: this.#endpoints,
       activateShape: (bundle) => this.#activateShape(bundle),
       onMembershipTransition: (authority) => this.scheduleMembershipEpochRestart(authority),
       onAccessRemoved: this.#options.onAccessRemoved,
@@ -140,10 +142,10 @@ export class MeshLifecycle {
     mesh.on('operations', (event) => {
       if (event.snapshotApplied) this.#bootstrap?.onInitialStateApplied(event)
     })
-    mesh.on('shape-barrier', ({ state, peerId }) => {
+    mesh.on('shape-barrier', ({ state, peerId, shapeId }) => {
       if (state !== 'active') return
       session.inBackground('mesh-approval', () =>
-        this.#options.approvals.resumeActivatedApproval(mesh, peerId),
+        this.#options.approvals.resumeActivatedApproval(mesh, peerId, shapeId),
       )
     })
     if (!session.openGenerationJobs.every(onlyAwaitsMembers)) mesh.quiesceForGeneration()
@@ -204,6 +206,8 @@ export class MeshLifecycle {
         this.#options.approvals.drain(reason),
       ])
       session.mesh = null
+      const online = mesh.members.values().filter(({ online }) => online)
+      this.#endpoints = new Map(online.map(({ deviceId, transport }) => [deviceId, transport]))
       await mesh.stop()
     } finally {
       session.meshStopping = false

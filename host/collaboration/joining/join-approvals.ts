@@ -82,16 +82,17 @@ export class JoinApprovals {
     for (const job of this.#session.openApprovals) this.#runOf(job)
   }
 
-  /** Goes on with a job that had given up waiting for its device. */
-  async resumeActivatedApproval(mesh: MeshService, peerId: string): Promise<void> {
+  /** Goes on with a job that had given up waiting for its device, or waits for a Shape that a resend has replaced. */
+  async resumeActivatedApproval(mesh: MeshService, peerId: string, shapeId: string): Promise<void> {
     const session = this.#session
     const openJobs = () =>
       session.mesh === mesh ? session.openApprovals.filter((job) => job.peerId === peerId) : []
-    await Promise.allSettled(openJobs().map(({ id }) => this.#runs.get(id)?.done))
     for (const job of openJobs()) {
-      mesh.assertShapeActiveForPeer(peerId, payloadOf(job).shape)
-      this.#runOf(job)
+      const run = this.#runs.get(job.id)
+      if (payloadOf(job).shape.shapeId !== shapeId) run?.controller.abort(new Error('The Shape was replaced'))
+      await Promise.allSettled([run?.done])
     }
+    for (const job of openJobs()) this.#runOf(job)
   }
 
   /** Ends the runs before their Mesh stops; the next Mesh resumes them. */
@@ -208,6 +209,12 @@ export class JoinApprovals {
       mesh.addMember(committed.certificate, { syncProtocol, capabilitySource: 'authenticated-join' })
     }
 
+    /** What the device was sent last. The owner's source may have changed since, and can't be shared before the end. */
+    function sentShape() {
+      const { shapeId, syncSchemaVersion } = mesh.shapeActivationState(peerId) ?? shape
+      return { shapeId, syncSchemaVersion }
+    }
+
     return {
       commitConnect,
       async queueMembership() {
@@ -215,9 +222,10 @@ export class JoinApprovals {
         await queueMembershipFor(session, peerId)
         mesh.flushSoon()
       },
-      queueShape: () => sendShapeBundle({ mesh, peerIds: [peerId], bundleDir: shape.root }),
-      awaitShapeActivation: () => mesh.waitForShapeActivation(peerId, shape, { signal }),
-      queueSnapshot: () => mesh.sendPreparedInitialState(peerId, initialState),
+      queueShape: () =>
+        mesh.shapeDelivery(peerId) ?? sendShapeBundle({ mesh, peerIds: [peerId], bundleDir: shape.root }),
+      awaitShapeActivation: () => mesh.waitForShapeActivation(peerId, sentShape(), { signal }),
+      queueSnapshot: () => mesh.sendPreparedInitialState(peerId, initialState, sentShape()),
       complete: () => {},
     }
   }

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import {
   issueDataGeneration,
   validateRecoveryBootstrap,
@@ -9,6 +10,7 @@ import type { SharedGenerationJob } from '../../mesh/generations/generation-coor
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import { followRuntime, startApp } from '../app-bridge.ts'
 import type { GenerationActions } from '../jobs/generation-runner.ts'
+import { buildShapeTransferManifest } from '../shapes/shape-manifest.ts'
 import type { ShapePublication } from '../shapes/shape-publication.ts'
 import { sendShapeBundle } from '../shapes/shape-transfer.ts'
 import type { SharingSession } from '../sharing-session.ts'
@@ -145,7 +147,17 @@ export class OwnerGeneration implements GenerationActions {
     session.replica = { dataGeneration: parentGeneration, replicaIncarnationId: previousReplicaIncarnationId }
     shapes.activeShapeScope = null
     if (rollbackId) await recovery.rollbackGenerationPoint(rollbackId)
+    await this.#vouchForEarlierShape()
     if (!session.paused && !session.meshStopping) mesh.resumeAfterGeneration()
+  }
+
+  /** The restored Shape has retired it in the Mesh, and members send nothing to an owner that runs no known Shape. */
+  async #vouchForEarlierShape(): Promise<void> {
+    const { session, mesh, job } = this.#options
+    const scope = mesh.currentShapeScope()
+    if (!scope || mesh.localShapeAttestation()) return
+    const bundleDir = join(session.paths.publishedShapesDir, scope.shapeId)
+    mesh.localShapeAnnouncement(await buildShapeTransferManifest(bundleDir, job.parentGeneration))
   }
 
   async #takeSafetyPoint(scope: { deviceId: string; parentGeneration: number }): Promise<void> {
@@ -225,12 +237,13 @@ export class OwnerGeneration implements GenerationActions {
 
   async #deliverTo(peerId: string): Promise<void> {
     const { mesh, signal, assertCurrent } = this.#options
-    const shape = this.#stored('shape')
+    const { root, ...shape } = this.#stored('shape')
     assertCurrent()
-    await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir: shape.root })
+    if (mesh.shapeDelivery(peerId) !== shape.shapeId)
+      await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir: root })
     await mesh.waitForShapeActivation(peerId, shape, { signal })
     assertCurrent()
-    await mesh.sendPreparedInitialState(peerId, this.#stored('baseline'))
+    await mesh.sendPreparedInitialState(peerId, this.#stored('baseline'), shape)
   }
 
   get #detail(): OwnerDetail {
