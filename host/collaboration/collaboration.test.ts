@@ -30,9 +30,10 @@ test('a removed device stops and stays so without Connect, where a member only s
   const { owner, join, allHold, eventually } = await shareApp(t)
   const [staying, removed] = [await join(), await join()]
   await owner.collaboration.removeSharingMember(removed.device.deviceId)
-  await eventually('the app stops', () => removed.notes === null)
   staying.store.create('notes', { id: 'new key' })
   await allHold([owner, staying], ['early', 'new key'])
+  await removed.collaboration.mesh?.refresh()
+  await eventually('the app stops', () => removed.notes === null)
 
   for (const [app, state] of [
     [removed, 'detached'],
@@ -41,4 +42,31 @@ test('a removed device stops and stays so without Connect, where a member only s
     await app.close()
     assert.equal((await app.open({ connect: null })).collaboration.workspaceAccess.state, state)
   }
+})
+
+test('a repair waits for the person, and takes a Recovery point before it changes data', async (t) => {
+  const { owner, join, run, allHold, eventually } = await shareApp(t)
+  const member = await join()
+  const confirm = () => member.collaboration.confirmSharingRepair(owner.device.deviceId)
+  await assert.rejects(confirm(), { code: 'REPAIR_NOT_NEEDED' })
+
+  await owner.collaboration.stop()
+  owner.store.create('notes', { id: 'compacted away' })
+  const bridge = owner.collaboration.appBridge
+  await bridge?.compact(await bridge.frontier())
+  await owner.close()
+  await run(await owner.open())
+  await eventually('the offer', async () => (await member.status()).repairs?.[0]?.state === 'reset-required')
+
+  const capture = member.recovery.capture.bind(member.recovery)
+  const captured = t.mock.method(member.recovery, 'capture', async (request: object) => {
+    const point = await capture(request)
+    assert.deepEqual(member.notes, ['early'])
+    return point
+  })
+  captured.mock.mockImplementationOnce(() => assert.fail('disk full'))
+  await assert.rejects(confirm(), /disk full/)
+  const { evidenceId } = await confirm()
+  assert.partialDeepStrictEqual(await member.recovery.list(), [{ id: evidenceId, kind: 'pre-destructive' }])
+  await allHold([member], ['early', 'compacted away'])
 })

@@ -72,6 +72,24 @@ test('a device that never arrives can be removed, unless another is missing too'
   await collaboration.shapes.publishSharingShape()
 })
 
+test('devices that are slow to arrive get their data although the owner’s source has changed since', async (t) => {
+  const { owner, approve, bootstrap, publish, allHold } = await shareApp(t)
+  const [early, resent] = [await approve(), await approve()]
+  owner.version = 'second'
+  const late = await approve()
+  owner.version = 'third'
+  const resending = owner.collaboration.shapes.resendSharingShape(resent.device.deviceId)
+  const joiners = [early, late, resent]
+  await Promise.all([resending, ...joiners.map(bootstrap)])
+  await allHold(joiners, ['early'])
+  assert.deepEqual([early.version, late.version], ['first', 'second'])
+
+  assert.equal((await owner.status()).unpublishedChanges, true)
+  await publish('fourth', joiners)
+  for (const [index, joiner] of joiners.entries()) joiner.store.create('notes', { id: String(index) })
+  await allHold([owner, ...joiners], ['early', '0', '1', '2'])
+})
+
 test('names count only from the owner, and only when they can be shown', () => {
   const appName = { name: 'x'.repeat(120), revision: 1 }
   const deviceNames = { names: { ['a'.repeat(64)]: 'Laptop' }, revision: 0 }

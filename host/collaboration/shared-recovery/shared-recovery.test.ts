@@ -7,58 +7,83 @@ await enterClosedWorld()
 const COMMIT = 'POST /v1/data-generation/transitions'
 
 test('a restore brings everyone to the point: a member, one that was away, and one that joins later', async (t) => {
-  const { owner, join, run, allHold, eventually } = await shareApp(t)
+  const { owner, join, run, capture, publish, allHold, restoreEnded } = await shareApp(t)
   const [present, away] = [await join(), await join()]
-  const point = await owner.recovery.capture()
-  await run(owner)
-  owner.version = 'second'
-  await owner.collaboration.shapes.publishSharingShape()
-  await eventually('the second version', () => present.version === 'second' && present.notes)
+  const pointId = await capture()
+  await publish('second', [present, away])
   present.store.create('notes', { id: 'dropped' })
   await allHold([owner, present, away], ['early', 'dropped'])
   await away.close()
 
-  const { generations } = owner.collaboration
-  assert.equal((await generations.restoreSharedGeneration(point.id)).generation, 2)
-  assert.ok(generations.referencedRecoveryPointIds().includes(point.id))
+  assert.partialDeepStrictEqual(await owner.recovery.restore(pointId), { generation: 2 })
+  await assert.rejects(owner.recovery.delete(pointId), /in use by an unfinished shared restore/)
   owner.store.create('notes', { id: 'meanwhile' })
   await allHold([owner, present], ['early', 'meanwhile'])
   await owner.close()
+  owner.version = 'edited before all have the restore'
   await run(await owner.open())
   await run(await away.open())
-  await allHold([away], ['early', 'meanwhile'])
-  await eventually(
-    'the end of the restore',
-    () => owner.collaboration.mesh?.generationJobs.incomplete().length === 0,
-  )
+  await restoreEnded()
+  assert.deepEqual([present.version, away.version], ['first', 'first'])
 
+  await publish('third', [present, away])
   const late = await join()
   for (const [id, app] of Object.entries({ away, late })) app.store.create('notes', { id })
   await allHold([owner, present, away, late], ['early', 'meanwhile', 'away', 'late'])
-  assert.deepEqual([present.version, away.version, late.version], ['first', 'first', 'first'])
 })
 
 test('a failure before publication leaves all as it was, and one after it is made up for', async (t) => {
-  const { devices, owner, join, run, allHold } = await shareApp(t)
+  const { devices, owner, join, capture, publish, allHold } = await shareApp(t)
   const member = await join()
-  const point = await owner.recovery.capture()
-  await run(owner)
+  const pointId = await capture()
+  await publish('second', [member])
   owner.store.create('notes', { id: 'since' })
-  const restore = () => owner.collaboration.generations.restoreSharedGeneration(point.id)
 
   const lastLocalStep = t.mock.method(owner.recovery, 'completeGenerationRestore', () =>
     assert.fail('disk full'),
   )
-  await assert.rejects(restore(), /disk full/)
+  await assert.rejects(owner.recovery.restore(pointId), /disk full/)
   lastLocalStep.mock.restore()
-  owner.store.create('notes', { id: 'afterwards' })
-  await allHold([owner, member], ['early', 'since', 'afterwards'])
-  assert.equal(owner.collaboration.runtimeSyncIdentity.dataGeneration, 1)
+  owner.store.create('notes', { id: 'owner' })
+  member.store.create('notes', { id: 'member' })
+  await allHold([owner, member], ['early', 'since', 'owner', 'member'])
+  const { runtimeSyncIdentity, mesh } = owner.collaboration
+  assert.deepEqual([owner.version, runtimeSyncIdentity.dataGeneration], ['second', 1])
+  assert.ok(mesh?.localShapeAttestation())
 
   {
     using _away = devices.service.misbehave(COMMIT, { status: 503 })
-    await assert.rejects(restore())
+    await assert.rejects(owner.recovery.restore(pointId))
   }
+  await mesh?.refresh()
   await allHold([owner, member], ['early'])
   assert.equal(member.collaboration.runtimeSyncIdentity.dataGeneration, 2)
+})
+
+test('removing the only device that a restore waits for ends it, and a second missing one forbids that', async (t) => {
+  const { owner, join, run, capture, allHold, eventually, restoreEnded } = await shareApp(t)
+  const [lost, away] = [await join(), await join()]
+  const pointId = await capture()
+  await Promise.all([lost.close(), away.close()])
+  await owner.recovery.restore(pointId)
+  const { collaboration } = owner
+  const removeLost = () => collaboration.removeSharingMember(lost.device.deviceId)
+  await assert.rejects(removeLost(), { code: 'OPERATION_IN_PROGRESS' })
+
+  await run(await away.open())
+  await eventually('one is left', () => collaboration.mesh?.generationAcknowledgements().length === 2)
+  await removeLost()
+  await restoreEnded()
+  const late = await join()
+  for (const [id, app] of Object.entries({ owner, away, late })) app.store.create('notes', { id })
+  await allHold([owner, away, late], ['early', 'owner', 'away', 'late'])
+})
+
+test('a point from before the app was shared is refused, and nothing changes', async (t) => {
+  const { owner, join, capture } = await shareApp(t)
+  const pointId = await capture()
+  await join()
+  await assert.rejects(owner.recovery.restore(pointId), /Sync identity is missing, unsupported, or foreign/)
+  assert.equal((await owner.recovery.list()).length, 1)
+  await owner.collaboration.shapes.publishSharingShape()
 })

@@ -1,32 +1,41 @@
 import assert from 'node:assert/strict'
-import { randomUUID } from 'node:crypto'
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type ServedStore, serveStore } from '../../../runtime/app-sync/testing/served-store.ts'
 import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
 import type { Device } from '../../membership/testing/sharing-devices.ts'
 import { SYNC_DECLARATION } from '../../mesh/testing/app-files.ts'
-import type { RecoveryPointManifest } from '../../recovery/points/point-manifest.ts'
+import { createAppHooks } from '../../recovery/app-hooks.ts'
+import { openRecoverableApp, type RecoverableApp } from '../../recovery/testing/recoverable-app.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import { guestAppEnvironment } from '../../workspaces/kernel/guest-environment.ts'
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
 import { type CollaborationOptions, WorkspaceCollaboration } from '../collaboration.ts'
-
-type Recovery = NonNullable<ReturnType<CollaborationOptions['getRecovery']>>
 
 function replaceFolder(from: string, to: string): void {
   rmSync(to, { recursive: true, force: true })
   cpSync(from, to, { recursive: true })
 }
 
-/** A device's app with its real collaboration, Mesh and data store. The store is the whole app, and points are copies. */
+function packFiles(folder: string): string {
+  const files = readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isFile())
+  return JSON.stringify(files.map(({ name }) => [name, readFileSync(join(folder, name), 'base64')]))
+}
+
+function unpackFiles(packed: string, folder: string): void {
+  rmSync(folder, { recursive: true })
+  mkdirSync(folder)
+  for (const [name, content] of JSON.parse(packed)) writeFileSync(join(folder, name), content, 'base64')
+}
+
+/** A device's app with its real collaboration, Mesh, Recovery and data store. The store is the whole app. */
 export class OpenApp {
   readonly device: Device
-  readonly entry: WorkspaceEntry
+  entry: WorkspaceEntry
   readonly diagnostics: string[] = []
   collaboration!: WorkspaceCollaboration
   readonly #stateDir: string
-  readonly #points = new Map<string, RecoveryPointManifest>()
+  #recoverable: RecoverableApp | null = null
   #server: ServedStore | null = null
 
   readonly runtime = {
@@ -49,28 +58,15 @@ export class OpenApp {
     },
   }
 
-  readonly recovery: Recovery = {
-    capture: () => this.#capture().finally(this.runtime.start),
-    verify: async (id) => this.#points.get(id) ?? assert.fail('Unknown Recovery point'),
-    verifyGenerationPoint: (id) => this.recovery.verify(id),
-    prepareGenerationRestore: async (id) => ({
-      target: await this.recovery.verify(id),
-      rollback: await this.#capture(),
-    }),
-    activateGenerationPoint: async (id) => {
-      await this.runtime.stop()
-      for (const [copy, folder] of this.#foldersOf(id)) replaceFolder(copy, folder)
-      return this.recovery.verify(id)
-    },
-    rollbackGenerationPoint: (id) => this.recovery.activateGenerationPoint(id).finally(this.runtime.start),
-    completeGenerationRestore: async (point) => point,
-  }
-
   constructor(device: Device) {
     this.device = device
     this.entry = device.workspace
     this.#stateDir = join(this.entry.paths.workspaceRoot, 'test-state')
     mkdirSync(this.#stateDir, { recursive: true })
+  }
+
+  get recovery() {
+    return this.#recoverable?.recovery ?? assert.fail('The app is not open')
   }
 
   get store() {
@@ -95,12 +91,13 @@ export class OpenApp {
     const config = { version: 2, app: { command: ['node'] }, sync: SYNC_DECLARATION }
     writeFileSync(join(this.entry.paths.sourceDir, 'quorlin.json'), JSON.stringify(config))
     writeFileSync(join(this.entry.paths.sourceDir, 'version'), version)
-    this.entry.sourceState = 'shaped'
+    this.#markShaped()
   }
 
   async open(changes: Partial<CollaborationOptions> = {}): Promise<this> {
+    this.entry = this.device.workspace
     const { entry, device, runtime } = this
-    const onShaped = () => Object.assign(entry, { sourceState: 'shaped' })
+    const onShaped = () => this.#markShaped()
     const project = {
       coordinatedRecovery: async () => ({ checkpoint: {} }),
       installSource: async (tree: string) => replaceFolder(tree, entry.paths.sourceDir),
@@ -128,6 +125,7 @@ export class OpenApp {
       stopLocalRuntime: runtime.stop,
       ...changes,
     })
+    this.#recoverable = await this.#openRecovery()
     return this
   }
 
@@ -136,11 +134,32 @@ export class OpenApp {
     return this.collaboration.reconcileSharingStatus(await this.device.connect.status(this.entry))
   }
 
+  /** For the message of a test that has waited in vain. */
+  describe() {
+    const { mesh } = this.collaboration
+    const waiting = mesh?.inboundQueue().filter(({ state }) => state === 'received')
+    return {
+      notes: this.notes,
+      diagnostics: [...new Set(this.diagnostics)],
+      sync: mesh?.status(),
+      jobs: mesh?.generationJobs.incomplete().map(({ state, lastError }) => [state, lastError]),
+      waiting: waiting?.map(({ lastError }) => lastError),
+      refused: mesh?.quarantine().map(({ reason }) => reason),
+    }
+  }
+
   async close(): Promise<void> {
     await this.collaboration.pause()
     await this.collaboration.stop()
     this.collaboration.stopBridge()
+    await this.#recoverable?.[Symbol.asyncDispose]()
+    this.#recoverable = null
     await this.runtime.stop()
+  }
+
+  #markShaped(): void {
+    this.device.registry.setSourceState(this.entry.localWorkspaceId, 'shaped')
+    this.entry.sourceState = 'shaped'
   }
 
   async #serve(): Promise<void> {
@@ -157,20 +176,35 @@ export class OpenApp {
     if (!collaboration.syncBootstrapPending) collaboration.connectAppBridge()
   }
 
-  async #capture(): Promise<RecoveryPointManifest> {
-    const syncIdentity = await this.collaboration.generations.captureSyncIdentity()
-    const point = { id: randomUUID(), state: { syncIdentity } } as RecoveryPointManifest
-    await this.runtime.stop()
-    for (const [copy, folder] of this.#foldersOf(point.id)) replaceFolder(folder, copy)
-    this.#points.set(point.id, point)
-    return point
-  }
-
-  #foldersOf(pointId: string): [copy: string, folder: string][] {
-    const { recoveryDir, sourceDir } = this.entry.paths
-    return [
-      [join(recoveryDir, pointId, 'source'), sourceDir],
-      [join(recoveryDir, pointId, 'state'), this.#stateDir],
-    ]
+  /** Recovery takes one file for the data disk, so the store's files are packed into it around each of its steps. */
+  async #openRecovery(): Promise<RecoverableApp> {
+    const { device, entry, collaboration } = this
+    const { generations } = collaboration
+    const nothing = () => {}
+    const hooks = createAppHooks({
+      runtime: { ...this.runtime, invalidateDependencies: nothing },
+      getAssistant: () => null,
+      applyDeclaredPackages: nothing,
+      onCapture: nothing,
+      onPreferencesRestored: nothing,
+    })
+    const opened: RecoverableApp = await openRecoverableApp(device.root, {
+      id: entry.localWorkspaceId,
+      workspace: entry,
+      role: () => collaboration.membershipCertificate.role,
+      isShared: () => collaboration.isSharedWorkspace(),
+      sharedRestoreCoordinator: ({ id }) => generations.restoreSharedGeneration(id),
+      captureSyncIdentity: () => generations.captureSyncIdentity(),
+      protectedPointIds: () => generations.referencedRecoveryPointIds(),
+      hooks: {
+        ...hooks,
+        quiesce: async () => {
+          await hooks.quiesce()
+          opened.disk.data = packFiles(this.#stateDir)
+        },
+        afterActivate: () => unpackFiles(opened.disk.data, this.#stateDir),
+      },
+    })
+    return opened
   }
 }

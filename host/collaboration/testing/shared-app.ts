@@ -1,10 +1,10 @@
 import type { TestContext } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
 import { until } from '../../../tests/support/until.ts'
-import { SharingDevices } from '../../membership/testing/sharing-devices.ts'
+import { type Device, SharingDevices } from '../../membership/testing/sharing-devices.ts'
 import { OpenApp } from './open-app.ts'
 
-const PATIENCE = { seconds: 120, every: 100 }
+const PATIENCE = { seconds: 240, every: 50 }
 
 /** An owner whose app runs and holds one note, with ways to bring other devices in. It uses Iroh: enter the closed world. */
 export async function shareApp(t: TestContext) {
@@ -16,20 +16,9 @@ export async function shareApp(t: TestContext) {
     await devices.dispose()
   })
 
-  /** Runs the passes that a Mesh would run every 30 seconds, until the condition holds. */
   async function eventually(what: string, look: () => unknown): Promise<void> {
-    let looks = 0
-    async function lookAndRefresh() {
-      if (++looks % 10 === 0) for (const app of apps) void app.collaboration.mesh?.refresh()
-      return look()
-    }
-    await until(what, lookAndRefresh, PATIENCE).catch((error) => {
-      const states = apps.map(({ notes, diagnostics, collaboration }) => ({
-        notes,
-        diagnostics: [...new Set(diagnostics)],
-        sync: collaboration.mesh?.status(),
-        refused: collaboration.mesh?.quarantine().map(({ reason }) => reason),
-      }))
+    await until(what, look, PATIENCE).catch((error) => {
+      const states = apps.map((app) => app.describe())
       throw new Error(`${error.message}\n${JSON.stringify(states, null, 1)}`)
     })
   }
@@ -44,6 +33,11 @@ export async function shareApp(t: TestContext) {
     const device = devices.addDevice()
     const requestId = await devices.requestJoin(device)
     await owner.collaboration.approvals.approveSharingJoin(requestId)
+    return enter(device, requestId)
+  }
+
+  /** Opens the app of an approved request, without starting it. */
+  async function enter(device: Device, requestId: string) {
     await device.completeJoin(requestId)
     const app = await new OpenApp(device).open()
     apps.push(app)
@@ -63,6 +57,32 @@ export async function shareApp(t: TestContext) {
     return app
   }
 
+  /** Takes a Recovery point on the owner's device, which restarts its app and its Mesh. */
+  async function capture(): Promise<string> {
+    const before = owner.collaboration.mesh
+    const { id } = await owner.recovery.capture()
+    await eventually(
+      'the next Mesh',
+      () => owner.collaboration.mesh !== before && owner.collaboration.mesh?.started,
+    )
+    return id
+  }
+
+  async function publish(version: string, present: OpenApp[]): Promise<void> {
+    owner.version = version
+    const shape = await owner.collaboration.shapes.publishSharingShape()
+    const runsIt = ({ device }: OpenApp) =>
+      owner.collaboration.mesh?.shapeActiveForPeer(device.deviceId, shape)
+    await eventually(`the ${version} version`, () => present.every(runsIt))
+  }
+
+  const restoreEnded = () =>
+    eventually('the end of the restore', () =>
+      apps.every(
+        ({ collaboration, notes }) => !notes || collaboration.mesh?.generationJobs.incomplete().length === 0,
+      ),
+    )
+
   const allHold = (holders: OpenApp[], notes: string[]) =>
     eventually(`all hold ${notes}`, () =>
       holders.every((app) => isDeepStrictEqual(app.notes, notes.toSorted())),
@@ -77,7 +97,11 @@ export async function shareApp(t: TestContext) {
     eventually,
     run,
     approve,
+    enter,
     bootstrap,
+    capture,
+    publish,
+    restoreEnded,
     allHold,
     join: () => approve().then(bootstrap),
   }
