@@ -5,7 +5,7 @@ import { after, test } from 'node:test'
 import { ConnectService } from '../stand-ins/connect/connect-service.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
 import { writeTree } from '../support/write-tree.ts'
-import { addNote, approveJoin, openJoinedApp, SYNCING, sharedNotes, shows } from './shared-notes.ts'
+import { addNote, approveJoin, meshRuns, openJoinedApp, SYNCING, sharedNotes, shows } from './shared-notes.ts'
 
 const world = await enterClosedWorld({ installations: 3 })
 const service = await ConnectService.start()
@@ -17,7 +17,8 @@ const { sourceDir } = await owner.addApp({ name: 'Notes', files: sharedNotes('fi
 for (const joiner of [anna, ben]) await joiner.addApp({ name: 'Own', files: sharedNotes('own') })
 await Promise.all([owner, anna, ben].map((quorlin) => quorlin.start()))
 
-const notes: string[] = []
+let notes: string[] = []
+let earlier = { pointId: '', notes }
 let benId = ''
 let annasSource = ''
 
@@ -38,10 +39,19 @@ test('a file of an app that nobody shares can be saved as a copy', async () => {
   assert.deepEqual(readdirSync(folder), ['note.txt'])
 })
 
-test('two people join with a code and get the app, its records and its files, and edits go every way', async () => {
+test('people join with a code, also over kills of both sides, get the app with its data, and edits go every way', async () => {
   const first = await approveJoin(owner, anna)
   await owner.call('sharing-device-name', { deviceId: first.deviceId, name: 'Anna’s laptop' })
+  await owner.kill()
   annasSource = (await openJoinedApp(anna, first.requestId)).sourceDir
+  const status = () => anna.call('app-runtime-status').catch(() => null)
+  await anna.until(
+    'the wait for the owner',
+    async () => (await status())?.phase === 'getting shared data',
+    SYNCING,
+  )
+  await anna.kill()
+  await Promise.all([owner.start(), anna.start()])
   await shows(anna, 'first', notes)
   await anna.app.getByText('before anyone joined').waitFor()
   assert.partialDeepStrictEqual(
@@ -61,6 +71,8 @@ test('two people join with a code and get the app, its records and its files, an
 })
 
 test('shared changes reach every member, one that was away on its return, and .env files stay', async () => {
+  earlier = { pointId: String((await owner.call('recovery-create')).point.id), notes: [...notes] }
+  await meshRuns(owner)
   const hasChanges = async () => (await owner.call('sharing-status')).unpublishedChanges
   writeTree(annasSource, { '.env': 'MINE=1' })
   await ben.quit()
@@ -76,6 +88,24 @@ test('shared changes reach every member, one that was away on its return, and .e
   assert.equal(readFileSync(join(annasSource, '.env'), 'utf8'), 'MINE=1')
   await ben.start()
   await shows(ben, 'second', notes)
+})
+
+test('a version that doesn’t start on a member’s device is put back there', async () => {
+  const files = sharedNotes('third')
+  const dislikesEnv = "if (process.getBuiltinModule('fs').existsSync('.env')) process.exit(1)"
+  writeTree(sourceDir, { 'server.mjs': `${files['server.mjs']}\n${dislikesEnv}` })
+  const checkpoints = async () => (await anna.call('checkpoints-list')).length
+  const before = await checkpoints()
+  await meshRuns(owner)
+  await owner.call('shape-publish')
+  await shows(ben, 'third', notes)
+  await anna.until('the attempt', async () => (await checkpoints()) > before, SYNCING)
+  await shows(anna, 'second', notes)
+
+  writeTree(sourceDir, sharedNotes('second'))
+  await owner.call('shape-publish')
+  await note(anna, 'after the third version')
+  for (const quorlin of [owner, ben]) await shows(quorlin, 'second', notes)
 })
 
 test('a removed device loses the app for good, and the others go on under the new key', async () => {
@@ -100,4 +130,18 @@ test('a removed device loses the app for good, and the others go on under the ne
   await ben.start({ QUORLIN_CONNECT_URL: undefined })
   await ben.page.getByText('Access removed').first().waitFor()
   assert.ok(await isBlocked())
+})
+
+test('a restore reaches a member that was away, also over a kill of the owner, and edits flow again', async () => {
+  await Promise.all([anna.quit(), ben.quit()])
+  const restoring = owner.call('recovery-restore', { id: earlier.pointId })
+  ;(await owner.nextDialog()).press('Restore for everyone')
+  assert.partialDeepStrictEqual(await restoring, { restored: earlier.pointId, generation: 2 })
+  notes = earlier.notes
+  await note(owner, 'meanwhile')
+  await owner.kill()
+  await Promise.all([owner.start(), anna.start()])
+  await shows(anna, 'first', notes)
+  await note(anna, 'afterwards')
+  await shows(owner, 'first', notes)
 })

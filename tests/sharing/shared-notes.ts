@@ -5,7 +5,6 @@ import type { WorkspacePaths } from '../../host/workspaces/paths.ts'
 import type { Installation } from '../support/installation/installation.ts'
 
 const STORE = new URL('../../workspace-template/quorlin/sync/server.mjs', import.meta.url)
-/** Some steps wait for a pass of the Mesh, which comes every 30 seconds. */
 export const SYNCING = { seconds: 240, every: 250 }
 
 /** A synchronized app without packages. Each note is a record with a file that holds its text. */
@@ -55,11 +54,15 @@ export async function shows(quorlin: Installation, version: string, notes: strin
   })
 }
 
+export async function meshRuns(quorlin: Installation): Promise<void> {
+  await quorlin.until('the Mesh', async () => (await quorlin.call('sharing-status')).sync, SYNCING)
+}
+
 /** Makes a code, types it in and approves the request. */
 export async function approveJoin(owner: Installation, joiner: Installation) {
   const { code = '' } = await owner.call('sharing-invite-create')
   const { requestId = '' } = await joiner.call('sharing-code-redeem', { code })
-  await owner.until('the Mesh of the owner', async () => (await owner.call('sharing-status')).sync, SYNCING)
+  await meshRuns(owner)
   const { deviceId } = await owner.call('sharing-approve', { requestKey: requestId })
   return { requestId, deviceId: String(deviceId) }
 }
@@ -69,8 +72,12 @@ export async function openJoinedApp(joiner: Installation, requestId: string): Pr
   await joiner.call('sharing-join-complete', { requestId }).catch((error) => {
     if (error.code) throw error
   })
-  const record = await joiner.until('the joined app', () =>
-    joiner.registry.list().find(({ joined }) => joined),
+  // Not through `registry`: opening that sweeps away the folder of an app that is still being made.
+  const apps = () => joiner.call('workspace-list').catch(() => [])
+  const record = await joiner.until(
+    'the joined app',
+    async () => (await apps()).find(({ joined }) => joined),
+    SYNCING,
   )
   return joiner.registry.get(record.localWorkspaceId).paths
 }
