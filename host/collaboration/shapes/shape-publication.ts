@@ -91,7 +91,9 @@ export class ShapePublication {
   }
 
   resolveActiveShapeScope(): ShapeVersion | null {
-    if (!this.#source.active && this.#session.record.sourceState === 'blank') return null
+    const { isOwner, record } = this.#session
+    // A joiner's template is no Shape. An owner may well have shared an app that is still blank.
+    if (!this.#source.active && record.sourceState === 'blank' && !isOwner) return null
     return this.#source.resolve()
   }
 
