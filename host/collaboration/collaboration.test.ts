@@ -50,10 +50,18 @@ test('a repair waits for the person, and takes a Recovery point before it change
   const confirm = () => member.collaboration.confirmSharingRepair(owner.device.deviceId)
   await assert.rejects(confirm(), { code: 'REPAIR_NOT_NEEDED' })
 
+  await eventually(
+    'the first data confirmed',
+    () => owner.collaboration.mesh?.repairStates()[0]?.state === 'completed',
+  )
   await owner.collaboration.stop()
   owner.store.create('notes', { id: 'compacted away' })
-  const bridge = owner.collaboration.appBridge
-  await bridge?.compact(await bridge.frontier())
+  const bridge = owner.collaboration.appBridge ?? assert.fail('No bridge')
+  // The first snapshot holds compaction back until it is released.
+  await eventually('the history gone', async () => {
+    await bridge.compact(await bridge.frontier())
+    return (await bridge.syncStatus()).retainedFloor[owner.device.deviceId] === 2
+  })
   await owner.close()
   await run(await owner.open())
   await eventually('the offer', async () => (await member.status()).repairs?.[0]?.state === 'reset-required')

@@ -133,6 +133,11 @@ export class WorkspaceCollaboration {
     this.#session.inBackground('mesh', () => connection)
   }
 
+  /** Each restart of the app replaces the Mesh. What a person asks for in that moment waits here, and isn't refused. */
+  connected(): Promise<void> {
+    return this.#meshes.settled()
+  }
+
   startAuthorityRefresh(): void {
     const session = this.#session
     if (!session.connect) return
@@ -145,6 +150,7 @@ export class WorkspaceCollaboration {
 
   async reconcileSharingStatus(base: SharingStatus): Promise<SharingStatus> {
     await this.#refreshAuthority()
+    await this.connected()
     return completeSharingStatus(this.#session, base, await this.shapes.unpublishedChanges())
   }
 
@@ -153,6 +159,7 @@ export class WorkspaceCollaboration {
   }
 
   async removeSharingMember(deviceId: string) {
+    await this.connected()
     if (this.shapes.publishing || this.approvals.approvalPreparationRunning) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish the current Shape transfer first')
     }
@@ -179,7 +186,7 @@ export class WorkspaceCollaboration {
       reason: `before-sync-frontier-reset:${peerId}`,
     })
     // The capture has restarted the app, and with it the Mesh.
-    await this.#meshes.settled()
+    await this.connected()
     const confirmation = await session.activeMesh.confirmRepair(peerId, { confirmed: true, evidenceId: id })
     session.sendEvent('recovery-changed', { reason: 'sync-repair-evidence', id })
     return { ...confirmation, consequencePreserved: true }
@@ -215,6 +222,7 @@ export class WorkspaceCollaboration {
       session.adopt(authority)
     }
     this.#observeAccess(access)
+    if (access.remoteSyncAllowed) this.approvals.resumeUnansweredApprovals()
   }
 
   #observeAccess(access: WorkspaceAccessState): void {

@@ -3,6 +3,7 @@ import type { WorkspaceAccessState } from '../core/records/app-records.ts'
 import type { WorkspaceMeshAuthority } from '../membership/authority/workspace-authority.ts'
 import type { OperationsEvent } from '../mesh/mesh-context.ts'
 import type { MeshAppBridge } from '../mesh/mesh-options.ts'
+import type { MeshService } from '../mesh/mesh-service.ts'
 import { createAppBridge, dropAppBridge, followRuntime } from './app-bridge.ts'
 import { buildMesh, type MeshParts } from './build-mesh.ts'
 import type { JoinApprovals } from './joining/join-approvals.ts'
@@ -35,7 +36,7 @@ export class MeshLifecycle {
   readonly #transitions = new SerialQueue()
   /** The connection that waits for its turn; later callers share it. */
   #nextConnection: Promise<void> | null = null
-  #lastConnection: Promise<void> | null = null
+  #lastConnection: Promise<unknown> | null = null
   #pendingMembershipAuthority: WorkspaceMeshAuthority | null = null
   #bootstrap: BootstrapMount | null = null
   #shapeActivations = 0
@@ -47,17 +48,18 @@ export class MeshLifecycle {
   }
 
   connectAppBridge(): Promise<void> {
-    this.#nextConnection ??= this.#transitions
-      .run(() => {
-        this.#nextConnection = null
-        return this.#connect()
-      })
-      .then((built) => (built ? this.#start(built) : undefined))
-    this.#lastConnection = this.#nextConnection
+    if (this.#nextConnection) return this.#nextConnection
+    const connection = this.#transitions.run(() => {
+      this.#nextConnection = null
+      return this.#connect()
+    })
+    const ready = connection.then((built) => built && this.#readyToStart(built))
+    this.#lastConnection = ready
+    this.#nextConnection = ready.then((mesh) => (mesh ? this.#start(mesh) : undefined))
     return this.#nextConnection
   }
 
-  /** Resolves when the newest connection has ended, in whatever way. */
+  /** Resolves when the newest connection has failed or its Mesh runs, which may still be in its first pass. */
   async settled(): Promise<void> {
     await Promise.allSettled([this.#lastConnection])
   }
@@ -152,14 +154,17 @@ export class MeshLifecycle {
     return built
   }
 
-  async #start(built: BuiltMesh): Promise<void> {
+  async #readyToStart(built: BuiltMesh): Promise<MeshService> {
+    await this.#recoverShapeActivation(built).catch((error) => {
+      if (this.#session.mesh === built.mesh) this.#session.report('mesh-shape', error, 'warning')
+    })
+    return built.mesh
+  }
+
+  async #start(mesh: MeshService): Promise<void> {
     const session = this.#session
     const { approvals, generations } = this.#options
-    const { mesh } = built
     const isCurrent = () => session.mesh === mesh
-    await this.#recoverShapeActivation(built).catch((error) => {
-      if (isCurrent()) session.report('mesh-shape', error, 'warning')
-    })
     if (!isCurrent()) return
     await mesh.start().catch((error) => {
       if (isCurrent()) throw error

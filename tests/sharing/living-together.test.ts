@@ -5,7 +5,7 @@ import { after, test } from 'node:test'
 import { ConnectService } from '../stand-ins/connect/connect-service.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
 import { writeTree } from '../support/write-tree.ts'
-import { addNote, approveJoin, meshRuns, openJoinedApp, SYNCING, sharedNotes, shows } from './shared-notes.ts'
+import { addNote, approveJoin, openJoinedApp, SYNCING, sharedNotes, shows } from './shared-notes.ts'
 
 const world = await enterClosedWorld({ installations: 3 })
 const service = await ConnectService.start()
@@ -72,7 +72,6 @@ test('people join with a code, also over kills of both sides, get the app with i
 
 test('shared changes reach every member, one that was away on its return, and .env files stay', async () => {
   earlier = { pointId: String((await owner.call('recovery-create')).point.id), notes: [...notes] }
-  await meshRuns(owner)
   const hasChanges = async () => (await owner.call('sharing-status')).unpublishedChanges
   writeTree(annasSource, { '.env': 'MINE=1' })
   await ben.quit()
@@ -96,7 +95,6 @@ test('a version that doesn’t start on a member’s device is put back there', 
   writeTree(sourceDir, { 'server.mjs': `${files['server.mjs']}\n${dislikesEnv}` })
   const checkpoints = async () => (await anna.call('checkpoints-list')).length
   const before = await checkpoints()
-  await meshRuns(owner)
   await owner.call('shape-publish')
   await shows(ben, 'third', notes)
   await anna.until('the attempt', async () => (await checkpoints()) > before, SYNCING)

@@ -54,15 +54,11 @@ export async function shows(quorlin: Installation, version: string, notes: strin
   })
 }
 
-export async function meshRuns(quorlin: Installation): Promise<void> {
-  await quorlin.until('the Mesh', async () => (await quorlin.call('sharing-status')).sync, SYNCING)
-}
-
 /** Makes a code, types it in and approves the request. */
 export async function approveJoin(owner: Installation, joiner: Installation) {
   const { code = '' } = await owner.call('sharing-invite-create')
   const { requestId = '' } = await joiner.call('sharing-code-redeem', { code })
-  await meshRuns(owner)
+  await owner.until('the Mesh of the owner', async () => (await owner.call('sharing-status')).sync, SYNCING)
   const { deviceId } = await owner.call('sharing-approve', { requestKey: requestId })
   return { requestId, deviceId: String(deviceId) }
 }

@@ -82,6 +82,13 @@ export class JoinApprovals {
     for (const job of this.#session.openApprovals) this.#runOf(job)
   }
 
+  /** Connect may have taken an approval whose answer was lost, and then lists no request to approve again. */
+  resumeUnansweredApprovals(): void {
+    const { mesh, meshStopping, openApprovals } = this.#session
+    if (!mesh?.started || meshStopping) return
+    for (const job of openApprovals) if (!AFTER_MEMBERSHIP.has(job.state)) this.#runOf(job)
+  }
+
   /** Goes on with a job that had given up waiting for its device, or waits for a Shape that a resend has replaced. */
   async resumeActivatedApproval(mesh: MeshService, peerId: string, shapeId: string): Promise<void> {
     const session = this.#session

@@ -35,7 +35,7 @@ test('a joiner that gets no data in time says so, and its next start succeeds', 
 })
 
 test('an approval that Connect refuses for good is given up, and one whose answer was lost goes on', async (t) => {
-  const { devices, owner } = await shareApp(t)
+  const { devices, owner, eventually } = await shareApp(t)
   const { approvals, shapes } = owner.collaboration
   const refused = await devices.requestJoin(devices.addDevice())
   devices.service.misbehave(APPROVE, { status: 410, code: 'JOIN_REQUEST_EXPIRED' }, { times: 1 })
@@ -48,6 +48,9 @@ test('an approval that Connect refuses for good is given up, and one whose answe
     using _lost = devices.service.misbehave(APPROVE, 'lose-answer')
     await assert.rejects(approvals.approveSharingJoin(requestId))
   }
+  await owner.status()
+  const job = () => owner.collaboration.mesh?.transfers.get(`approval:${requestId}`)
+  await eventually('the approval goes on by itself', () => job()?.state === 'shape-queued')
   assert.partialDeepStrictEqual(await approvals.approveSharingJoin(requestId), {
     approved: true,
     resumed: true,

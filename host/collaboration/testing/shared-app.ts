@@ -54,17 +54,17 @@ export async function shareApp(t: TestContext) {
       'the end of the approval',
       () => owner.collaboration.mesh?.transfers.countIncomplete() === 0,
     )
+    // Until a member has heard of the joiner, it keeps no history for it.
+    const knowsIt = ({ notes, collaboration }: OpenApp) =>
+      !notes || collaboration.mesh?.members.has(app.device.deviceId)
+    await eventually('all know the joiner', () => apps.every((other) => other === app || knowsIt(other)))
     return app
   }
 
   /** Takes a Recovery point on the owner's device, which restarts its app and its Mesh. */
   async function capture(): Promise<string> {
-    const before = owner.collaboration.mesh
     const { id } = await owner.recovery.capture()
-    await eventually(
-      'the next Mesh',
-      () => owner.collaboration.mesh !== before && owner.collaboration.mesh?.started,
-    )
+    await owner.collaboration.connected()
     return id
   }
 

@@ -24,6 +24,11 @@ export function registerSharingChannels(
     })
   }
   const current = () => kernel().activeSession?.record ?? null
+  async function connected() {
+    const { collaboration } = activeKernel()
+    await collaboration.connected()
+    return collaboration
+  }
   const ask = <Answer extends { error?: string }>(call: () => Promise<Answer>) =>
     withConnectReachability(call).then(unwrapConnectResult)
 
@@ -42,16 +47,16 @@ export function registerSharingChannels(
   )
   ipc.handle('sharing-join-complete', (_event, { requestId }) => kernel().joinWorkspace(requestId))
   ipc.handle('sharing-approve', (_event, { requestKey }) =>
-    withConnectReachability(() => activeKernel().collaboration.approvals.approveSharingJoin(requestKey)),
+    withConnectReachability(async () => (await connected()).approvals.approveSharingJoin(requestKey)),
   )
   ipc.handle('sharing-device-name', (_event, { deviceId, name }) =>
     activeKernel().members.nameSharingDevice(deviceId, name),
   )
-  ipc.handle('sharing-shape-resend', (_event, { deviceId }) =>
-    activeKernel().collaboration.shapes.resendSharingShape(deviceId),
+  ipc.handle('sharing-shape-resend', async (_event, { deviceId }) =>
+    (await connected()).shapes.resendSharingShape(deviceId),
   )
-  ipc.handle('sharing-repair-confirm', (_event, { peerId }) =>
-    activeKernel().collaboration.confirmSharingRepair(peerId),
+  ipc.handle('sharing-repair-confirm', async (_event, { peerId }) =>
+    (await connected()).confirmSharingRepair(peerId),
   )
   ipc.handle('sharing-member-remove', (_event, { deviceId }) =>
     withConnectReachability(() => activeKernel().members.removeSharingMember(deviceId)),

@@ -85,7 +85,10 @@ export async function buildRecovery(context: KernelContext, needs: Needs): Promi
     journal,
     role: () => collaboration.membershipCertificate.role,
     isShared: () => collaboration.isSharedWorkspace(),
-    sharedRestoreCoordinator: ({ id }) => collaboration.generations.restoreSharedGeneration(id),
+    sharedRestoreCoordinator: async ({ id }) => {
+      await collaboration.connected()
+      return collaboration.generations.restoreSharedGeneration(id)
+    },
     captureSyncIdentity: () => collaboration.generations.captureSyncIdentity(),
     protectedPointIds: () => collaboration.generations.referencedRecoveryPointIds(),
     hooks: createAppHooks({
