@@ -96,7 +96,7 @@ function openApp(t: TestContext, device: Device, files: Tree) {
     peerIds: ['laptop', 'tablet'],
     mesh,
     activeMesh: mesh,
-    openApprovals: [] as unknown[],
+    openApprovals: [] as { peerId: string }[],
     openGenerationJobs: [] as unknown[],
     getRuntime: () => runtime,
     getProject: () => project,
@@ -131,6 +131,14 @@ test('an edit is an unpublished change and has no scope, until it is published o
   assert.deepEqual(await state(), [first.shapeId, true])
 })
 
+test('a device whose approval has yet to queue its first Shape is owed no change', async (t) => {
+  const { shapes, session } = openApp(t, owner, { 'app.js': 'one' })
+  session.openApprovals.push(...session.peerIds.map((peerId) => ({ peerId })))
+  assert.equal(await shapes.unpublishedChanges(), false)
+  session.openApprovals.length = 0
+  assert.equal(await shapes.unpublishedChanges(), true)
+})
+
 test('an offline member has one Shape waiting, however often and whatever is sent', async (t) => {
   const { shapes, mesh, outbox, write } = openApp(t, owner, { 'app.js': 'one' })
   const { root: bundleDir } = await shapes.publishSharingShape()
@@ -162,7 +170,7 @@ test('a publication that is refused saves nothing', async (t) => {
   const cases: [prepare: (app: App) => unknown, userMessage: RegExp][] = [
     [({ session }) => Object.assign(session, { isOwner: false }), /Only a verified owner/],
     [({ mesh }) => Object.assign(mesh, { started: false }), /Start the app/],
-    [({ session }) => session.openApprovals.push({}), /Finish pending device approval/],
+    [({ session }) => session.openApprovals.push({ peerId: 'laptop' }), /Finish pending device approval/],
     [({ session }) => session.openGenerationJobs.push({}), /Finish shared Recovery/],
     [({ outbox }) => Object.assign(outbox, { roomBytes: 3 * 2 ** 20 }), /2 devices.*256 MiB/],
   ]

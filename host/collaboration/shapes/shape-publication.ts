@@ -43,7 +43,7 @@ export interface PublicationSession {
   readonly peerIds: string[]
   readonly mesh: PublishingMesh | null
   readonly activeMesh: PublishingMesh
-  readonly openApprovals: readonly unknown[]
+  readonly openApprovals: readonly { peerId: string }[]
   readonly openGenerationJobs: readonly unknown[]
   getRuntime(): Pick<RuntimeService, 'status' | 'start'>
   getProject(): Pick<ProjectLifecycle, 'replace' | 'coordinatedRecovery' | 'restoreSource' | 'installSource'>
@@ -108,7 +108,10 @@ export class ShapePublication {
     const shapeId = await this.sourceDigest()
     const mesh = this.#runningMesh
     if (!shapeId || !mesh) return false
+    const isJoining = (peerId: string) => this.#session.openApprovals.some((job) => job.peerId === peerId)
     return peerIds.some((peerId) => {
+      // Its approval is about to queue its first Shape.
+      if (isJoining(peerId) && mesh.shapeDelivery(peerId) === null) return false
       const barrier = mesh.shapeActivationState(peerId)
       const runsIt = barrier?.state === 'active' && barrier.shapeId === shapeId
       return !runsIt && mesh.shapeDelivery(peerId) !== shapeId
