@@ -18,6 +18,7 @@ import {
 import { TestSurroundings } from '../../../platform/desktop/testing/test-surroundings.ts'
 import { type Patience, until } from '../until.ts'
 import { DIST } from '../world/places.ts'
+import type { SecondNetwork } from '../world/second-network.ts'
 import { shareUnpackedImage } from '../world/unpacked-image.ts'
 import { writeTree } from '../write-tree.ts'
 import { installTemplatePackages } from './installed-template.ts'
@@ -38,6 +39,8 @@ export interface InstallationOptions {
   keyring?: boolean
   /** What is started, when it is not the built application in `dist/`. */
   command?: string[]
+  /** Where it runs, when that is not the world's own network. The test's `fetch` can't reach its app there. */
+  network?: SecondNetwork
   /** The application's name, when it is to choose its usual data root and not be given a custom one. */
   usualDataRootOf?: string
 }
@@ -65,6 +68,7 @@ export class Installation implements AsyncDisposable {
   output = ''
   readonly #slot: Disposable
   readonly #command: string[]
+  readonly #network: SecondNetwork | undefined
   #pid: number | null = null
   #child: ChildProcess | null = null
   #browser: Browser | null = null
@@ -83,9 +87,13 @@ export class Installation implements AsyncDisposable {
     }
   }
 
-  private constructor(slot: Disposable, { environment, command, usualDataRootOf }: InstallationOptions) {
+  private constructor(
+    slot: Disposable,
+    { environment, command, network, usualDataRootOf }: InstallationOptions,
+  ) {
     this.#slot = slot
     this.#command = command ?? [join(DIST, 'node'), join(DIST, 'host', 'main.mjs')]
+    this.#network = network
     const own = this.surroundings.environment
     for (const name of ['NODE_TEST_CONTEXT', 'XDG_CACHE_HOME', 'QUORLIN_MSB_HOME']) delete own[name]
     this.paths = globalPaths(this.surroundings.path(usualDataRootOf ? `.config/${usualDataRootOf}` : 'data'))
@@ -151,7 +159,7 @@ export class Installation implements AsyncDisposable {
 
   /** Only starts the process: for a start that will fail, or a second one beside the first. */
   launch(environment: NodeJS.ProcessEnv = {}): ChildProcess {
-    const [program, ...words] = this.#command
+    const [program, ...words] = [...(this.#network?.commandPrefix ?? []), ...this.#command]
     const child = spawn(program!, words, {
       cwd: this.surroundings.folder,
       env: { ...this.surroundings.environment, ...environment },
@@ -283,7 +291,10 @@ export class Installation implements AsyncDisposable {
     const look = async () => {
       // The browser of a killed main process answers for a moment longer, and then drops the connection.
       if (!this.#browser?.isConnected()) {
-        this.#browser = await connectToBrowser(join(this.paths.globalRoot, 'desktop', 'browser'))
+        this.#browser = await connectToBrowser(
+          join(this.paths.globalRoot, 'desktop', 'browser'),
+          this.#network,
+        )
       }
       if (this.dialogs.some(({ title }) => /could not start/.test(title))) throw new Error('The start failed')
       return this.#browser && loadedPage(this.#browser)

@@ -16,9 +16,21 @@ function read(pid: number, file: string): string[] {
 
 /** The processes that have this `HOME`, oldest first: also those that no longer descend from the test. */
 export function processesWithHome(home: string): FoundProcess[] {
+  return findProcesses((environment) => environment.includes(`HOME=${home}`))
+}
+
+/** All that run, but for the desktop's own services, which a message bus starts when somebody asks for them. */
+export function runningProcesses(): FoundProcess[] {
+  const found = findProcesses(
+    (environment) => !environment.some((entry) => entry.startsWith('DBUS_STARTER_')),
+  )
+  return found.filter(({ pid }) => isAlive(pid))
+}
+
+function findProcesses(accepts: (environment: string[]) => boolean): FoundProcess[] {
   return readdirSync('/proc')
     .map(Number)
-    .filter((pid) => pid > 0 && read(pid, 'environ').includes(`HOME=${home}`))
+    .filter((pid) => pid > 0 && accepts(read(pid, 'environ')))
     .sort((a, b) => a - b)
     .map((pid) => ({ pid, words: read(pid, 'cmdline') }))
 }

@@ -5,6 +5,7 @@ import { findBrowser } from '../../../platform/desktop/browser/browser-launch.ts
 import { ExternalTools } from '../../../platform/desktop/system/external-tools.ts'
 import type { TestSurroundings } from '../../../platform/desktop/testing/test-surroundings.ts'
 import { PATIENCE_MS } from '../until.ts'
+import type { SecondNetwork } from '../world/second-network.ts'
 
 /** Puts a `chromium` first on the search path that is the real one with a debugging port beside the product's pipe. */
 export function openDebuggingPort(surroundings: TestSurroundings): void {
@@ -13,11 +14,12 @@ export function openDebuggingPort(surroundings: TestSurroundings): void {
 }
 
 /** Null while no browser runs with this profile. */
-export async function connectToBrowser(profile: string): Promise<Browser | null> {
+export async function connectToBrowser(profile: string, network?: SecondNetwork): Promise<Browser | null> {
   try {
     const [port, path] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
+    const host = (await network?.expose(Number(port))) ?? '127.0.0.1'
     // Without Playwright's defaults, downloads, focus and the colour scheme stay as the product has set them.
-    const browser = await chromium.connectOverCDP(`ws://127.0.0.1:${port}${path}`, { noDefaults: true })
+    const browser = await chromium.connectOverCDP(`ws://${host}:${port}${path}`, { noDefaults: true })
     browser.contexts()[0]!.setDefaultTimeout(PATIENCE_MS)
     return browser
   } catch {

@@ -66,7 +66,7 @@ async function furnish(temporaryFolder: string, packages: string[]): Promise<voi
   const folder = join(temporaryFolder, 'world')
   mkdirSync(join(folder, 'home'), { recursive: true })
   writeFileSync(join(folder, 'hosts'), '127.0.0.1 localhost\n::1 localhost\n')
-  writeFileSync(join(folder, 'resolv.conf'), 'nameserver 127.0.0.1\n')
+  writeFileSync(join(folder, 'resolv.conf'), `nameserver ${PUBLIC_ADDRESS}\n`)
   createAuthority(folder)
   shareUnpackedImage(join(folder, 'sandboxes', 'home'))
   await Promise.all([fillPackageCache(packages), unpackImage()])

@@ -1,7 +1,8 @@
-import { execFileSync, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import http, { type RequestListener } from 'node:http'
 import type { Server } from 'node:net'
+import { linkNamespace } from './link-namespace.ts'
 import type { NameServer } from './name-server.ts'
 import { GUEST_SERVICES_ADDRESS } from './places.ts'
 
@@ -25,12 +26,7 @@ export class GuestNetwork {
     const ended = once(child, 'exit')
     const [, socket] = await Promise.race([once(child, 'message'), ended])
     if (child.exitCode !== null) throw new Error('The second network namespace could not be made')
-    execFileSync('ip', ['-batch', '-'], {
-      input: `link add eth0 type veth peer name eth0 netns ${child.pid}\n${bringUp(NEAR_ADDRESS)}`,
-    })
-    execFileSync('nsenter', ['--net', `--target=${child.pid}`, 'ip', '-batch', '-'], {
-      input: bringUp(GUEST_SERVICES_ADDRESS),
-    })
+    linkNamespace(child.pid!, { name: 'eth0', near: NEAR_ADDRESS, far: GUEST_SERVICES_ADDRESS })
     child.kill()
     await ended
     return new GuestNetwork(names, socket)
@@ -52,8 +48,4 @@ export class GuestNetwork {
     this.#sites.set(name, listener)
     return `http://${name}`
   }
-}
-
-function bringUp(address: string): string {
-  return `address add ${address}/24 dev eth0\nlink set eth0 up\n`
 }

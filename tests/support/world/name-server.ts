@@ -1,6 +1,7 @@
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { appendFileSync } from 'node:fs'
+import { PUBLIC_ADDRESS } from './places.ts'
 
 const HEADER_BYTES = 12
 const TYPE_A = 1
@@ -13,7 +14,7 @@ export class NameServer {
 
   static async open(): Promise<NameServer> {
     const server = new NameServer()
-    const socket = createSocket('udp4').bind(53, '127.0.0.1')
+    const socket = createSocket('udp4').bind(53, PUBLIC_ADDRESS)
     socket.on('message', (query, { port, address }) => socket.send(server.#answer(query), port, address))
     await once(socket, 'listening')
     socket.unref()
