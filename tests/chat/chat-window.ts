@@ -62,7 +62,7 @@ export class ChatWindow implements AsyncDisposable {
     }
   }
 
-  private constructor(quorlin: Installation, model: ScriptedModel, paths: WorkspacePaths) {
+  constructor(quorlin: Installation, model: ScriptedModel, paths: WorkspacePaths) {
     this.quorlin = quorlin
     this.model = model
     this.paths = paths
