@@ -16,6 +16,7 @@ import { streamingAnswer } from '../tests/bench/chat-page.ts'
 import { connections } from '../tests/bench/connections.ts'
 import { endurance } from '../tests/bench/endurance.ts'
 import { idleShared } from '../tests/bench/idle-shared.ts'
+import { joining } from '../tests/bench/joining.ts'
 import { mesh } from '../tests/bench/mesh.ts'
 import { modelList } from '../tests/bench/model-list.ts'
 import { packagedFile } from '../tests/bench/packaged-file.ts'
@@ -46,6 +47,7 @@ const measures = [
   loadingAnAuthority,
   publishingAShape,
   receivingAShape,
+  joining,
   mesh,
   streamingAnswer,
   idleShared,

@@ -13,6 +13,7 @@ import { ChatWindow, SMALL_APP } from '../chat/chat-window.ts'
 import type { ScriptedModel } from '../stand-ins/model/scripted-model.ts'
 import { type ClosedWorld, enterClosedWorld } from '../support/closed-world.ts'
 import { pinnedEngineVariables } from '../support/pinned-engines.ts'
+import { BLOCK_PROBE, largest, longestBlockIn, reportBlocks } from './blocks.ts'
 import { inOwnProcess } from './own-process.ts'
 
 const LATER_TURNS = 9
@@ -25,47 +26,17 @@ const repeat = <T>(length: number, make: (index: number) => T) =>
   Array.from({ length }, (_, index) => make(index))
 const ms = (value: number) => `${Math.round(value)} ms`
 
-/** Runs in the main process and in the page, and tells of every pause of the event loop. */
-function reportBlocks() {
-  // On a busy machine a pause may be the scheduler's: the thread's processor time tells the two apart.
-  const processorTime = () => {
-    const { user = 0, system = 0 } = globalThis.process?.threadCpuUsage() ?? {}
-    return (user + system) / 1000
-  }
-  let last = performance.now()
-  let lastUsed = processorTime()
-  const timer: unknown = setInterval(() => {
-    const block = performance.now() - last - 4
-    if (block > 5) console.log(`[block] ${block} [used] ${processorTime() - lastUsed}`)
-    last = performance.now()
-    lastUsed = processorTime()
-  }, 4)
-  ;(timer as Partial<NodeJS.Timeout>).unref?.()
-}
-
-const probe = `import { isMainThread } from 'node:worker_threads'
-  if (isMainThread && process.argv.length === 2) (${reportBlocks})()`
-const environment = { NODE_OPTIONS: `--import=data:text/javascript;base64,${btoa(probe)}` }
-
-const largest = (figure: 'block' | 'used', output: string) =>
-  ms(
-    Math.max(
-      0,
-      ...output.matchAll(new RegExp(`\\[${figure}\\] ([\\d.]+)`, 'g')).map(([, time]) => Number(time)),
-    ),
-  )
-
 /** What `measure` says, followed by the longest blocks meanwhile. */
 async function withBlocks({ quorlin }: ChatWindow, measure: () => Promise<string>): Promise<string> {
   let page = ''
-  await quorlin.page.evaluate(reportBlocks)
+  await quorlin.page.evaluate(`void (${reportBlocks})()`)
   quorlin.page.on('console', (message) => {
     page += `${message.text()}\n`
   })
   const from = quorlin.output.length
   const line = await measure()
   const main = quorlin.output.slice(from)
-  return `${line}; longest block ${largest('block', main)} (processor time ${largest('used', main)}), of the page ${largest('block', page)}`
+  return `${line}; longest block ${longestBlockIn(main)}, of the page ${largest('block', page)}`
 }
 
 async function timed(work: () => Promise<unknown>): Promise<number> {
@@ -109,7 +80,7 @@ async function enterToRequest(world: ClosedWorld, provider: ProviderId): Promise
   )
   await using window = await ChatWindow.open(world, provider, {
     files: { ...SMALL_APP, ...sources },
-    environment,
+    environment: BLOCK_PROBE,
   })
   await using engine = await engineAlone(provider, window.model)
   const enter = () => window.quorlin.page.keyboard.press('Enter').then(() => window.done())
@@ -187,7 +158,10 @@ if (import.meta.main) {
   const world = await enterClosedWorld()
   for (const provider of PROVIDER_IDS) console.log(`chat: ${await enterToRequest(world, provider)}`)
   {
-    await using window = await ChatWindow.open(world, 'openai', { files: SMALL_APP, environment })
+    await using window = await ChatWindow.open(world, 'openai', {
+      files: SMALL_APP,
+      environment: BLOCK_PROBE,
+    })
     for (const measure of [longAnswer, toolCalls, listing]) console.log(`chat: ${await measure(window)}`)
   }
   process.exit(0)

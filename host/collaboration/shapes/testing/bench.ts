@@ -1,6 +1,5 @@
-import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { longestBlockIn, reportBlocks } from '../../../../tests/bench/blocks.ts'
 import { writeTree } from '../../../../tests/support/write-tree.ts'
 import { SharingDevices } from '../../../membership/testing/sharing-devices.ts'
 import { MeshGroup } from '../../../mesh/testing/mesh-group.ts'
@@ -8,22 +7,14 @@ import { verifyShapeBundle } from '../shape-bundle.ts'
 import { ShapeReceiver } from '../shape-receiver.ts'
 import { sendShapeBundle } from '../shape-transfer.ts'
 import { SourceShape } from '../source-shape.ts'
-import { framesOf, publishTree, type Tree } from './shape-devices.ts'
-
-function randomTree(files: number, mebibytes: number): Tree {
-  const content = () => randomBytes(Math.floor((mebibytes * 2 ** 20) / files))
-  return Object.fromEntries(
-    Array.from({ length: files }, (_, index) => [`src/${index % 40}/${index}`, content()]),
-  )
-}
+import { framesOf, publishTree, randomTree } from './shape-devices.ts'
 
 async function timed(work: () => Promise<unknown>): Promise<string> {
-  const delay = monitorEventLoopDelay({ resolution: 1 })
-  delay.enable()
+  const blocks: string[] = []
+  const stop = reportBlocks((line) => blocks.push(line))
   const start = performance.now()
-  await work()
-  delay.disable()
-  return `${((performance.now() - start) / 1000).toFixed(1)} s (main loop blocked ${(delay.max / 1e6).toFixed(0)} ms)`
+  await work().finally(stop)
+  return `${((performance.now() - start) / 1000).toFixed(1)} s, longest block ${longestBlockIn(blocks.join())}`
 }
 
 export async function publishingAShape(): Promise<string> {
@@ -50,7 +41,7 @@ export async function publishingAShape(): Promise<string> {
     }
     figures.push(`to ${members} ${await timed(publish)}`)
   }
-  return `publishing a Shape of 20 MiB: ${figures.join(', ')}`
+  return `publishing a Shape of 20 MiB: ${figures.join('; ')}`
 }
 
 export async function receivingAShape(): Promise<string> {
@@ -80,5 +71,5 @@ export async function receivingAShape(): Promise<string> {
     }
     figures.push(`${files} files of ${mebibytes} MiB in all ${await timed(receive)}`)
   }
-  return `staging and verifying a Shape: ${figures.join(', ')}`
+  return `staging and verifying a Shape: ${figures.join('; ')}`
 }

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { writeTree } from '../../../../tests/support/write-tree.ts'
 import type { Device } from '../../../membership/testing/sharing-devices.ts'
@@ -28,4 +29,11 @@ export function publishTree(
 export async function framesOf(bundleDir: string, { revision = 1, generation = 1 } = {}) {
   const manifest = await buildShapeTransferManifest(bundleDir, generation)
   return Array.fromAsync(shapeTransferFrames(manifest, bundleDir, revision))
+}
+
+export function randomTree(files: number, mebibytes: number): Tree {
+  const content = () => randomBytes(Math.floor((mebibytes * 2 ** 20) / files))
+  return Object.fromEntries(
+    Array.from({ length: files }, (_, index) => [`src/${index % 40}/${index}`, content()]),
+  )
 }
