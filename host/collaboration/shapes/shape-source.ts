@@ -90,8 +90,10 @@ export function shapeIdOf(files: Iterable<ShapeFile>): string {
 export function shapeSourceSignature(root: string): string {
   const items: string[] = []
   walk(root, (entry) => items.push(statusOf(entry)))
-  return items.sort().join('\0')
+  return signatureOf(items)
 }
+
+export const signatureOf = (statuses: Iterable<string>) => [...statuses].sort().join('\0')
 
 export function copyShapeSource(from: string, to: string): void {
   mkdirSync(to, { recursive: true })

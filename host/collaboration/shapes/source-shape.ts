@@ -5,7 +5,13 @@ import type { ShapeVersion } from '../../mesh/shapes/shape-scope.ts'
 import type { WorkspacePaths } from '../../workspaces/paths.ts'
 import { METADATA_FILE } from './bundle-files.ts'
 import { markerPath } from './received-shapes.ts'
-import { type KnownFiles, readShapeSource, shapeIdOf, shapeSourceSignature } from './shape-source.ts'
+import {
+  type KnownFiles,
+  readShapeSource,
+  shapeIdOf,
+  shapeSourceSignature,
+  signatureOf,
+} from './shape-source.ts'
 import { shapeWork } from './shape-work.ts'
 
 type Paths = Pick<WorkspacePaths, 'sourceDir' | 'publishedShapesDir' | 'receivedShapesDir'>
@@ -15,7 +21,9 @@ export class SourceShape {
   readonly #paths: Paths
   #known: KnownFiles = new Map()
   #active: ShapeVersion | null = null
-  #resolved: { signature: string; scope: ShapeVersion | null } | null = null
+  #identified: { signature: string; shapeId: string | null } | null = null
+  /** The answer of this turn of the event loop: the Mesh asks several times for one message. */
+  #resolved: { scope: ShapeVersion | null } | null = null
 
   constructor(paths: Paths) {
     this.#paths = paths
@@ -34,19 +42,32 @@ export class SourceShape {
   async digest(): Promise<string> {
     const { files, shapeId } = await shapeWork.run('readShapeSource', this.#paths.sourceDir, this.#known)
     this.#known = files
+    this.#identified = { signature: signatureOf(files.keys()), shapeId }
+    this.#resolved = null
     return shapeId
   }
 
   /** Null when the source is no Shape that this device has published or activated. */
   resolve(): ShapeVersion | null {
+    if (!this.#resolved) {
+      const shapeId = this.#presentId()
+      this.#resolved = { scope: shapeId === null ? null : this.#scopeOf(shapeId) }
+      setImmediate(() => {
+        this.#resolved = null
+      })
+    }
+    return this.#resolved.scope
+  }
+
+  #presentId(): string | null {
     try {
       const signature = shapeSourceSignature(this.#paths.sourceDir)
-      if (this.#resolved?.signature !== signature) {
-        this.#resolved = { signature, scope: null }
+      if (this.#identified?.signature !== signature) {
+        this.#identified = { signature, shapeId: null }
         this.#known = readShapeSource(this.#paths.sourceDir, this.#known)
-        this.#resolved.scope = this.#scopeOf(shapeIdOf(this.#known.values()))
+        this.#identified.shapeId = shapeIdOf(this.#known.values())
       }
-      return this.#resolved.scope
+      return this.#identified.shapeId
     } catch {
       // A source that can't be read, or has a link in it, is no Shape.
       return null
