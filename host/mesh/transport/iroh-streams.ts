@@ -1,7 +1,17 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Connection, RecvStream, SendStream } from '@number0/iroh'
 
 /** Bytes cross into the binding as arrays of numbers, converted on the main loop: larger pieces would block it. */
 const CROSSING_BYTES = 64 * 1024
+
+const SMALL_MESSAGE_BYTES = 8 * 1024
+
+/** Streams write side by side, and their pieces would add up to a block: each piece gets a turn of the loop. */
+let lastTurn: Promise<void> = Promise.resolve()
+function ownTurn(): Promise<void> {
+  lastTurn = lastTurn.then(() => nextTurn())
+  return lastTurn
+}
 
 const fullPiece = new Array<number>(CROSSING_BYTES).fill(0)
 
@@ -13,6 +23,7 @@ export function closeConnection(connection: Connection): void {
 
 export async function writeBytes(stream: SendStream, bytes: Uint8Array): Promise<void> {
   for (let start = 0; start < bytes.length; start += CROSSING_BYTES) {
+    if (bytes.length > SMALL_MESSAGE_BYTES) await ownTurn()
     await stream.writeAll(asNumbers(bytes.subarray(start, start + CROSSING_BYTES)))
   }
 }
