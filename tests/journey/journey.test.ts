@@ -53,7 +53,7 @@ test('from the first start to an app that two people live in, and to the end', a
   const [owner, anna] = [new Person(here), new Person(there)]
   const earlierProcesses = new Set(runningProcesses().map(({ pid }) => pid))
 
-  await owner.start()
+  await here.start()
   await owner.page.getByLabel('App name').fill('Plants')
   const [{ localWorkspaceId } = assert.fail()] = here.registry.list()
   const chat = new ChatWindow(here, model, here.registry.get(localWorkspaceId).paths)
@@ -141,7 +141,7 @@ test('from the first start to an app that two people live in, and to the end', a
   })
 
   await step('someone on another computer joins with a code', async () => {
-    await anna.start()
+    await there.start()
     await owner.chooseFromAppMenu('Plants', 'Share app…')
     // Without Connect's mailbox, everything must take the direct way between the two computers.
     await owner.press('Options')

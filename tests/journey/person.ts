@@ -1,8 +1,6 @@
 import type { FrameLocator, Locator } from 'playwright-core'
 import type { Installation } from '../support/closed-world.ts'
 
-const PATIENCE_MS = 300_000
-
 /** Someone at one window, who has only its screen, mouse and keys. */
 export class Person {
   readonly quorlin: Installation
@@ -17,11 +15,6 @@ export class Person {
 
   get dialog() {
     return this.page.getByRole('dialog')
-  }
-
-  async start(environment?: NodeJS.ProcessEnv): Promise<void> {
-    const page = await this.quorlin.start(environment)
-    page.setDefaultTimeout(PATIENCE_MS)
   }
 
   button(name: string | RegExp): Locator {
@@ -53,7 +46,7 @@ export class Person {
       await act(this.quorlin.app)
       return false
     }
-    await this.quorlin.until(String(outcome), look, { seconds: PATIENCE_MS / 1000, every: 500 })
+    await this.quorlin.until(String(outcome), look, { every: 500 })
   }
 
   async openSettings(tab: string): Promise<void> {
