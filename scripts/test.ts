@@ -6,9 +6,9 @@ import { isTest, projectFiles, root, within } from './project-files.ts'
 
 /** Runs every test of the project, or those in the files and folders that are named. */
 
-/** These take minutes. They start first, so that the run doesn't end with one of them alone. */
-const SLOW = ['tests', 'shell/page.test.ts', 'host/workspaces/kernel', 'host/runtime/disks']
-const isSlow = (file: string) => SLOW.some((path) => within(file, path))
+/** These take minutes. They start first, in this order, so that the run doesn't end with one of them alone. */
+const SLOW = ['tests/journey', 'tests', 'shell/page.test.ts', 'host/workspaces/kernel', 'host/runtime/disks']
+const turnOf = (file: string) => [...SLOW.map((path) => within(file, path)), true].indexOf(true)
 
 const { values, positionals } = parseArgs({
   allowPositionals: true,
@@ -26,7 +26,7 @@ if (empty) {
 }
 const files = tests
   .filter((file) => wanted.length === 0 || wanted.some((path) => within(file, path)))
-  .sort((one, other) => Number(isSlow(other)) - Number(isSlow(one)))
+  .sort((one, other) => turnOf(one) - turnOf(other))
 
 // Only the run's own summary can make it a success.
 process.exitCode = 1
