@@ -1,7 +1,4 @@
-import { once } from 'node:events'
 import { cpSync, mkdtempDisposableSync, readFileSync, rmSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { TestContext } from 'node:test'
@@ -16,6 +13,7 @@ import { RuntimeService } from '../../host/runtime/runtime-service.ts'
 import { ProjectLifecycle } from '../../host/runtime/source/project-lifecycle.ts'
 import { SourceWork } from '../../host/runtime/source/source-work.ts'
 import { ScriptedBackend } from '../../host/runtime/testing/scripted-backend.ts'
+import { serveOnLoopback } from '../support/loopback-server.ts'
 import { readTree } from '../support/read-tree.ts'
 import { until } from '../support/until.ts'
 import { writeTree } from '../support/write-tree.ts'
@@ -61,19 +59,18 @@ export async function openDesignStage(t: TestContext, packId: string | null = 't
   const sourceDir = join(folder.path, 'source')
   cpSync(TEMPLATE, sourceDir, { recursive: true, filter: (path) => !/node_modules$|\/quorlin$/.test(path) })
   if (packId) applyDesignPack(sourceDir, packId, { starterDir: TEMPLATE })
-  const server = createServer((_, response) => response.end())
-  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const server = await serveOnLoopback((_, response) => response.end())
   const sourceWork = new SourceWork()
   const runtime = new RuntimeService({
     paths: { sourceDir, runtimeCacheDir: folder.path },
-    backend: new ScriptedBackend((server.address() as AddressInfo).port),
+    backend: new ScriptedBackend(server.port),
     backendKind: 'microsandbox',
     sourceWork,
   })
   t.after(async () => {
     await runtime.disposeWorkloads()
     await sourceWork.dispose()
-    server.close()
+    await server.stop()
     folder.remove()
   })
   const agent = new ScriptedAgent()

@@ -1,10 +1,9 @@
 import assert from 'node:assert/strict'
-import { once } from 'node:events'
-import { createServer, type RequestListener } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { RequestListener } from 'node:http'
 import { Readable } from 'node:stream'
 import { json } from 'node:stream/consumers'
 import { type TestContext, test } from 'node:test'
+import { serveOnLoopback } from '../../../tests/support/loopback-server.ts'
 import { until } from '../../../tests/support/until.ts'
 import {
   createConnectionBridge,
@@ -21,10 +20,9 @@ import { type BridgeFacade, ConnectionsRuntimeBridge } from './runtime-bridge.ts
 const token = createBridgeToken()
 
 async function listen(t: TestContext, listener: RequestListener): Promise<string> {
-  const server = createServer(listener)
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  t.after(() => server.close().closeAllConnections())
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const server = await serveOnLoopback(listener)
+  t.after(() => server.stop())
+  return server.url
 }
 
 function startBridge(t: TestContext, baseUrl: string, facade: Partial<BridgeFacade> = {}) {

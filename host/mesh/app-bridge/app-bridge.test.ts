@@ -1,14 +1,12 @@
 import assert from 'node:assert/strict'
 import { hash } from 'node:crypto'
-import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { createSyncBridge, serverOptions } from '../../../runtime/app-sync/bridge.mts'
 import { openSyncStore, type SyncStore } from '../../../runtime/app-sync/store.mts'
+import { serveOnLoopback } from '../../../tests/support/loopback-server.ts'
 import {
   parseApplyOutcome,
   parseCompactionResult,
@@ -43,14 +41,12 @@ let laptop: App
 async function startApp(name: string) {
   const environment = { QUORLIN_WORKSPACE_ID: 'workspace', QUORLIN_DEVICE_ID: deviceId(name) }
   const store: SyncStore = openSyncStore({ directory: join(folder, name), environment })
-  const server = createServer(serverOptions, createSyncBridge(store, { token })).listen(0, '127.0.0.1')
-  await once(server, 'listening')
+  const server = await serveOnLoopback(createSyncBridge(store, { token }), serverOptions)
   stops.push(() => {
-    server.close()
-    server.closeAllConnections()
+    void server.stop()
     store.close()
   })
-  const base = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const base = server.url
 
   const ask = (endpoint: string, headers: object = {}, body?: object) =>
     fetch(syncBridgeUrl(base, `/.well-known/quorlin-sync/v1/${endpoint}`), {

@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { createServer, type RequestListener, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { RequestListener, ServerResponse } from 'node:http'
 import { type TestContext, test } from 'node:test'
 import { JOINING, serveStore, TOKEN } from '../../../runtime/app-sync/testing/served-store.ts'
+import { serveOnLoopback } from '../../../tests/support/loopback-server.ts'
 import { until } from '../../../tests/support/until.ts'
 import { SYNC_DECLARATION as declaration } from '../testing/app-files.ts'
 import { SyncBridgeClient, type SyncBridgeClientOptions } from './sync-bridge-client.ts'
@@ -15,10 +15,9 @@ function connect(t: TestContext, baseUrl: string, options: Partial<SyncBridgeCli
 }
 
 async function serve(t: TestContext, listener: RequestListener): Promise<string> {
-  const server = createServer(listener).listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  t.after(() => server.close().closeAllConnections())
-  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const server = await serveOnLoopback(listener)
+  t.after(() => server.stop())
+  return server.url
 }
 
 function writeForEver(response: ServerResponse): void {

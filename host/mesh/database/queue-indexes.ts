@@ -1,7 +1,7 @@
 import type { MeshStore } from './mesh-store.ts'
 
-export const CONTROL_TYPES_SQL = "('membership','data-generation','shape','sync-control')"
-export const UNSETTLED_STATES_SQL = "('received','applying','app-committed','ack-pending')"
+const CONTROL_TYPES_SQL = "('membership','data-generation','shape','sync-control')"
+const UNSETTLED_STATES_SQL = "('received','applying','app-committed','ack-pending')"
 
 export type Queue = 'outbox' | 'pending' | 'quarantine' | 'inbound-control' | 'inbound-ordinary'
 

@@ -1,11 +1,9 @@
 import assert from 'node:assert/strict'
-import { once } from 'node:events'
 import { mkdtempDisposableSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { serveOnLoopback } from '../../../tests/support/loopback-server.ts'
 import type { DiagnosticsRecorder } from '../../workspaces/diagnostics/diagnostics-recorder.ts'
 import { RuntimeService } from '../runtime-service.ts'
 import { ScriptedBackend } from '../testing/scripted-backend.ts'
@@ -14,10 +12,8 @@ import { SourceWork } from './source-work.ts'
 
 async function openProject({ assistant }: { assistant?: QuietAssistant } = {}) {
   const folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-lifecycle-'))
-  const server = createServer((_, response) => response.end())
-  server.listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const backend = new ScriptedBackend((server.address() as AddressInfo).port)
+  const server = await serveOnLoopback((_, response) => response.end())
+  const backend = new ScriptedBackend(server.port)
   const sourceWork = new SourceWork()
   const refusals: string[] = []
   const runtime = new RuntimeService({
@@ -49,7 +45,7 @@ async function openProject({ assistant }: { assistant?: QuietAssistant } = {}) {
     async [Symbol.asyncDispose]() {
       await runtime.disposeWorkloads()
       await sourceWork.dispose()
-      server.close()
+      await server.stop()
       folder.remove()
     },
   }

@@ -1,10 +1,8 @@
 import { hash } from 'node:crypto'
-import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { serveOnLoopback } from '../../../tests/support/loopback-server.ts'
 import { createSyncBridge, serverOptions } from '../bridge.mts'
 import { openSyncStore, type SyncStore } from '../store.mts'
 
@@ -48,16 +46,14 @@ export async function serveStore(name: string, options: ServeOptions = {}): Prom
       ...environment,
     },
   })
-  const server = createServer(serverOptions, createSyncBridge(store, { token })).listen(0, '127.0.0.1')
-  await once(server, 'listening')
+  const server = await serveOnLoopback(createSyncBridge(store, { token }), serverOptions)
   const stop = async () => {
-    server.closeAllConnections()
-    server.close()
+    void server.stop()
     store.close()
   }
   return {
     store,
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: server.url,
     token,
     device,
     directory,

@@ -1,10 +1,9 @@
-import { once } from 'node:events'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import { errorMessage } from '../../../host/core/coded-error.ts'
 import { readBoundedBody } from '../../../host/core/net/bounded-body.ts'
 import { signingKeyFingerprint } from '../../../host/membership/connect/connect-enrollment.ts'
 import { SYNC_WIRE_LIMITS } from '../../../runtime/app-sync/protocol/wire.mts'
+import { LoopbackServer } from '../../support/loopback-server.ts'
 import { Refusal, type Routes, verified } from './connect-call.ts'
 import { ConnectStore } from './connect-store.ts'
 import { controlRoutes } from './control-routes.ts'
@@ -50,7 +49,7 @@ export class ConnectService {
   readonly requests: { operation: string; deviceId: string }[] = []
   readonly #clock: () => number
   readonly #faults = new Set<FaultRule>()
-  readonly #server = createServer((request, response) => this.listener(request, response))
+  readonly #server = new LoopbackServer((request, response) => this.listener(request, response))
   #offsetMs = 0
 
   private constructor({ file, now = Date.now }: ConnectServiceOptions) {
@@ -61,12 +60,12 @@ export class ConnectService {
 
   static async start(options: ConnectServiceOptions = {}): Promise<ConnectService> {
     const service = new ConnectService(options)
-    await once(service.#server.listen(options.port ?? 0, '127.0.0.1'), 'listening')
+    await service.#server.start(options.port)
     return service
   }
 
   get url(): string {
-    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`
+    return this.#server.url
   }
 
   readonly now = (): number => this.#clock() + this.#offsetMs
@@ -105,9 +104,7 @@ export class ConnectService {
   }
 
   async close(): Promise<void> {
-    const closed = new Promise((resolve) => this.#server.close(resolve))
-    this.#server.closeAllConnections()
-    await closed
+    await this.#server.stop()
     this.store.close()
   }
 

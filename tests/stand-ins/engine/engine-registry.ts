@@ -1,27 +1,27 @@
-import { once } from 'node:events'
 import { createReadStream } from 'node:fs'
-import { createServer, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { ServerResponse } from 'node:http'
+import { LoopbackServer } from '../../support/loopback-server.ts'
 
 /** An npm registry on loopback that serves engines' tarballs from files. */
 export class EngineRegistry implements AsyncDisposable {
   /** While true, a download begins and never ends. */
   stalled = false
   downloads = 0
-  readonly #server = createServer(({ url }, response) => this.#answer(decodeURIComponent(url!), response))
+  readonly #server = new LoopbackServer(({ url }, response) =>
+    this.#answer(decodeURIComponent(url!), response),
+  )
   readonly #packages = new Map<string, { version: string; tarball: string }>()
 
   static async start(): Promise<EngineRegistry> {
     const registry = new EngineRegistry()
-    await once(registry.#server.listen(0, '127.0.0.1'), 'listening')
+    await registry.#server.start()
     return registry
   }
 
   /** Makes npm ask this registry. */
   get variables() {
-    const { port } = this.#server.address() as AddressInfo
     return {
-      npm_config_registry: `http://127.0.0.1:${port}`,
+      npm_config_registry: this.#server.url,
       npm_config_update_notifier: 'false',
       // Else the npm that a killed installation leaves would begin its stalled download anew, and write again.
       npm_config_fetch_timeout: '0',
@@ -35,8 +35,7 @@ export class EngineRegistry implements AsyncDisposable {
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
-    this.#server.closeAllConnections()
-    await this.#server[Symbol.asyncDispose]()
+    await this.#server.stop()
   }
 
   #answer(path: string, response: ServerResponse): void {

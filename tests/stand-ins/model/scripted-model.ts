@@ -1,8 +1,7 @@
-import { once } from 'node:events'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingMessage, ServerResponse } from 'node:http'
 import { json } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
+import { LoopbackServer } from '../../support/loopback-server.ts'
 import { anthropicProtocol } from './anthropic-protocol.ts'
 import type { ModelProtocol, ReplyPart, StreamEvent, Transcript } from './model-protocol.ts'
 import { openaiProtocol } from './openai-protocol.ts'
@@ -42,7 +41,7 @@ export class ScriptedModel {
   requests: ModelRequest[] = []
   #steps: Step[] = []
   #otherwise: Step = END_OF_SCRIPT
-  readonly #server = createServer((request, response) => {
+  readonly #server = new LoopbackServer((request, response) => {
     this.#serve(request, response).catch((error) => {
       // An engine that is stopped drops its request; anything else is a fault of the script.
       if (!response.destroyed) console.error(error)
@@ -58,14 +57,14 @@ export class ScriptedModel {
       socket.end('HTTP/1.1 426 Upgrade Required\r\nContent-Length: 0\r\n\r\n')
     })
     for (;;) {
-      await once(model.#server.listen(0, '127.0.0.1'), 'listening')
+      await model.#server.start()
       if (!MISLEADING_PORT.test(String(model.port))) return model
       await model.close()
     }
   }
 
   get port(): number {
-    return (this.#server.address() as AddressInfo).port
+    return this.#server.port
   }
 
   /** The value for `QUORLIN_MODEL_URL`. */
@@ -86,8 +85,7 @@ export class ScriptedModel {
   }
 
   async close(): Promise<void> {
-    this.#server.closeAllConnections()
-    await new Promise((resolve) => this.#server.close(resolve))
+    await this.#server.stop()
   }
 
   [Symbol.asyncDispose](): Promise<void> {
