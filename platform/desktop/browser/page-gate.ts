@@ -105,12 +105,12 @@ export class PageGate {
   /** Each new page starts with the title of that moment, so the script is replaced with every title. */
   async #addTitleScript(): Promise<void> {
     const { session } = this.#options
-    const previous = this.#titleScript
-    this.#titleScript = undefined
     const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', {
       worldName: OWN_WORLD,
       source: pageScripts.gate(HANDSHAKE, BINDING, this.#title, this.#longCalls, LONG_TEXT),
     })
+    // Read only now: another title's script may have been added meanwhile.
+    const previous = this.#titleScript
     if (previous) session.tell('Page.removeScriptToEvaluateOnNewDocument', { identifier: previous })
     this.#titleScript = identifier
   }

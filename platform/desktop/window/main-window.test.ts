@@ -103,6 +103,14 @@ describe('the main window', () => {
     assert.match(desktop.application.engineVersion, /^\d+\.\d+/)
   })
 
+  test('loads a page under the later of two titles that were set at once', async () => {
+    answers.delete('ready')
+    for (const title of ['Shared app', 'Renamed']) window.setTitle(title)
+    await window.loadFile(around.path('page', 'index.html'))
+    await until('the page speaks', () => answers.has('ready'))
+    assert.equal(await inPage('document.title'), 'Renamed')
+  })
+
   test('has one bridge, whose calls carry one argument and keep absent what is absent', async (t) => {
     const complaints = t.mock.method(console, 'error', () => {})
     const cases: [string, unknown][] = [

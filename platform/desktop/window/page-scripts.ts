@@ -171,6 +171,9 @@ function bridgeGate(
   longText: number,
 ): void {
   if (window !== window.top) return
+  // A page that begins while this script is being replaced gets both. Two would overwrite each other's title for ever.
+  const holdEarlierTitle = Reflect.get(globalThis, 'holdTitle')
+  if (holdEarlierTitle) return void holdEarlierTitle(title)
   const send = window[binding] as (text: string) => void
   const { port1, port2 } = new MessageChannel()
   port1.onmessage = ({ data }) => {
