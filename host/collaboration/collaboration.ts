@@ -138,6 +138,14 @@ export class WorkspaceCollaboration {
     return this.#meshes.settled()
   }
 
+  /** For a call that needs the other devices. Without Connect there is no Mesh, although the app runs. */
+  async reachable(): Promise<void> {
+    await this.connected()
+    const { remoteSyncAllowed, message } = this.#session.access
+    if (!remoteSyncAllowed && message && this.isSharedWorkspace())
+      throw userError('WORKSPACE_ACCESS_RESTRICTED', message)
+  }
+
   startAuthorityRefresh(): void {
     const session = this.#session
     if (!session.connect) return
@@ -159,7 +167,7 @@ export class WorkspaceCollaboration {
   }
 
   async removeSharingMember(deviceId: string) {
-    await this.connected()
+    await this.reachable()
     if (this.shapes.publishing || this.approvals.approvalPreparationRunning) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish the current Shape transfer first')
     }

@@ -24,9 +24,9 @@ export function registerSharingChannels(
     })
   }
   const current = () => kernel().activeSession?.record ?? null
-  async function connected() {
+  async function reachable() {
     const { collaboration } = activeKernel()
-    await collaboration.connected()
+    await collaboration.reachable()
     return collaboration
   }
   const ask = <Answer extends { error?: string }>(call: () => Promise<Answer>) =>
@@ -47,16 +47,16 @@ export function registerSharingChannels(
   )
   ipc.handle('sharing-join-complete', (_event, { requestId }) => kernel().joinWorkspace(requestId))
   ipc.handle('sharing-approve', (_event, { requestKey }) =>
-    withConnectReachability(async () => (await connected()).approvals.approveSharingJoin(requestKey)),
+    withConnectReachability(async () => (await reachable()).approvals.approveSharingJoin(requestKey)),
   )
   ipc.handle('sharing-device-name', (_event, { deviceId, name }) =>
     activeKernel().members.nameSharingDevice(deviceId, name),
   )
   ipc.handle('sharing-shape-resend', async (_event, { deviceId }) =>
-    (await connected()).shapes.resendSharingShape(deviceId),
+    (await reachable()).shapes.resendSharingShape(deviceId),
   )
   ipc.handle('sharing-repair-confirm', async (_event, { peerId }) =>
-    (await connected()).confirmSharingRepair(peerId),
+    (await reachable()).confirmSharingRepair(peerId),
   )
   ipc.handle('sharing-member-remove', (_event, { deviceId }) =>
     withConnectReachability(() => activeKernel().members.removeSharingMember(deviceId)),

@@ -86,7 +86,7 @@ export async function buildRecovery(context: KernelContext, needs: Needs): Promi
     role: () => collaboration.membershipCertificate.role,
     isShared: () => collaboration.isSharedWorkspace(),
     sharedRestoreCoordinator: async ({ id }) => {
-      await collaboration.connected()
+      await collaboration.reachable()
       return collaboration.generations.restoreSharedGeneration(id)
     },
     captureSyncIdentity: () => collaboration.generations.captureSyncIdentity(),
