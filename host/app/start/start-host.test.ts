@@ -10,6 +10,7 @@ import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
 import { redactText } from '../../core/redaction.ts'
 import type { Apps, Host, Observation, ReadyStep } from '../host.ts'
 import { ScriptedDesktop } from '../testing/scripted-desktop.ts'
+import { inBackground } from './background-step.ts'
 import { prepareDataRoot } from './data-root.ts'
 import { locate } from './locations.ts'
 import { startHost } from './start-host.ts'
@@ -236,6 +237,20 @@ test('the box of a failed start gives the reason, when there is one for people',
       ...reason,
     ])
   }
+})
+
+test('a step that fails in the background closes the app that was opened meanwhile', async (context) => {
+  const written = consoleErrors(context)
+  const scripted = new ScriptedDesktop()
+  const { apps, log } = scriptedApps()
+  const step = inBackground(() => Promise.reject(new Error('no window')))
+  startScripted(scripted, async (host) => {
+    await step.begin(host)
+    host.apps = apps
+    await step.finish(host)
+  })
+  await until('the exit', () => scripted.exits.length > 0)
+  assert.deepEqual([log, scripted.exits, written()], [['shutdown'], [1], 'Error: no window'])
 })
 
 test('a crashed browser shuts the open app down and leaves the watchdog armed', async () => {
