@@ -142,7 +142,10 @@ export class MeshLifecycle {
     const { mesh } = built
     session.mesh = mesh
     mesh.on('operations', (event) => {
-      if (event.snapshotApplied) this.#bootstrap?.onInitialStateApplied(event)
+      if (!event.snapshotApplied) return
+      this.#bootstrap?.onInitialStateApplied(event)
+      // Members may have offered a repair while this device had no data. The pass withdraws that.
+      void mesh.refresh()
     })
     mesh.on('shape-barrier', ({ state, peerId, shapeId }) => {
       if (state !== 'active') return
