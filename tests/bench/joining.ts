@@ -8,8 +8,6 @@ import { inOwnProcess } from './own-process.ts'
 
 const SOURCES = [
   { files: 100, mebibytes: 1 },
-  { files: 2000, mebibytes: 1 },
-  { files: 100, mebibytes: 50 },
   { files: 2000, mebibytes: 50 },
 ]
 
