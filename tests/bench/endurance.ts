@@ -12,6 +12,8 @@ const WARM_UP = 5
 const HALF = 25
 /** Ended guests are cleared away, and the browser ends its unused renderers. */
 const SETTLE_MS = 5000
+/** Buffers and replaced pages go only with a later collection. Uncollected, they would look like a leak. */
+const COLLECTIONS = 3
 
 export function endurance(): string {
   return inOwnProcess(import.meta.filename)
@@ -19,7 +21,7 @@ export function endurance(): string {
 
 const probe = `import { isMainThread } from 'node:worker_threads'
   if (isMainThread && process.argv.length === 2) process.on('SIGUSR2', async () => {
-    await gc({ type: 'major', execution: 'async' })
+    for (let pass = 0; pass < ${COLLECTIONS}; pass++) await gc({ type: 'major', execution: 'async' })
     const { heapUsed, external } = process.memoryUsage()
     console.log('[heap]', heapUsed + external)
   })`
@@ -35,6 +37,7 @@ async function heapMib(quorlin: Installation): Promise<number> {
 }
 
 async function holdings(quorlin: Installation) {
+  for (let pass = 0; pass < COLLECTIONS; pass++) await quorlin.page.requestGC()
   await sleep(SETTLE_MS)
   // An orphan no longer descends from the main process, and a guest has another home.
   const orphans = processesWithHome(quorlin.surroundings.folder).map(({ pid }) => pid)
