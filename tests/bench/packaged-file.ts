@@ -49,7 +49,9 @@ async function readyToNewWindow(world: ClosedWorld, releases: Releases): Promise
   await using quorlin = (await installPackaged(world, releases)).quorlin
   await quorlin.start()
   await quorlin.appIsLive()
-  await quorlin.call('app-update-check')
+  // A check answers at once while the scheduled one's download runs.
+  const isReady = async () => (await quorlin.call('app-update-check')).state === 'ready'
+  await quorlin.until('the download', isReady, { seconds: 180, every: 250 })
   return await secondsOf(async () => {
     // The window may close before it has the answer.
     await quorlin.call('app-update-restart').catch(() => {})
