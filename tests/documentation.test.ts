@@ -13,8 +13,8 @@ const pages = readdirSync(docs).map((name) => ({ name, text: readFileSync(join(d
 /** A fresh app in which the example is the file that its title names. */
 function appWith(file: string, code: string) {
   // Below the checkout, so that the app finds the packages there.
-  mkdirSync(join(root, 'dist'), { recursive: true })
-  const app = mkdtempDisposableSync(join(root, 'dist/example-'))
+  mkdirSync(join(root, '.cache'), { recursive: true })
+  const app = mkdtempDisposableSync(join(root, '.cache/example-'))
   const filter = (path: string) => !path.endsWith('node_modules')
   cpSync(join(root, 'workspace-template'), app.path, { recursive: true, filter })
   writeFileSync(join(app.path, file), code)

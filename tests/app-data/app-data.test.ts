@@ -10,7 +10,7 @@ import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { freePort } from '../../platform/sandbox/testing/free-port.ts'
-import { PATIENCE_MS } from '../support/until.ts'
+import { endOf, PATIENCE_MS, until } from '../support/until.ts'
 
 const token = 'a-token-of-this-test-only'
 const root = join(import.meta.dirname, '../..')
@@ -22,8 +22,8 @@ let port: number
 /** The template as an app, with a page that uses all that it offers for data. */
 async function makeApp(): Promise<void> {
   // Below the checkout, so that the app finds the packages there.
-  await mkdir(join(root, 'dist'), { recursive: true })
-  folder = await mkdtemp(join(root, 'dist/app-data-'))
+  await mkdir(join(root, '.cache'), { recursive: true })
+  folder = await mkdtemp(join(root, '.cache/app-data-'))
   await cp(join(root, 'workspace-template'), folder, {
     recursive: true,
     filter: (path) => !path.endsWith('node_modules'),
@@ -59,8 +59,10 @@ async function startServer(): Promise<void> {
     env: environment,
     stdio: ['ignore', 'pipe', 'inherit'],
   })
-  for await (const text of server.stdout ?? []) if (String(text).includes('App ready')) return
-  throw new Error('The app did not start')
+  let printed = ''
+  // Its output is read to the end: a closed pipe would end the server at its next line.
+  server.stdout!.on('data', (text) => (printed += text))
+  await until('the app', () => printed.includes('App ready'), { signal: endOf(server) })
 }
 
 async function stopServer(signal: NodeJS.Signals): Promise<void> {
@@ -86,9 +88,10 @@ after(async () => {
   await rm(folder, { recursive: true, force: true })
 })
 
-async function openWindow(): Promise<Page> {
+async function openWindow(url = `http://127.0.0.1:${port}/`): Promise<Page> {
   const page = await browser.newPage()
-  await page.goto(`http://127.0.0.1:${port}/`)
+  page.setDefaultTimeout(PATIENCE_MS)
+  await page.goto(url)
   return page
 }
 
@@ -99,7 +102,7 @@ async function shows(page: Page, expected: object): Promise<void> {
   await page
     .locator('output')
     .getByText(text, { exact: true })
-    .waitFor({ timeout: PATIENCE_MS })
+    .waitFor()
     .catch(async () => {
       assert.deepEqual(await facts(page), expected)
     })
@@ -222,11 +225,10 @@ test('what would not do what it looks like fails in the page too, and says what 
 })
 
 test('the page of another site changes nothing, under whatever address it finds the app', async () => {
-  const page = await browser.newPage()
   // To the browser, another port of this machine is another site that may reach local addresses.
   await using site = createHttpServer((_, response) => response.end('Another site')).listen(0, '127.0.0.1')
   await once(site, 'listening')
-  await page.goto(`http://localhost:${(site.address() as AddressInfo).port}/`)
+  const page = await openWindow(`http://localhost:${(site.address() as AddressInfo).port}/`)
   for (const host of ['127.0.0.1', '0.0.0.0', '[::ffff:127.0.0.1]']) {
     for (const path of ['api/quorlin/records/intruders', 'api/intruders']) {
       const url = `http://${host}:${port}/${path}`

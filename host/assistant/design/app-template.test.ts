@@ -5,8 +5,8 @@ import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { freePort } from '../../../platform/sandbox/testing/free-port.ts'
 import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
-import { allocateLoopbackPort } from '../../runtime/backend/loopback-port.ts'
 
 const ROOT = join(import.meta.dirname, '../../..')
 let folder: string
@@ -15,8 +15,8 @@ let server: ChildProcess
 
 before(async () => {
   // Below the checkout, whose packages the template's server needs.
-  mkdirSync(join(ROOT, 'dist'), { recursive: true })
-  folder = mkdtempSync(join(ROOT, 'dist/app-template-'))
+  mkdirSync(join(ROOT, '.cache'), { recursive: true })
+  folder = mkdtempSync(join(ROOT, '.cache/app-template-'))
   cpSync(join(ROOT, 'workspace-template'), folder, {
     recursive: true,
     filter: (path) => !path.endsWith('node_modules'),
@@ -29,7 +29,7 @@ before(async () => {
       'GET /api/file': () => new Response('text', { headers: [['set-cookie', 'a=1'], ['set-cookie', 'b=2']] }),
       'GET /api/slow': () => new Response(ReadableStream.from((async function* () {
         yield 'begun, '
-        yield new Promise((resolve) => setTimeout(resolve, 20, 'done'))
+        yield new Promise((resolve) => process.once('SIGTERM', () => setImmediate(resolve, 'done')))
       })()).pipeThrough(new TextEncoderStream())),
       'GET /api/missing': () => { throw Object.assign(new Error('No such note'), { status: 404 }) },
     }`,
@@ -41,7 +41,7 @@ before(async () => {
     `export * from ${JSON.stringify(join(import.meta.dirname, '../../../runtime/app-sync/bridge.mts'))}
     export const createSyncBridge = () => (request, response, next) => next()`,
   )
-  const port = await allocateLoopbackPort()
+  const port = await freePort()
   url = `http://127.0.0.1:${port}`
   server = spawn(process.execPath, ['server.mjs'], {
     cwd: folder,
@@ -118,8 +118,8 @@ test('live reload uses the port of the app', async () => {
 
 test('the answer in hand goes out before the app stops', async () => {
   const answer = await fetch(`${url}/api/slow`)
+  const ended = once(server, 'exit')
   server.kill('SIGTERM')
   assert.equal(await answer.text(), 'begun, done')
-  const [code] = await once(server, 'exit')
-  assert.equal(code, 0)
+  assert.deepEqual(await ended, [0, null])
 })
