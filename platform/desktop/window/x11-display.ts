@@ -3,7 +3,9 @@ import net, { type Socket } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 
-const ANSWER_TIMEOUT_MS = 1000
+/** Also counts the time in which this process is too busy to read the answer, as at its start. */
+const GREETING_TIMEOUT_MS = 10_000
+const OWNER_TIMEOUT_MS = 1000
 const OWNER_POLL_MS = 5
 const PACKET = 32
 
@@ -91,7 +93,7 @@ export class X11Display {
   veilWindowOf(pid: number, color: number): void {
     this.#hearOfWindows(SUBSTRUCTURE_NOTIFY)
     this.#created = async (window, position) => {
-      const deadline = performance.now() + ANSWER_TIMEOUT_MS
+      const deadline = performance.now() + OWNER_TIMEOUT_MS
       // A window gets its owner and type a moment after it was made, and well before it is shown.
       while (performance.now() < deadline && this.#created) {
         if (await this.#isShownBy(pid, window)) {
@@ -190,7 +192,7 @@ export class X11Display {
     hello.writeUInt16LE(cookie.length, 8)
     this.#socket.write(Buffer.concat([hello, padded(Buffer.from(scheme)), padded(cookie)]))
     const { promise, resolve, reject } = Promise.withResolvers<void>()
-    const timer = setTimeout(() => reject(new Error('The X server does not answer')), ANSWER_TIMEOUT_MS)
+    const timer = setTimeout(() => reject(new Error('The X server does not answer')), GREETING_TIMEOUT_MS)
     let rest = Buffer.alloc(0)
     this.#socket.on('close', () => reject(new Error('The X server closed the connection')))
     this.#socket.on('data', (chunk: Buffer) => {
