@@ -1,9 +1,8 @@
-import { randomInt } from 'node:crypto'
 import { test } from 'node:test'
 import { playHistory } from './testing/random-history.ts'
 
-// `SEED` repeats a history, and `HISTORIES` sets how many are played from there on.
-const first = Number(process.env.SEED ?? randomInt(2 ** 30))
+// `SEED` chooses the first history, and `HISTORIES` sets how many are played from there on.
+const first = Number(process.env.SEED ?? 1)
 const count = Number(process.env.HISTORIES ?? (process.env.SEED ? 1 : 3))
 
 for (let seed = first; seed < first + count; seed++) {

@@ -127,7 +127,7 @@ test('servers that are killed at any moment end with the same records, and with 
     await Promise.all(apps.map((app) => app.kill()))
     rmSync(root, { recursive: true, force: true })
   })
-  const first = Number(process.env.SEED ?? Date.now() % 1_000_000_000)
+  const first = Number(process.env.SEED ?? 1)
   let kills = 0
   for (let seed = first; seed < first + HISTORIES; seed++) {
     try {

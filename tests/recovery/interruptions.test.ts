@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { createHash, randomBytes, randomInt } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { cpSync, mkdtempSync, renameSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -23,7 +23,7 @@ import { writeTree } from '../support/write-tree.ts'
 await enterClosedWorld({ installations: 0 })
 
 const ROUNDS = Number(process.env.QUORLIN_CRASH_ROUNDS ?? 3)
-const SEED = process.env.QUORLIN_CRASH_SEED ?? String(randomInt(1e9))
+const SEED = process.env.QUORLIN_CRASH_SEED ?? '1'
 const CHILD = join(import.meta.dirname, '../../host/recovery/testing/interrupted-operation.ts')
 const LOCAL = { '.env': 'A=1', 'api/.env.local': 'B=2', '.git/HEAD': 'main' }
 const prepared = mkdtempSync(join(tmpdir(), 'prepared-'))

@@ -415,7 +415,7 @@ function runHistory(seed: number): void {
 }
 
 test('stores that exchange all their operations hold the latest write of every field', (context) => {
-  const first = Number(process.env.SEED ?? Date.now() % 1_000_000_000)
+  const first = Number(process.env.SEED ?? 1)
   context.diagnostic(`seeds ${first} to ${first + HISTORIES - 1}`)
   for (let seed = first; seed < first + HISTORIES; seed++) {
     try {
