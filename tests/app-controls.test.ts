@@ -52,6 +52,7 @@ test('the palette opens the tab, and the keyboard alone stops and starts the app
   const { keyboard } = quorlin.page
   await quorlin.appIsLive()
   await keyboard.press('Control+k')
+  await quorlin.page.locator('input[role=combobox]:focus').waitFor()
   await keyboard.type('app controls')
   await keyboard.press('Enter')
   await shows('Running')

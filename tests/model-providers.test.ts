@@ -12,6 +12,7 @@ import { ScriptedEngine } from './stand-ins/engine/scripted-engine.ts'
 import { ScriptedModel } from './stand-ins/model/scripted-model.ts'
 import { enterClosedWorld, type Installation } from './support/closed-world.ts'
 import { signalIfAlive } from './support/installation/processes.ts'
+import { recordShownTexts } from './support/installation/shown-texts.ts'
 import { pinnedEngine, pinnedEngineVariables } from './support/pinned-engines.ts'
 import { until } from './support/until.ts'
 
@@ -69,10 +70,7 @@ test('both engines are installed, get a key and list their models; all that outl
   const page = await quorlin.start()
   const provider = await openProviders(quorlin)
   // The last lines of a flow are shown for less than a second.
-  await page.evaluate(`
-    var everShown = new Set()
-    new MutationObserver(() => everShown.add(document.body.textContent))
-      .observe(document.body, { childList: true, subtree: true })`)
+  const everShown = await recordShownTexts(page)
   for (const [name, key] of Object.entries(KEYS)) {
     const { card, press, shows } = provider(name)
     await shows('Not installed')
@@ -83,7 +81,7 @@ test('both engines are installed, get a key and list their models; all that outl
     await shows('Connected · API key')
   }
   assert.deepEqual(remains(), [])
-  const shown = await page.evaluate<string>('[...everShown].join()')
+  const shown = await everShown()
   for (const name of ['Codex', 'Claude Code']) {
     assert.match(
       shown,
@@ -107,7 +105,10 @@ test('both engines are installed, get a key and list their models; all that outl
   await quorlin.restart()
   await quorlin.page.getByRole('button', choice).waitFor()
   model.script({ text: 'Done' })
-  await quorlin.call('prompt', { text: 'Hello' })
+  // By the composer, which waits for the page's start-up: opening the conversation would end a running turn.
+  await quorlin.page.getByRole('textbox', { name: 'Message' }).fill('Hello')
+  await quorlin.page.getByRole('button', { name: 'Send', exact: true }).click()
+  await quorlin.page.getByRole('log').getByText('Done', { exact: true }).waitFor()
   assert.equal(model.requests[0]?.apiKey, KEYS.Codex)
 
   // The engine still runs. The search covers the data root, the engines' homes, the journal and its export.

@@ -56,9 +56,14 @@ test('secrets are sealed only by a keyring that has proved itself', async () => 
   )
 })
 
-test('a keyring that is unlocked later is found, at first by waiting for it', async () => {
+test('a keyring that is unlocked later is found, at first by waiting for it', async ({ mock }) => {
+  mock.timers.enable({ apis: ['Date'] })
   let unlocked = false
-  const { ring, counts } = keyring({ isAvailable: async () => unlocked })
+  const isAvailable = async () => {
+    mock.timers.tick(60)
+    return unlocked
+  }
+  const { ring, counts } = keyring({ isAvailable })
   assert.equal(await ring.available(), false)
   assert.ok(counts.asked > 1)
   const asked = counts.asked

@@ -126,8 +126,8 @@ test('hostile text is redacted in linear time, also with a thousand registered v
     '\\',
     ' ',
   ]
-  const started = performance.now()
+  const started = process.threadCpuUsage()
   for (const unit of units) redactText(unit.repeat((256 * 1024) / unit.length))
   // Each takes some 20 ms when nothing else runs; one pattern that reads ahead from every place takes longer than all of this.
-  assert.ok(performance.now() - started < 20_000)
+  assert.ok(process.threadCpuUsage(started).user / 1000 < 20_000)
 })

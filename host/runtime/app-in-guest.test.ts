@@ -1,13 +1,15 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { commandLines } from '../../tests/support/installation/processes.ts'
+import { PATIENCE_MS } from '../../tests/support/until.ts'
 import { openAppInGuest, SMALL_APP } from './testing/app-in-guest.ts'
 
-const PATIENCE = { interval: 2, timeout: 60_000 }
+const PATIENCE = { interval: 2, timeout: PATIENCE_MS }
 let app: Awaited<ReturnType<typeof openAppInGuest>>
 before(async () => {
   app = await openAppInGuest({ template: true })
@@ -70,14 +72,12 @@ test('what keeps an app from starting is said, and nothing of it runs on', async
 })
 
 test('a stop cuts an install short, and two starts at once are one', async ({ waitFor }) => {
-  await app.startOver({ ...SMALL_APP, 'package.json': '{ "scripts": { "preinstall": "sleep 72" } }' })
+  await app.startOver({ ...SMALL_APP, 'package.json': '{ "scripts": { "preinstall": "sleep 86400" } }' })
   const { runtime } = app
   const starting = runtime.start()
   await waitFor(() => assert.equal(runtime.status().phase, 'installing dependencies'), PATIENCE)
-  const begun = performance.now()
   assert.equal((await runtime.stop()).state, 'stopped')
   assert.equal((await starting).state, 'stopped')
-  assert.ok(performance.now() - begun < 60_000, 'the install was waited for')
 
   rmSync(join(app.paths.sourceDir, 'package.json'))
   told()
@@ -155,11 +155,7 @@ test('a restore brings back source that runs, or leaves the source that ran', as
 
 /** Whether a process on this computer has the text among its arguments; this one's own children aside. */
 function isRunning(mark: string): boolean {
-  return readdirSync('/proc').some((pid) => {
-    const file = `/proc/${pid}/cmdline`
-    const command = /^\d+$/.test(pid) && existsSync(file) ? readFileSync(file, 'utf8') : ''
-    return command.includes(mark) && !command.includes('crash-worker')
-  })
+  return commandLines().some((command) => command.includes(mark) && !command.includes('crash-worker'))
 }
 
 test('after a killed process the next opening finds no old guest, every volume and a whole source', async () => {

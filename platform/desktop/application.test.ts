@@ -23,6 +23,7 @@ function run(around: TestSurroundings, body: string): { child: ChildProcess; sai
     env: around.environment,
     stdio: ['ignore', 'pipe', 'inherit'],
   })
+  around.own(child)
   let text = ''
   child.stdout.on('data', (chunk) => {
     text += chunk
@@ -80,7 +81,7 @@ test('the browser never outlives the application, however early or late that is 
        console.log('open')`,
     )
     await until(moment, () => said().includes(moment), { signal: endOf(child) })
-    assert.ok(browsers(around) > 0)
+    await until('a browser', () => browsers(around) > 0, { signal: endOf(child) })
     child.kill('SIGKILL')
   }
   await until('no browser is left', () => browsers(around) === 0)

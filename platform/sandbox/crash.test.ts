@@ -1,10 +1,11 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { commandLines } from '../../tests/support/installation/processes.ts'
+import { PATIENCE_MS } from '../../tests/support/until.ts'
 import { testAsOrdinaryUser } from './testing/test-as-ordinary-user.ts'
 import { describeSandbox, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
 
@@ -35,17 +36,6 @@ async function killWhileWriting(host: ChildProcess, alsoKill: () => Promise<numb
   return Number(text.split('\n').at(-2))
 }
 
-async function processesNaming(text: string): Promise<string[]> {
-  const lines = (await readdir('/proc')).map((pid) => {
-    try {
-      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
-    } catch {
-      return ''
-    }
-  })
-  return lines.filter((line) => line.includes(text))
-}
-
 const killed = {
   'the host process': async () => [],
   'the host process and the supervisor': async (note: string) => [
@@ -56,23 +46,26 @@ const killed = {
 for (const [what, others] of Object.entries(killed)) {
   test(`when ${what} were killed, the next start ends what is left and finds all data`, async () => {
     const { library, home } = opened
-    const name = `crash-${others.length}-${process.pid}`
+    const name = `crash-${crypto.randomUUID().slice(0, 8)}`
     const folder = join(home, 'sandboxes', name)
     const program = join(import.meta.dirname, 'testing/test-host-process.ts')
     const host = spawn(process.execPath, [program, home, name], { stdio: ['ignore', 'pipe', 'inherit'] })
     const lastRow = await killWhileWriting(host, () => others(join(folder, 'running.json')))
 
     const found = await library.Sandbox.get(name)
-    await found.stopWithTimeout(10_000)
+    await found.stopWithTimeout(PATIENCE_MS)
     await found.refresh()
     assert.ok(['stopped', 'crashed'].includes(found.state), found.state)
-    assert.deepEqual(await processesNaming(name), [])
+    assert.deepEqual(
+      commandLines().filter((line) => line.includes(name)),
+      [],
+    )
     assert.deepEqual(await readdir(join(home, 'source', name)), [])
 
     const options = await describeSandbox(library, home, name)
     const again = await library.Sandbox.create(options)
     const { stdout } = await again.execWith('/usr/bin/tail', { args: ['-n', '1', '/state/rows'] })
     assert.ok(Number(stdout) >= lastRow, `${stdout} of ${lastRow}`)
-    await again.stopWithTimeout(5000)
+    await again.stopWithTimeout(PATIENCE_MS)
   })
 }

@@ -5,6 +5,7 @@ import { createServer } from 'node:net'
 import { networkInterfaces } from 'node:os'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { PATIENCE_MS } from '../../tests/support/until.ts'
 import type { CreateSandbox, RunningSandbox } from './sandbox.ts'
 import { testAsOrdinaryUser } from './testing/test-as-ordinary-user.ts'
 import { describeSandbox, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
@@ -128,7 +129,11 @@ for (const user of ['quorlin', 'root'] as const) {
       const script = text
         .replaceAll('OUTSIDE', join(opened.home, 'outside').slice(1))
         .replaceAll('HOST_PID', String(process.pid))
-      const { stdout } = await sandbox.execWith(program, { args: ['-c', script], user, timeoutMs: 20_000 })
+      const { stdout } = await sandbox.execWith(program, {
+        args: ['-c', script],
+        user,
+        timeoutMs: PATIENCE_MS,
+      })
       assert.equal(stdout, '', name)
     }
   })
@@ -185,7 +190,7 @@ test('a link that was left where a folder is mounted leads nowhere', async () =>
     const first = await library.Sandbox.create(described)
     const { stderr } = await first.execWith('/bin/sh', { args: ['-c', script], user: 'root' })
     assert.equal(stderr, '')
-    await first.stopWithTimeout(5000)
+    await first.stopWithTimeout(PATIENCE_MS)
     const snapshot = join(home, 'snapshots', `linked-${number}`)
     await library.Snapshot.create({
       sandbox: 'linked',

@@ -3,6 +3,7 @@ import { access, readdir, stat, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { PATIENCE_MS, until } from '../../tests/support/until.ts'
 import type { ExecEvent, RunningSandbox, SandboxLibrary } from './sandbox.ts'
 import { testAsOrdinaryUser } from './testing/test-as-ordinary-user.ts'
 import { describeSandbox, IMAGE, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
@@ -37,7 +38,7 @@ test('what an app wrote is there after a stop, and belongs to the person outside
     stdout: '10001\nmine',
     stderr: '',
   })
-  await first.stopWithTimeout(5000)
+  await first.stopWithTimeout(PATIENCE_MS)
 
   const made = await stat(join(opened.home, 'source/kept/made'))
   assert.equal(made.uid, process.getuid!())
@@ -46,7 +47,7 @@ test('what an app wrote is there after a stop, and belongs to the person outside
 
   const second = await library.Sandbox.create(options)
   assert.equal((await shell(second, 'cat /state/data; ls /workspace/node_modules')).stdout, 'row\na\n')
-  await second.stopWithTimeout(5000)
+  await second.stopWithTimeout(PATIENCE_MS)
 })
 
 test('commands get what they were given, and tell how they ended', async () => {
@@ -71,7 +72,7 @@ test('commands get what they were given, and tell how they ended', async () => {
   // What the app left in its home must not run with the rights of the guest's root.
   assert.equal((await shell(sandbox, 'echo $HOME$GREETING $LANG; pwd', 'root')).stdout, '/root C.UTF-8\n/\n')
   await assert.rejects(sandbox.execWith('yes', { timeoutMs: 100 }), { code: 'execTimeout' })
-  assert.equal((await shell(sandbox, 'pgrep yes')).stdout, '')
+  await until('it to be killed', async () => (await shell(sandbox, 'pgrep yes')).stdout === '')
 
   const copy = await sandbox.execStreamWith('/bin/cat', { stdin: 'pipe' })
   const input = copy.takeStdin()!
@@ -158,7 +159,7 @@ test('a snapshot brings back what changed in the system, and stands alone', asyn
       stdout: '',
       stderr: '',
     })
-    await sandbox.stopWithTimeout(5000)
+    await sandbox.stopWithTimeout(PATIENCE_MS)
   }
 
   const first = await library.Sandbox.create(options)
@@ -198,7 +199,7 @@ test('a snapshot brings back what changed in the system, and stands alone', asyn
     })
     assert.equal((await shell(sandbox, 'find /opt | sort; stat -c "%u %g" /opt/own/*')).stdout, expected)
     assert.equal((await shell(sandbox, 'echo $GREETING')).stdout, 'hello\n')
-    await sandbox.stopWithTimeout(5000)
+    await sandbox.stopWithTimeout(PATIENCE_MS)
     await library.Snapshot.remove(path(name))
   }
   assert.deepEqual(await library.Snapshot.list(), [])
@@ -214,7 +215,10 @@ test('failures carry the code that callers tell them apart by', async () => {
   const running = await library.Sandbox.create(options)
   const command = running.execWith('sleep', { args: ['60'] })
   const measured = running.metrics()
-  await Promise.all([running.killWithTimeout(5000), assert.rejects(command, { code: 'sandboxNotRunning' })])
+  await Promise.all([
+    running.killWithTimeout(PATIENCE_MS),
+    assert.rejects(command, { code: 'sandboxNotRunning' }),
+  ])
   await running.detach()
   await measured
   await assert.rejects(running.execWith('true'), { code: 'sandboxNotRunning' })

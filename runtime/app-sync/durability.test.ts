@@ -9,6 +9,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { endOf, until } from '../../tests/support/until.ts'
 import { createSyncBridge, serverOptions } from './bridge.mts'
 import { insideOf, openSyncStore, type SyncStore } from './store.mts'
 
@@ -63,13 +64,17 @@ function outlivesKills() {
           if (record) acknowledged.set(record.id, count)
         }
       }
+      const before = acknowledged.size
       const writers = [1, 2, 3].map(write)
-      await sleep(Math.random() * 250)
-      server.kill('SIGKILL')
-      alive = false
-      await Promise.all([ended, ...writers])
+      try {
+        await until('a write', () => acknowledged.size > before, { every: 1, signal: endOf(server) })
+        await sleep(Math.random() * 250)
+      } finally {
+        server.kill('SIGKILL')
+        alive = false
+        await Promise.all([ended, ...writers])
+      }
     }
-    assert.ok(acknowledged.size > 0)
     const store = openSyncStore({ directory: folder, environment: {} })
     for (const [id, count] of acknowledged) assert.equal(store.get('notes', id)?.count, count)
     const { replica } = insideOf(store)
@@ -153,7 +158,7 @@ function restsAlike() {
     try {
       const created = await fetch(url, { method: 'POST', body: '{"text":"a"}' })
       const { id } = (await created.json()) as { id: string }
-      while (!isAtRest(folder)) await sleep(50)
+      await until('the store to rest', () => isAtRest(folder))
       const running = digest(folder)
       // Reading, and saving what is so already, leave no trace either.
       await (await fetch(url)).json()

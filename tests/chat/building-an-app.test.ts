@@ -99,7 +99,7 @@ for (const provider of PROVIDER_IDS) {
     assert.match(readFileSync(before, 'utf8'), /blank canvas/)
 
     await quorlin.quit()
-    assert.deepEqual(chat.engines(), [])
+    await chat.enginesEnded()
     await chat.start()
     await chat.log.getByText('list of plants', { exact: true }).waitFor()
     await quorlin.app.getByText('Ivy').waitFor()

@@ -10,9 +10,10 @@ import type { WorkspacePaths } from '../../host/workspaces/paths.ts'
 import { PIXEL } from '../stand-ins/model/sample-picture.ts'
 import { ScriptedModel } from '../stand-ins/model/scripted-model.ts'
 import type { ClosedWorld, Installation } from '../support/closed-world.ts'
-import { engineProcesses } from '../support/engine-processes.ts'
+import { engineProcesses, runningEngine } from '../support/engine-processes.ts'
 import type { AppOptions } from '../support/installation/installation.ts'
 import { pinnedEngine } from '../support/pinned-engines.ts'
+import { until } from '../support/until.ts'
 
 /** An app without packages, which is live within a second or two. */
 export const SMALL_APP = {
@@ -81,7 +82,7 @@ export class ChatWindow implements AsyncDisposable {
   }
 
   async start(): Promise<void> {
-    const page = await this.quorlin.start()
+    await this.quorlin.start()
     await this.quorlin.appIsLive()
   }
 
@@ -168,8 +169,14 @@ export class ChatWindow implements AsyncDisposable {
     return JSON.parse(readFileSync(file, 'utf8'))
   }
 
-  engines(): number[] {
-    return engineProcesses(agentPaths(this.quorlin.paths.globalRoot).engineDir)
+  runningEngine(): number {
+    return runningEngine(agentPaths(this.quorlin.paths.globalRoot).engineDir, this.quorlin.pid)
+  }
+
+  /** Waits for the engines' helpers too, which end a moment after their engine. */
+  async enginesEnded(): Promise<void> {
+    const { engineDir } = agentPaths(this.quorlin.paths.globalRoot)
+    await until('the engines to end', () => engineProcesses(engineDir).length === 0)
   }
 
   /** False while the keyring is not open yet: on an overloaded machine that outlasts the ten seconds that Quorlin waits. */

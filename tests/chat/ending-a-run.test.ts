@@ -5,6 +5,7 @@ import { after, before, describe, test } from 'node:test'
 import { ENGINES, PROVIDER_IDS } from '../../host/assistant/engines/engine-catalog.ts'
 import type { Reply } from '../stand-ins/model/scripted-model.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
+import { isAlive } from '../support/installation/processes.ts'
 import { until } from '../support/until.ts'
 import { ChatWindow, SMALL_APP } from './chat-window.ts'
 
@@ -93,7 +94,7 @@ for (const provider of PROVIDER_IDS) {
 
     test('Stop ends the run of an engine that answers nothing any more', async () => {
       await startSilentRun()
-      process.kill(chat.engines()[0] ?? assert.fail(), 'SIGSTOP')
+      process.kill(chat.runningEngine(), 'SIGSTOP')
       await chat.button('Stop').click()
       assert.deepEqual(await chat.done(), { type: 'done' })
       assert.equal(await lastRun(), 'cancelled')
@@ -102,7 +103,7 @@ for (const provider of PROVIDER_IDS) {
 
     test('an engine that is killed in mid-turn gives an error', async () => {
       await startSilentRun()
-      process.kill(chat.engines()[0] ?? assert.fail(), 'SIGKILL')
+      process.kill(chat.runningEngine(), 'SIGKILL')
       assert.ok((await chat.done()).error)
       assert.equal(await lastRun(), 'failed')
       await goesOn()
@@ -122,7 +123,7 @@ for (const provider of PROVIDER_IDS) {
       await startLongCommand()
       await until('the command to be stored', async () => (await chat.stored()).messages.at(-1)?.pending)
       await chat.quorlin.kill()
-      await until('the engine to end', () => chat.engines().length === 0)
+      await chat.enginesEnded()
       await chat.start()
       await chat.log.getByText(HINT).waitFor()
       assert.partialDeepStrictEqual((await chat.stored()).messages.slice(-2), [
@@ -132,8 +133,10 @@ for (const provider of PROVIDER_IDS) {
       await goesOn()
 
       await startSilentRun()
+      const engine = chat.runningEngine()
       await chat.quorlin.quit()
-      assert.deepEqual(chat.engines(), [])
+      assert.equal(isAlive(engine), false)
+      await chat.enginesEnded()
       await chat.start()
       assert.equal(await lastRun(), 'cancelled')
       assert.equal((await chat.stored()).messages.filter(({ text }) => text === HINT).length, 1)
@@ -153,8 +156,10 @@ for (const provider of PROVIDER_IDS) {
         await quorlin.appIsLive()
       }
       await startSilentRun()
+      const engine = chat.runningEngine()
       await open('Recipes')
-      assert.deepEqual(chat.engines(), [])
+      assert.equal(isAlive(engine), false)
+      await chat.enginesEnded()
       await open('Plants')
       assert.equal(await lastRun(), 'cancelled')
     })

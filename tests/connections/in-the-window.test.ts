@@ -13,6 +13,7 @@ import { serveEcho } from '../stand-ins/echo/echo-service.ts'
 import { GoogleDrive } from '../stand-ins/google-drive/google-drive.ts'
 import { SignInServer } from '../stand-ins/sign-in-server/sign-in-server.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
+import { PATIENCE_MS } from '../support/until.ts'
 
 const world = await enterClosedWorld()
 
@@ -36,6 +37,7 @@ async function signInWithBrowser(address: string): Promise<void> {
     executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
   })
   const page = await browser.newPage({ ignoreHTTPSErrors: true })
+  page.setDefaultTimeout(PATIENCE_MS)
   await page.goto(address)
   await page.locator('[name=login]').fill('ada')
   await page.locator('[name=password]').fill('any')

@@ -6,6 +6,7 @@ import { before, test } from 'node:test'
 import { forgeArchive } from '../../host/recovery/testing/forged-archive.ts'
 import { type WorkspacePaths, workspacePaths } from '../../host/workspaces/paths.ts'
 import { enterClosedWorld, type Installation } from '../support/closed-world.ts'
+import { recordShownTexts } from '../support/installation/shown-texts.ts'
 import { writeTree } from '../support/write-tree.ts'
 import { addNote, giveSmallDataDisk, notesApp, shownNotes } from './notes-app.ts'
 
@@ -69,12 +70,14 @@ before(async () => {
 })
 
 test('the tab creates a point, after which the app runs again; a second one costs a few chunks', async () => {
+  await button('Settings').waitFor()
   await quorlin.page.keyboard.press('Control+k')
+  await quorlin.page.locator('input[role=combobox]:focus').waitFor()
   await quorlin.page.keyboard.type('Open Shapes')
   await quorlin.page.keyboard.press('Enter')
   await button('Create Recovery point').click()
   await sees('Recovery point created')
-  await sees(/^Last recovery point today at /)
+  await sees(/^Last recovery point (today|yesterday) at /)
   assert.deepEqual(await shownNotes(quorlin), SAVED)
   pointId = readdirSync(paths.recoveryDir)[0]!
   assert.deepEqual(readdirSync(join(paths.recoveryDir, pointId)), [
@@ -141,25 +144,29 @@ test('by keyboard, a point is exported, refused with a wrong password, imported 
   await button('Settings').click()
   await quorlin.page.getByRole('tab', { name: 'Recovery & checkpoints' }).click()
   await sees('Before a major change')
+  const everShown = await recordShownTexts(quorlin.page)
+  const passwordField = quorlin.page.locator('input[type=password]:focus')
   await rows().last().getByRole('button', { name: 'Export' }).press('Enter')
+  await passwordField.waitFor()
   await keyboard.type(PASSWORD)
   await keyboard.press('Tab')
   await keyboard.type(`${PASSWORD}\n`)
   const saving = await quorlin.nextDialog()
   assert.ok(saving.suggestedPath?.endsWith(`quorlin-recovery-${pointId.slice(0, 8)}.quorlin-recovery`))
   saving.choose(archive)
-  await sees(/^Exporting Recovery archive · .* of .*…$/)
   await sees('Recovery archive exported')
+  assert.match(await everShown(), /Exporting Recovery archive · [^…]+ of [^…]+…/)
 
   await button('Import archive').press('Enter')
+  await passwordField.waitFor()
   await keyboard.type('wrong\n')
   ;(await quorlin.nextDialog()).choose(archive)
   await sees('That password doesn’t unlock this archive.')
   await quorlin.page.getByPlaceholder('Recovery password').fill(PASSWORD)
   await keyboard.press('Enter')
   ;(await quorlin.nextDialog()).choose(archive)
-  await sees(/^Importing Recovery archive · /)
   await sees('Recovery archive imported')
+  assert.match(await everShown(), /Importing Recovery archive · /)
 
   await rows().filter({ hasText: 'Imported' }).getByRole('button', { name: 'Restore' }).press('Enter')
   ;(await quorlin.nextDialog()).press('Restore')

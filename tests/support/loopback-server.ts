@@ -4,6 +4,9 @@ import type { AddressInfo } from 'node:net'
 
 /** An HTTP server on 127.0.0.1, for stand-ins that need no public name. */
 export class LoopbackServer extends Server {
+  /** Idle connections stay open: after a stall, the server would close one just as its client uses it again. */
+  override keepAliveTimeout = 0
+
   /** Listens on a free port, unless it is given one. */
   async start(port = 0): Promise<this> {
     await once(this.listen(port, '127.0.0.1'), 'listening')

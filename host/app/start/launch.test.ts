@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { endOf } from '../../../tests/support/until.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'launch-'))
 let display: ChildProcess
@@ -64,9 +65,10 @@ after(async () => {
   rmSync(folder, { recursive: true, force: true })
 })
 
-test('a real window opens once for each data root and ends with a signal', async () => {
+test('a real window opens once for each data root and ends with a signal', async (t) => {
   const first = run()
-  const [line] = await once(first.stdout!, 'data')
+  t.after(() => first.kill('SIGKILL'))
+  const [line] = await once(first.stdout!, 'data', { signal: endOf(first) })
   assert.deepEqual(JSON.parse(line), { methods: 124, unserved: 'rejected' })
   assert.ok(existsSync(join(folder, 'root')))
   assert.deepEqual(await once(run(), 'exit'), [0, null])

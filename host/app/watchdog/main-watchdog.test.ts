@@ -5,7 +5,7 @@ import { existsSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { until } from '../../../tests/support/until.ts'
+import { PATIENCE_MS, until } from '../../../tests/support/until.ts'
 import { mainWatchdogDecision, type WatchdogMoment } from './main-watchdog.ts'
 import { isProcessAlive } from './process-tree.ts'
 import { consumeMainRecoveryMarker } from './recovery-marker.ts'
@@ -18,8 +18,10 @@ const ENDINGS = {
   crashes: "process.kill(process.pid, 'SIGKILL')",
   quits: 'watchdog.disarm(); process.exit(0)',
   'works through a long announced step': `
-    watchdog.whilePaused(() => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2500))
-    watchdog.disarm()`,
+    watchdog.whilePaused(() => {
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2500)
+      watchdog.disarm()
+    })`,
 }
 
 /** Runs a main process that ends in one of these ways; answers when its watchdog has ended too. */
@@ -30,13 +32,16 @@ async function runWatched(folder: string, ending: keyof typeof ENDINGS, environm
     markerPath: join(folder, 'marker.json'),
     argv: ['--eval', `require('node:fs').writeFileSync(${JSON.stringify(relaunched)}, '')`],
     heartbeatMs: 100,
-    timeoutMs: 1500,
+    // Where silence is not the subject, a process that waits for a processor must not count as hanging.
+    timeoutMs: ending === 'crashes' || ending === 'quits' ? PATIENCE_MS : 1500,
     parentExitGraceMs: 200,
   }
   const script = `
+    import { writeSync } from 'node:fs'
     import { startMainWatchdog } from ${JSON.stringify(import.meta.resolve('./start-main-watchdog.ts'))}
     const watchdog = startMainWatchdog(${JSON.stringify(options)})
-    process.stdout.write(watchdog.child.pid + '\\n', () => { ${ENDINGS[ending]} })`
+    writeSync(1, watchdog.child.pid + '\\n')
+    ${ENDINGS[ending]}`
   const { WAYLAND_DISPLAY: _, ...inherited } = process.env
   const main = spawn(process.execPath, ['--input-type=module', '--eval', script], {
     stdio: ['ignore', 'pipe', 'inherit'],
@@ -74,7 +79,7 @@ test('a main process that hangs or crashes comes back; one that ends on purpose 
 
 test('the third crash within five minutes is not followed by a start', async () => {
   const folder = mkdtempSync(join(root, 'budget-'))
-  const earlier = { version: 1, timestamps: [Date.now() - 300_001, Date.now() - 200_000] }
+  const earlier = { version: 1, timestamps: [Date.now() - 300_001, Date.now() - 10_000] }
   writeFileSync(join(folder, 'marker.json.budget'), JSON.stringify(earlier))
   const second = await runWatched(folder, 'crashes')
   assert.deepEqual([second.reason, second.attempt], ['parent-exited', 2])

@@ -9,7 +9,7 @@ import { z } from 'zod'
 import { PIXEL } from '../../../tests/stand-ins/model/sample-picture.ts'
 import { ScriptedModel } from '../../../tests/stand-ins/model/scripted-model.ts'
 import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
-import { engineProcesses } from '../../../tests/support/engine-processes.ts'
+import { engineProcesses, runningEngine } from '../../../tests/support/engine-processes.ts'
 import { pinnedEngineVariables } from '../../../tests/support/pinned-engines.ts'
 import { until } from '../../../tests/support/until.ts'
 import { createTestModelService } from '../models/testing/test-model-service.ts'
@@ -180,12 +180,12 @@ for (const [provider, Harness] of [
     })
 
     test('an engine that has hung is ended by a stop, and the next turn goes on in its thread', async (t) => {
-      const { harness, prompt, engines } = await openHarness(t, { stopTimeoutMs: 100 })
+      const { harness, launch, prompt, engines } = await openHarness(t, { stopTimeoutMs: 100 })
       model.script({ text: 'Noted.' }, 'silence')
       await prompt('Remember the fern')
       const turn = prompt('Hang')
       await until('the request', () => model.requests[1])
-      const [hung = assert.fail()] = engines()
+      const hung = runningEngine(launch.cwd, process.pid)
       process.kill(hung, 'SIGSTOP')
       await harness.stop()
       await turn

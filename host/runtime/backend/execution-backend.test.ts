@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { linkSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { PATIENCE_MS } from '../../../tests/support/until.ts'
 import type { CommandOptions } from '../contract/execution-contract.ts'
 import { openAppInGuest } from '../testing/app-in-guest.ts'
 import { WRITE_FILE_SCRIPT } from './guest-programs.ts'
@@ -58,7 +59,8 @@ test('what a command leaves running ends with it, and a zero exit does not hide 
     'persistent background processes are not allowed in command sessions; run services through the app runtime\n',
   )
   assert.equal((await run('sleep 79 & exit 4')).exitCode, 4)
-  const passing = await run('echo through > >(sleep 0.05; cat)')
+  // The reader outlives the shell, and then needs no program to start: it has only a moment.
+  const passing = await run('echo through > >(read -r line; while kill -0 $$ 2>&-; do :; done; echo $line)')
   assert.deepEqual([passing.exitCode, passing.stdout], [0, 'through\n'])
   assert.deepEqual(await processes(), [])
 })
@@ -123,10 +125,10 @@ test('a guest that ended by itself is replaced, and its data is there again', as
   await run('echo data > /state/kept')
   const handle = app.backend.startCommand(['sleep', '85'])
   await handle.started
-  await app.backend.sandbox!.stopWithTimeout(5000)
+  await app.backend.sandbox!.stopWithTimeout(PATIENCE_MS)
   assert.equal((await handle.result).status, 'failed')
   await app.backend.ensureSandbox()
-  await app.backend.sandbox!.killWithTimeout(1000)
+  await app.backend.sandbox!.killWithTimeout(PATIENCE_MS)
   assert.equal((await run('cat /state/kept')).stdout, 'data\n')
 })
 

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import {
   mkdirSync,
   mkdtempSync,
@@ -10,6 +11,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -90,8 +92,16 @@ test('the library is loaded once, with one home', async () => {
   assert.deepEqual([helperEnv.TMPDIR, helperEnv.TMP, helperEnv.SECRET], ['/t', '', undefined])
 })
 
-test('a helper that hangs is ended, one that is missing is told apart', async () => {
-  const hanging = await runProgram('/bin/sh', ['-c', 'echo begun; exec sleep 60'], { timeoutMs: 300 })
+test('a helper that hangs is ended, one that is missing is told apart', async ({ mock }) => {
+  const begun = join(root, 'begun')
+  execFileSync('mkfifo', [begun])
+  mock.timers.enable({ apis: ['setTimeout'] })
+  const running = runProgram('/bin/sh', ['-c', 'echo begun; : > "$0"; exec sleep 600', begun], {
+    timeoutMs: 300,
+  })
+  await readFile(begun)
+  mock.timers.tick(300)
+  const hanging = await running
   assert.deepEqual([hanging.status, hanging.stdout], [null, 'begun\n'])
   assert.equal(hanging.error?.message, 'spawn /bin/sh ETIMEDOUT')
   const missing = await runProgram(join(root, 'none'), [], { timeoutMs: 1000 })

@@ -56,6 +56,11 @@ export class TestSurroundings {
     // Some programs never look at what they are given.
     child.stdin!.on('error', () => {})
     child.stdin!.end(input)
+    return this.own(child)
+  }
+
+  /** Ends this process with the test at the latest. */
+  own(child: ChildProcess): ChildProcess {
     this.#children.push(child)
     return child
   }

@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { after, before, describe, test } from 'node:test'
 import { pathToFileURL } from 'node:url'
+import { signalIfAlive } from '../../../tests/support/installation/processes.ts'
 import { until } from '../../../tests/support/until.ts'
 import type { BridgeCallEvent, Desktop, MainWindow } from '../desktop.ts'
 import { TestSurroundings } from '../testing/test-surroundings.ts'
@@ -153,6 +154,7 @@ describe('the main window', () => {
     await inPage(
       'Object.assign(document.createElement("a"), { href: "https://example.com/b", target: "_blank" }).click()',
     )
+    await until('both windows are refused', () => refused.length === 2)
     await inPage('void (location.href = "https://example.com/c")')
     await until('the last is refused', () => refused.length === 3)
     assert.deepEqual(refused, [
@@ -204,7 +206,7 @@ describe('the main window', () => {
   test('comes back after its page has crashed, and says when it is gone', async () => {
     answers.delete('ready')
     const renderer = execFileSync('pgrep', ['-f', `type=renderer.*${around.path('data')}`]).toString()
-    for (const pid of renderer.trim().split('\n')) process.kill(Number(pid), 'SIGKILL')
+    for (const pid of renderer.trim().split('\n')) signalIfAlive(Number(pid), 'SIGKILL')
     await until('the page is back', () => answers.has('ready'))
     assert.equal(await inPage('document.title'), 'Renamed')
 
@@ -215,7 +217,7 @@ describe('the main window', () => {
       .toString()
       .trim()
       .split('\n')) {
-      process.kill(Number(pid), 'SIGKILL')
+      signalIfAlive(Number(pid), 'SIGKILL')
     }
     await assert.rejects(unanswered, { code: 'WINDOW_CLOSED' })
     assert.deepEqual([closed, window.destroyed, window.focused], [[{ crashed: true }], true, false])

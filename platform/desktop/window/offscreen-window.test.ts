@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { execFileSync, spawnSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
 import { after, before, describe, test } from 'node:test'
+import { signalIfAlive } from '../../../tests/support/installation/processes.ts'
 import { until } from '../../../tests/support/until.ts'
 import type { OffscreenWindow } from '../desktop.ts'
 import { TestSurroundings } from '../testing/test-surroundings.ts'
@@ -82,7 +83,9 @@ describe('the offscreen window', () => {
   test('stays where it was put', async () => {
     told.length = 0
     await window.runScript('void open("https://example.com/new")')
+    await until('the window is told', () => told.length === 1)
     await window.runScript('void (location.href = "https://example.com/away")')
+    await until('the navigation is told', () => told.length === 2)
     await window.runScript(
       'Object.assign(document.createElement("a"), { href: "/x", download: "x" }).click()',
     )
@@ -102,7 +105,7 @@ describe('the offscreen window', () => {
     await assert.rejects(window.loadUrl('http://127.0.0.1:9/'), { code: 'LOAD_FAILED' })
     assert.equal(told.length, 1)
     const processes = execFileSync('pgrep', ['-f', `user-data-dir=${around.path('data')}`]).toString()
-    for (const pid of processes.trim().split('\n')) process.kill(Number(pid), 'SIGKILL')
+    for (const pid of processes.trim().split('\n')) signalIfAlive(Number(pid), 'SIGKILL')
     await until('the end is told', () => told.length === 2)
     assert.deepEqual([told[1], window.destroyed], ['killed', true])
     await assert.rejects(window.runScript('1'), { code: 'WINDOW_CLOSED' })

@@ -3,7 +3,7 @@ import dgram from 'node:dgram'
 import { readdirSync } from 'node:fs'
 import net, { type AddressInfo } from 'node:net'
 import { after, before, describe, test } from 'node:test'
-import { until } from '../../../tests/support/until.ts'
+import { PATIENCE_MS, until } from '../../../tests/support/until.ts'
 import type { Desktop, MainWindow, PageFrame } from '../desktop.ts'
 import { TestSurroundings } from '../testing/test-surroundings.ts'
 
@@ -79,7 +79,7 @@ const APP = `<!doctype html><title>app</title><script>
   addEventListener('load', async () => {
     const found = {}
     for (const [name, code] of Object.entries(ATTEMPTS)) {
-      const silence = new Promise((done) => setTimeout(done, 4000, 'silence'))
+      const silence = new Promise((done) => setTimeout(done, ${PATIENCE_MS / 2}, 'silence'))
       try { found[name] = await Promise.race([(0, eval)(code), silence]) } catch (error) { found[name] = error.name }
       if (typeof found[name] === 'object') found[name] = 'reached'
       found[name] ??= 'nothing'
@@ -88,7 +88,8 @@ const APP = `<!doctype html><title>app</title><script>
     // Leaving for another site fails and changes nothing, so the app can go on to the next.
     for (const away of AWAY) {
       location = away
-      await new Promise((done) => setTimeout(done, 100))
+      // The next one would take its place before anyone has seen it. Chromium itself refuses a file, at once.
+      if (away.startsWith('https:')) await fetch('/refused')
     }
   })
 </script>`
@@ -125,6 +126,7 @@ for (const shownFrom of ['a file', 'a page server']) {
       const app = await around.serve(async (request, response) => {
         passwords.add(request.headers['proxy-authorization'])
         if (request.url === '/found') found = JSON.parse((await request.toArray()).join(''))
+        if (request.url === '/refused') await until('the refusal', () => navigations.includes(AWAY[0]!))
         if (request.url === '/worker.js') response.setHeader('content-type', 'text/javascript').end(WORKER)
         else {
           response.setHeader('content-type', 'text/html')

@@ -6,6 +6,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { gzipSync, zstdCompressSync } from 'node:zlib'
+import { PATIENCE_MS } from '../../../tests/support/until.ts'
 import { writeSandboxPackages } from '../package.ts'
 import type { CreateSandbox, Mount, NetworkRule, SandboxLibrary } from '../sandbox.ts'
 import { freePort } from './free-port.ts'
@@ -33,7 +34,8 @@ export async function openTestLibrary(): Promise<TestLibrary> {
     home,
     helper,
     async [Symbol.asyncDispose]() {
-      for (const sandbox of (await library.Sandbox.list()).sandboxes) await sandbox.killWithTimeout(10_000)
+      for (const sandbox of (await library.Sandbox.list()).sandboxes)
+        await sandbox.killWithTimeout(PATIENCE_MS)
       // Files of other guest users than the app's are not ours to remove.
       await run(helper, ['layer', 'remove', home])
     },
@@ -202,10 +204,10 @@ export async function describeSandbox(
     network: {
       policy: { defaultEgress: 'deny', defaultIngress: 'deny', rules: RULES },
       maxConnections: 8,
-      dns: { rebindProtection: true, queryTimeoutMs: 1000 },
+      dns: { rebindProtection: true, queryTimeoutMs: PATIENCE_MS },
     },
     mounts,
     port: { hostAddress: '127.0.0.1', hostPort: await freePort(), guestPort: 3000 },
-    replaceWithinMs: 5000,
+    replaceWithinMs: PATIENCE_MS,
   }
 }

@@ -35,9 +35,22 @@ function findProcesses(accepts: (environment: string[]) => boolean): FoundProces
     .map((pid) => ({ pid, words: read(pid, 'cmdline') }))
 }
 
+/** The arguments of every process that this one can see. */
+export function commandLines(): string[] {
+  return readdirSync('/proc')
+    .map(Number)
+    .filter((pid) => pid > 0)
+    .map((pid) => read(pid, 'cmdline').join(' '))
+}
+
 export function isAlive(pid: number): boolean {
   const [status = ''] = read(pid, 'status')
   return /^State:\s+[^ZX\s]/m.test(status)
+}
+
+export function parentOf(pid: number): number {
+  const [status = ''] = read(pid, 'status')
+  return Number(/^PPid:\s+(\d+)/m.exec(status)?.[1])
 }
 
 export function signalIfAlive(pid: number, signal: NodeJS.Signals): void {

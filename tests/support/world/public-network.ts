@@ -44,7 +44,8 @@ export class PublicNetwork {
 
   serve(name: string, listener?: RequestListener): StandIn {
     if (this.#sites.has(name)) throw new Error(`${name} is served already`)
-    const server = http.createServer(listener)
+    // Idle connections stay open, or one could be closed just as its client uses it again.
+    const server = http.createServer({ keepAliveTimeout: 0 }, listener)
     const sockets = new Set<Socket>()
     const site = {
       context: tls.createSecureContext(this.certify(name)),
