@@ -34,7 +34,8 @@ run({
   cwd: root,
   files,
   concurrency: true,
-  timeout: 900_000,
+  // Also counts the wait for room for an installation, which a second run beside this one makes long.
+  timeout: 30 * 60_000,
   // A file that leaves a server open never ends, whatever its tests' limit. This ends it and names it.
   signal: AbortSignal.timeout(60 * 60_000),
   execArgv: ['--disable-warning=ExperimentalWarning'],
