@@ -26,7 +26,10 @@ const run = promisify(execFile)
 const WORKPLACE = '/var/tmp'
 const UNUSED_AFTER_MS = 30 * 24 * 60 * 60 * 1000
 
-/** Puts the signed guest image into `target`; builds it only when this computer has no such image yet. */
+/**
+ * Puts the signed guest image into `target`; builds it only when this computer has no such image yet. With an empty
+ * `trusted`, the guest trusts the authorities of its own Debian.
+ */
 export async function placeGuestImage(
   target: string,
   say: (line: string) => void,

@@ -6,8 +6,10 @@ useradd --uid 10001 --gid quorlin --create-home --shell /bin/bash quorlin
 install -d -o quorlin -g quorlin /workspace /state /cache
 install -d /grants /opt/quorlin/app-sync
 
-# The guest trusts the authorities that the person's computer trusts, no more and no fewer.
-sed -i 's/^[^#!]/!&/' /etc/ca-certificates.conf
+# The guest trusts the authorities that it was given, no more and no fewer. Given none, it keeps Debian's.
+if [ -n "$(ls /usr/local/share/ca-certificates)" ]; then
+  sed -i 's/^[^#!]/!&/' /etc/ca-certificates.conf
+fi
 update-ca-certificates --fresh >/dev/null
 
 # npm and yarn read the first file, pnpm only the second.

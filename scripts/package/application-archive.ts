@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdir, mkdtempDisposable, readdir, readFile, realpath } from 'node:fs/promises'
+import { mkdir, mkdtempDisposable, readdir, realpath } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { build as bundle } from 'rolldown'
 import { placeGuestImage } from '../../platform/guest-image/build.ts'
@@ -10,8 +10,6 @@ const DIST = join(root, 'dist')
 export const PACKAGED_FOLDER = join(DIST, 'packaged')
 const GUEST_IMAGE = 'runtime/guest-image'
 const COMPILE_CACHE = 'host/.compiled'
-/** Debian's own list, without what the administrator of this computer has added. */
-const DEBIAN_AUTHORITIES = '/usr/share/ca-certificates/mozilla'
 
 /** What in `dist/` is for development, or is replaced by something of the release's own. */
 const LEFT_OUT = [
@@ -30,11 +28,6 @@ export async function packArchive(target: string, words: string[], level: number
   if (status !== 0) throw new Error(`${target} could not be packed`)
 }
 
-async function debianAuthorities(): Promise<string[]> {
-  const names = await readdir(DEBIAN_AUTHORITIES)
-  return Promise.all(names.map((name) => readFile(join(DEBIAN_AUTHORITIES, name), 'utf8')))
-}
-
 export interface ArchiveOptions {
   /** Of zstd, from 1 to 19. */
   level: number
@@ -50,8 +43,7 @@ export async function packApplication(
   await using additions = await mkdtempDisposable(`${target}-`)
   const output = { file: join(additions.path, 'check-system.mjs') }
   await bundle({ input: join(import.meta.dirname, 'check-system.mjs'), platform: 'node', output })
-  if (forProduction)
-    await placeGuestImage(join(additions.path, GUEST_IMAGE), console.log, await debianAuthorities())
+  if (forProduction) await placeGuestImage(join(additions.path, GUEST_IMAGE), console.log, [])
   // The first start of `dist/` makes this folder, and tar fails when a folder changes while it is read.
   await mkdir(join(DIST, COMPILE_CACHE), { recursive: true })
   const built = (await readdir(DIST)).filter((name) => !name.startsWith('.') && !LEFT_OUT.includes(name))
