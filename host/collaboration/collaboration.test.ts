@@ -79,3 +79,24 @@ test('a repair waits for the person, and takes a Recovery point before it change
   assert.partialDeepStrictEqual(await member.recovery.list(), [{ id: evidenceId, kind: 'pre-destructive' }])
   await allHold([member], ['early', 'compacted away'])
 })
+
+test('a member whose app is stopped for a new version reports no failure', async (t) => {
+  const { owner, join, publish, allHold } = await shareApp(t)
+  const member = await join()
+  await member.collaboration.connected()
+  await member.collaboration.mesh?.refresh()
+
+  const { start } = member.runtime
+  let meanwhile: unknown
+  t.mock.method(member.runtime, 'start', async () => {
+    const mesh = member.collaboration.mesh ?? assert.fail('No Mesh')
+    const { state, error } = mesh.status()
+    // A step of every refresh pass, which fails with it.
+    meanwhile ??= { failure: state === 'error' && error, step: await mesh.compactOutbound().catch(String) }
+    return start()
+  })
+  await publish('second', [member])
+  assert.deepEqual(meanwhile, { failure: false, step: { skipped: true } })
+  owner.store.create('notes', { id: 'later' })
+  await allHold([member], ['early', 'later'])
+})

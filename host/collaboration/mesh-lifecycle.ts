@@ -136,6 +136,7 @@ export class MeshLifecycle {
       appBridge,
       endpoints: this.#endpoints,
       activateShape: (bundle) => this.#activateShape(bundle),
+      isActivatingShape: () => this.#shapeActivations > 0,
       onMembershipTransition: (authority) => this.scheduleMembershipEpochRestart(authority),
       onAccessRemoved: this.#options.onAccessRemoved,
     })

@@ -35,6 +35,11 @@ export function errorCodeOf(error: unknown): string {
   return errorCode(error) ?? ''
 }
 
+/** The message has overtaken a Shape or a generation that it depends on, and is applied once that has arrived. */
+export function isAwaiting(error: unknown): boolean {
+  return error instanceof MeshError && error.code.startsWith('AWAITING_')
+}
+
 /** Runs a check of an incoming record: whatever it throws, other than a `MeshError`, rejects the record. */
 export function withMeshError<T>(fallbackCode: string, step: () => T): T {
   try {

@@ -94,6 +94,8 @@ export interface MeshServiceOptions {
   faults?: MeshFaults
   /** The Shape that the app's source is, or null. */
   shapeScope?: () => unknown
+  /** True while the app is being restarted on purpose: work that needs it waits, instead of failing. */
+  appRestarting?: () => boolean
   now?: () => Date
   random?: () => number
   /** How often the refresh pass runs by itself. */

@@ -121,7 +121,7 @@ function createContext(
     workspaceId: crypto.workspace.workspaceId,
     now: () => now().getTime(),
     timestamp: () => now().toISOString(),
-    appReady: () => appBridge.ready !== false,
+    appReady: () => appBridge.ready !== false && !options.appRestarting?.(),
     currentGeneration: () => currentGeneration(db),
     quarantine: (entry) => recordQuarantine(context, entry),
     defer: (task, onFailure = report.fail) => {
