@@ -16,12 +16,16 @@ import { shapeWork } from './shape-work.ts'
 
 type Paths = Pick<WorkspacePaths, 'sourceDir' | 'publishedShapesDir' | 'receivedShapesDir'>
 
+/** Walking this many files holds the main loop, so a burst of messages shares one walk. No app reloads an edit faster. */
+const LARGE_SOURCE = { files: 500, walkValidMs: 100 }
+
 /** Knows which Shape the app's source is. Only files that were touched since the last look are read. */
 export class SourceShape {
   readonly #paths: Paths
   #known: KnownFiles = new Map()
   #active: ShapeVersion | null = null
   #identified: { signature: string; shapeId: string | null } | null = null
+  #walkedAt = 0
   /** The answer of this turn of the event loop: the Mesh asks several times for one message. */
   #resolved: { scope: ShapeVersion | null } | null = null
 
@@ -43,6 +47,7 @@ export class SourceShape {
     const { files, shapeId } = await shapeWork.run('readShapeSource', this.#paths.sourceDir, this.#known)
     this.#known = files
     this.#identified = { signature: signatureOf(files.keys()), shapeId }
+    this.#walkedAt = performance.now()
     this.#resolved = null
     return shapeId
   }
@@ -60,6 +65,9 @@ export class SourceShape {
   }
 
   #presentId(): string | null {
+    const isRecent = performance.now() - this.#walkedAt < LARGE_SOURCE.walkValidMs
+    if (this.#identified && isRecent && this.#known.size >= LARGE_SOURCE.files)
+      return this.#identified.shapeId
     try {
       const signature = shapeSourceSignature(this.#paths.sourceDir)
       if (this.#identified?.signature !== signature) {
@@ -67,6 +75,7 @@ export class SourceShape {
         this.#known = readShapeSource(this.#paths.sourceDir, this.#known)
         this.#identified.shapeId = shapeIdOf(this.#known.values())
       }
+      this.#walkedAt = performance.now()
       return this.#identified.shapeId
     } catch {
       // A source that can't be read, or has a link in it, is no Shape.
