@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { z } from 'zod'
 import { SingleFlight } from '../../core/async/single-flight.ts'
 import { CodedError } from '../../core/coded-error.ts'
@@ -182,7 +183,11 @@ export class ConnectMeshAdapter {
     const answer = await this.#client.listMailboxPage({ workspaceId: this.#workspaceId, limit, cursor })
     const page = mailboxPage.safeParse(connectObject(answer)).data
     if (!page) throw new Error('Connect mailbox page is malformed')
-    return { entries: page.entries.map(decodeMailboxEntry), nextCursor: page.nextCursor }
+    // A page holds megabytes: parsing it, decoding it and the caller's storing it must not add up in one turn.
+    await nextTurn()
+    const entries = page.entries.map(decodeMailboxEntry)
+    await nextTurn()
+    return { entries, nextCursor: page.nextCursor }
   }
 
   acknowledgeMailbox(ids: readonly string[]): Promise<unknown> {
