@@ -24,7 +24,7 @@ test('a crash is reported once and as reviewed, though the service dies and Quor
   const shows = (text: string) => quorlin.page.getByRole('dialog').getByText(text).waitFor()
   const description = () => quorlin.page.getByLabel('What went wrong?')
 
-  const page = await quorlin.start()
+  await quorlin.start()
   await press('Report this issue')
   assert.match(await description().inputValue(), /^Your app couldn’t start: /)
   await description().fill('It will not open')

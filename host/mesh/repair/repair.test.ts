@@ -94,10 +94,9 @@ test('a chunk with a changed byte rejects the transfer on both sides', async (t)
     () => repairState(owner) === 'snapshot-rejected' && owner.pins.size === 0 && idle(),
   )
   assert.equal(repairState(joiner), 'snapshot-rejected')
-  assert.deepEqual(
-    [owner.reasons(), joiner.reasons()],
-    [['remote-rejected:INVALID_SNAPSHOT'], ['rejected-sync-control:INVALID_SNAPSHOT']],
-  )
+  assert.deepEqual(joiner.reasons(), ['rejected-sync-control:INVALID_SNAPSHOT'])
+  // The owner notes the first refusal that it hears, and that of a later chunk may overtake the changed one's.
+  assert.match(owner.reasons().join(), /^remote-rejected:INVALID_SNAPSHOT(_TRANSFER)?$/)
   assert.deepEqual(joiner.records(), [])
 })
 
