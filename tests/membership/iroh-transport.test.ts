@@ -83,6 +83,22 @@ test('two processes exchange messages and a file, and keep their endpoint ids ov
   assert.equal(statSync(secretPath).mode & 0o777, 0o600)
 })
 
+test('a killed device comes back on the port that it had last', async (t) => {
+  const secretPath = join(folder, 'killed.secret.json')
+  async function startAndKill(...options: string[]) {
+    const peerScript = join(import.meta.dirname, 'iroh-peer.ts')
+    const child = fork(peerScript, [secretPath, peerScript, ...options], { execArgv: [] })
+    t.after(() => child.kill())
+    const [iroh] = await once(child, 'message', { signal: endOf(child) })
+    child.kill('SIGKILL')
+    await once(child, 'exit')
+    return iroh.directAddresses
+  }
+  const before = await startAndKill('restarts')
+  assert.notDeepEqual(before, [])
+  assert.deepEqual(await startAndKill(), before)
+})
+
 test('an oversized message costs only itself, and hundreds after it arrive in order', async (t) => {
   const [sender, receiver] = [await startDevice(t), await startDevice(t)]
   await sender.transport.connect(receiver.peer)

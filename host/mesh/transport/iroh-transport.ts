@@ -1,4 +1,3 @@
-import { hash } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Connection, Endpoint, Incoming } from '@number0/iroh'
 import {
@@ -19,6 +18,7 @@ import {
 import { irohAddress, irohLocalEndpointInfo, peerIrohEndpoint } from './iroh-endpoints.ts'
 import { FileServer, fetchFile } from './iroh-files.ts'
 import { closeConnection, stopReading, streamPieces, textBytes, writeBytes } from './iroh-streams.ts'
+import { bindToRememberedPort } from './remembered-port.ts'
 import {
   assertSyncTransport,
   type FileFetchOptions,
@@ -49,11 +49,6 @@ export interface IrohTransportOptions {
 interface Bound {
   iroh: IrohBinding
   endpoint: Endpoint
-}
-
-/** One of the dynamic ports, and the same at every start. */
-function usualPort(secretKey: number[]): number {
-  return 49_152 + (hash('sha256', Buffer.from(secretKey), 'buffer').readUInt16BE() % 16_384)
 }
 
 export function createIrohTransport(options: IrohTransportOptions = {}): IrohTransport {
@@ -197,11 +192,7 @@ export class IrohTransport implements SyncTransport {
       for (const address of addresses) builder.bindAddr(address)
       return builder.bind()
     }
-    // After a kill, a peer's Iroh dials this endpoint's earlier port for half a minute or more, whatever it is told.
-    const port = usualPort(secretKey)
-    const endpoint = await bindTo([`0.0.0.0:${port}`, `[::]:${port}`])
-      .catch(() => bindTo([`0.0.0.0:${port}`]))
-      .catch(() => bindTo([]))
+    const endpoint = await (secretPath ? bindToRememberedPort(`${secretPath}.port`, bindTo) : bindTo([]))
     return { iroh, endpoint }
   }
 
