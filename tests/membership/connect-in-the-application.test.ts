@@ -88,6 +88,7 @@ test('a service with another key gets no token, and the start fails', async () =
   quorlin.launch()
   const dialog = await quorlin.nextDialog()
   assert.equal(dialog.title, 'Quorlin could not start')
+  assert.match(dialog.text, /delete connect\.secret\.json/)
   dialog.press('Quit')
   assert.equal(await quorlin.ended(), 1)
   assert.match(quorlin.output, /CONNECT_IDENTITY_MISMATCH/)

@@ -58,6 +58,10 @@ export class ConnectEnrollment {
       throw new CodedError(
         'CONNECT_IDENTITY_MISMATCH',
         'Connect signing key fingerprint does not match the pinned service identity',
+        {
+          userMessage:
+            'Quorlin Connect has another key than the one this device trusts. Go back to the earlier service, pin the new key, or delete connect.secret.json from Quorlin’s data folder.',
+        },
       )
     }
     this.#service = { ...status, signingKeyFingerprint: fingerprint }
