@@ -180,6 +180,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
   announceShapeActivation = (scope: unknown) => this.#parts.announcements.announceShapeActivation(scope)
   awaitingShapeConfirmation = (peerId: string) => this.#parts.announcements.awaitingShapeConfirmation(peerId)
   expectShapeActivation = (peerId: string, scope: unknown) => this.#parts.shapes.expect(peerId, scope)
+  forgetPeerShape = (peerId: string) => this.#parts.shapes.forget(peerId)
   recordShapeActivation = (peerId: string, attestation: unknown) =>
     this.#parts.shapes.record(peerId, attestation)
   recordShapeDelivery = (shapeId: string, deliveries: readonly QueuedMessage[]) =>
@@ -201,6 +202,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
     this.#parts.incarnations.peerOrigin(peerId, generation)
   registerReplicaIncarnation = (deviceId: string, incarnationId: string, generation?: number) =>
     this.#parts.identities.registerReplicaIncarnation(deviceId, incarnationId, generation)
+  replicaActivation = (deviceId: string) => this.#parts.incarnations.activation(deviceId)
   commitReplicaActivation = (activation: unknown) =>
     this.#parts.identities.commitReplicaActivation(activation)
   announceReplicaIncarnation = (peerId?: string | null) =>

@@ -115,16 +115,20 @@ export class JoinApprovals {
     this.#preparing = true
     try {
       const approval = await connect.prepareJoinApproval(session.record, requestId)
-      const { shapeId, syncSchemaVersion, root } = await this.#shapes.publishLocally([
-        approval.request.deviceId,
-      ])
+      const peerId = approval.request.deviceId
+      // Every member holds it to the incarnation of that restore, and would refuse the edits of a new copy.
+      if (session.activeMesh.replicaActivation(peerId)) {
+        throw userError(
+          'JOIN_DEVICE_RESTORED',
+          'This device is a member already and took part in the last restore, so it can’t join a second time.',
+        )
+      }
+      const { shapeId, syncSchemaVersion, root } = await this.#shapes.publishLocally([peerId])
       initialState = await this.#pinInitialState()
       const payload = { requestId, approval, shape: { shapeId, syncSchemaVersion, root }, initialState }
-      return session.activeMesh.prepareApprovalTransfer({
-        requestId,
-        peerId: approval.request.deviceId,
-        payload,
-      })
+      // A member that asks again has usually deleted its copy.
+      session.activeMesh.forgetPeerShape(peerId)
+      return session.activeMesh.prepareApprovalTransfer({ requestId, peerId, payload })
     } catch (error) {
       if (initialState) await this.#releasePin(initialState.manifest.id)
       throw error

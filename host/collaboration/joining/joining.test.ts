@@ -93,6 +93,33 @@ test('devices that are slow to arrive get their data although the owner’s sour
   await allHold([owner, ...joiners], ['early', '0', '1', '2'])
 })
 
+test('a member that has deleted its copy joins again, unless it took part in the last restore', async (t) => {
+  const { devices, owner, join, enter, bootstrap, publish, capture, restoreEnded, allHold } =
+    await shareApp(t)
+  const { approvals } = owner.collaboration
+  const [left, other] = [await join(), await join()]
+  await publish('second', [left, other])
+  left.store.create('notes', { id: 'before' })
+  await allHold([owner, left, other], ['early', 'before'])
+  await left.close()
+  const { device, entry } = left
+  device.registry.trash(entry.localWorkspaceId)
+  await device.registry.permanentlyDelete(entry.localWorkspaceId)
+
+  const requestId = await devices.requestJoin(device)
+  await approvals.approveSharingJoin(requestId)
+  const back = await bootstrap(await enter(device, requestId))
+  await publish('third', [back, other])
+  for (const [id, app] of Object.entries({ owner, back, other })) app.store.create('notes', { id })
+  await allHold([owner, back, other], ['early', 'before', 'owner', 'back', 'other'])
+
+  await owner.recovery.restore(await capture())
+  await restoreEnded()
+  await assert.rejects(approvals.approveSharingJoin(await devices.requestJoin(device)), {
+    code: 'JOIN_DEVICE_RESTORED',
+  })
+})
+
 test('names count only from the owner, and only when they can be shown', () => {
   const appName = { name: 'x'.repeat(120), revision: 1 }
   const deviceNames = { names: { ['a'.repeat(64)]: 'Laptop' }, revision: 0 }

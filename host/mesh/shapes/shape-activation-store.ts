@@ -2,6 +2,7 @@ import { setTimeout } from 'node:timers/promises'
 import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
 import type { MeshContext } from '../mesh-context.ts'
 import { MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
+import { clearShapeDeliveries } from './shape-deliveries.ts'
 import {
   isAttestable,
   type LocalShape,
@@ -92,6 +93,15 @@ export class ShapeActivationStore {
     const barrier = this.#rows.setBarrier(peerId, scope, 'expected')
     this.#deps.emit('shape-barrier', { peerId, state: 'expected', ...scope })
     return barrier
+  }
+
+  /** From here on the peer counts as having no Shape, and as having been sent none. */
+  forget(peerId: string): void {
+    const { db } = this.#deps
+    db.transaction(() => {
+      this.#rows.clearBarrier(peerId)
+      clearShapeDeliveries(db, peerId)
+    })
   }
 
   /** Takes a peer's attestation. */

@@ -105,6 +105,10 @@ export class ShapeRows {
     return this.barrier(peerId)!
   }
 
+  clearBarrier(peerId: string): void {
+    this.#deps.db.run('DELETE FROM mesh_shape_barriers WHERE peer_id = ?', peerId)
+  }
+
   record(deviceId: string): ShapeActivationRecord | null {
     const text = this.#deps.db.meta(this.#recordKey(deviceId))
     if (text === null) return null
@@ -141,7 +145,8 @@ export class ShapeRows {
     const last = this.#deps.db.meta(COUNTER_KEY)
     if (last !== null && !/^[1-9][0-9]*$/.test(last))
       throw new Error('Stored Shape activation counter is invalid')
-    const revision = Number(last) + 1
+    // By the clock at first: peers remember the revisions of a device that deleted its copy and joined again.
+    const revision = last === null ? Math.max(1, Math.floor(this.#deps.now())) : Number(last) + 1
     if (!isSafeInteger(revision, 1)) throw new Error('Shape activation revision is exhausted')
     this.#deps.db.setMeta(COUNTER_KEY, String(revision))
     return revision
