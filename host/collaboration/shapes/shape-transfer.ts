@@ -5,7 +5,7 @@ import { SHAPE_CHUNK_BYTES } from './bundle-files.ts'
 import { buildShapeTransferManifest, type ShapeTransferManifest } from './shape-manifest.ts'
 
 /** One transaction of the outbox seals this much, which keeps the main loop free in between. */
-const BATCH = { frames: 32, characters: SHAPE_CHUNK_BYTES }
+const BATCH = { frames: 16, characters: SHAPE_CHUNK_BYTES }
 
 export type ShapeTransferFrame =
   | { kind: 'manifest'; manifest: ShapeTransferManifest; activationRevision: number }

@@ -1,5 +1,6 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setTimeout } from 'node:timers/promises'
 import { z } from 'zod'
+import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
 import { SingleFlight } from '../../core/async/single-flight.ts'
 import { CodedError } from '../../core/coded-error.ts'
 import { nonEmptyString, plainObject, tryParseJson } from '../../core/loose-values.ts'
@@ -184,9 +185,14 @@ export class ConnectMeshAdapter {
     const page = mailboxPage.safeParse(connectObject(answer)).data
     if (!page) throw new Error('Connect mailbox page is malformed')
     // A page holds megabytes: parsing it, decoding it and the caller's storing it must not add up in one turn.
-    await nextTurn()
-    const entries = page.entries.map(decodeMailboxEntry)
-    await nextTurn()
+    const entries: MailboxEntry[] = []
+    await setTimeout()
+    const slice = new TimeSlice()
+    for (const entry of page.entries) {
+      if (slice.used) await slice.next()
+      entries.push(decodeMailboxEntry(entry))
+    }
+    await setTimeout()
     return { entries, nextCursor: page.nextCursor }
   }
 

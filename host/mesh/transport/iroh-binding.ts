@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
-import { setImmediate as nextTurn } from 'node:timers/promises'
+import { setTimeout } from 'node:timers/promises'
 import type * as Iroh from '@number0/iroh'
 import { errorMessage } from '../../core/coded-error.ts'
 import { plainObject } from '../../core/loose-values.ts'
@@ -54,7 +54,7 @@ function isIrohBinding(value: unknown): value is IrohBinding {
 /** Loads the native library, which only a shared app needs. It doesn't load in a worker thread. */
 export async function loadIrohBinding(): Promise<IrohBinding> {
   // The first load spawns a process, and the caller has just built a Mesh in this turn.
-  await nextTurn()
+  await setTimeout()
   let failure: unknown
   for (const path of irohBindingCandidates()) {
     try {
