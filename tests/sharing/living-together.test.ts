@@ -53,7 +53,8 @@ test('people join with a code, also over kills of both sides, get the app with i
   await anna.kill()
   await Promise.all([owner.start(), anna.start()])
   await shows(anna, 'first', notes)
-  await anna.app.getByText('before anyone joined').waitFor()
+  // The preview has loaded this page once: with the record, and perhaps before its file.
+  await anna.app.getByText(/"notes":\["(before anyone joined|on its way)"\]/).waitFor()
   assert.partialDeepStrictEqual(
     anna.registry.list().find(({ joined }) => joined),
     { name: 'Notes', deviceNames: { [first.deviceId]: 'Anna’s laptop' } },
