@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { randomBytes } from 'node:crypto'
+import { hash, randomBytes } from 'node:crypto'
 import { existsSync, linkSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -11,7 +11,9 @@ import { validateExtentManifest } from './extent-manifest.ts'
 
 const CHUNK = 65_536
 const zeros = Buffer.alloc(CHUNK)
-const [a, b, c] = [randomBytes(CHUNK), randomBytes(CHUNK), randomBytes(CHUNK)]
+/** The same in every run: random blocks now and then deflate to different sizes. */
+const noise = (seed: string) => hash('shake256', seed, { outputLength: CHUNK, outputEncoding: 'buffer' })
+const [a, b, c] = [noise('a'), noise('b'), noise('c')]
 
 function openStore(t: TestContext) {
   const folder = temporaryFolder(t)
