@@ -69,12 +69,15 @@ export class FileJobs {
     )
   }
 
-  totals(): { pending: number; pendingBytes: number; waiting: number } {
+  /** A job that is being downloaded no longer waits, whatever its last attempt found. */
+  totals(downloading: readonly string[]): { pending: number; pendingBytes: number; waiting: number } {
     return this.#db.one(
       `SELECT count(*) AS pending, coalesce(sum(bytes), 0) AS pendingBytes,
-        count(*) FILTER (WHERE last_error = ?) AS waiting FROM mesh_file_jobs`,
+        count(*) FILTER (WHERE last_error = ? AND hash NOT IN (SELECT value FROM json_each(?))) AS waiting
+        FROM mesh_file_jobs`,
       { pending: 'integer', pendingBytes: 'integer', waiting: 'integer' },
       FILE_WAITING_FOR_HOLDER,
+      JSON.stringify(downloading),
     )
   }
 }

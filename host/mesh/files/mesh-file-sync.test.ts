@@ -92,8 +92,13 @@ test('a file waits for a holder, and goes on where it was cut off', async (t) =>
   assert.deepEqual(reader.sync.status(), { pending: 1, pendingBytes: file.bytes, waiting: 1, downloading: 0 })
 
   network.online = [first]
-  network.inTransit = (_holder, offset, bytes) => (offset < MIB ? bytes : assert.fail('connection lost'))
+  let meanwhile: unknown
+  network.inTransit = (_holder, offset, bytes) => {
+    meanwhile = reader.sync.status()
+    return offset < MIB ? bytes : assert.fail('connection lost')
+  }
   assert.equal(await pass(), 'partial')
+  assert.deepEqual(meanwhile, { pending: 1, pendingBytes: file.bytes, waiting: 0, downloading: 1 })
   network.inTransit = (_holder, _offset, bytes) => bytes
   assert.equal(await pass(), 'partial', 'the retry is not due yet')
   network.now += 10_000

@@ -92,7 +92,7 @@ export class MeshFileSync extends EventEmitter<{ 'file-ready': [{ hash: string; 
   }
 
   status(): FileSyncStatus {
-    return { ...this.#jobs.totals(), downloading: this.#downloads.size }
+    return { ...this.#jobs.totals([...this.#downloads.keys()]), downloading: this.#downloads.size }
   }
 
   pause(): void {
