@@ -31,7 +31,7 @@ export interface MeshMount extends Pick<MeshCallbacks, 'onMembershipTransition' 
   /** Where the last Mesh reached its peers. After a new key, Connect knows none until each has heard of that key. */
   endpoints: ReadonlyMap<string, unknown>
   activateShape: ShapePublication['activateSharedShape']
-  isActivatingShape(): boolean
+  appRestarting(): boolean
 }
 
 /** A Mesh under the session's present authority, and the receiver of the Shapes that it brings. */
@@ -49,7 +49,7 @@ export function buildMesh(session: SharingSession, parts: MeshParts, mount: Mesh
       log: ({ level = 'warning', message }) => session.report('mesh', message, level),
     }),
     appBridge: mount.appBridge,
-    appRestarting: mount.isActivatingShape,
+    appRestarting: mount.appRestarting,
     members: session.peerIds.map((deviceId) => ({
       deviceId,
       certificate: authority.members.get(deviceId),

@@ -80,7 +80,7 @@ test('a repair waits for the person, and takes a Recovery point before it change
   await allHold([member], ['early', 'compacted away'])
 })
 
-test('a member whose app is stopped for a new version reports no failure', async (t) => {
+test('a member whose app is stopped for a new version or a Recovery point reports no failure', async (t) => {
   const { owner, join, publish, allHold } = await shareApp(t)
   const member = await join()
   await member.collaboration.connected()
@@ -99,4 +99,8 @@ test('a member whose app is stopped for a new version reports no failure', async
   assert.deepEqual(meanwhile, { failure: false, step: { skipped: true } })
   owner.store.create('notes', { id: 'later' })
   await allHold([member], ['early', 'later'])
+
+  meanwhile = undefined
+  await member.recovery.capture({ kind: 'pre-destructive', reason: 'test' })
+  assert.partialDeepStrictEqual(meanwhile, { step: { skipped: true } })
 })

@@ -200,6 +200,11 @@ export class WorkspaceCollaboration {
     return { ...confirmation, consequencePreserved: true }
   }
 
+  /** The app is stopped meanwhile, which is no failure of the sync. */
+  setSavingRecoveryPoint(saving: boolean): void {
+    this.#meshes.savingRecoveryPoint = saving
+  }
+
   /** A restore that is not published yet is rolled back here, while Recovery and the app can still do that. */
   async pause(): Promise<void> {
     this.#session.paused = true

@@ -31,6 +31,7 @@ type BuiltMesh = ReturnType<typeof buildMesh>
  * bridge or key gets a new one. Stops and builds take turns on a queue; the slow start of a Mesh runs outside it.
  */
 export class MeshLifecycle {
+  savingRecoveryPoint = false
   readonly #session: SharingSession
   readonly #options: MeshLifecycleOptions
   readonly #transitions = new SerialQueue()
@@ -129,6 +130,10 @@ export class MeshLifecycle {
     return mesh !== null && (isRestoring || this.#shapeActivations > 0 || this.#bootstrap !== null)
   }
 
+  #stoppedForRecoveryPoint(): boolean {
+    return this.savingRecoveryPoint && this.#session.getRuntime().status().rawState !== 'running'
+  }
+
   #build(appBridge: MeshAppBridge): BuiltMesh | null {
     const session = this.#session
     if (!session.access.remoteSyncAllowed) return null
@@ -136,7 +141,7 @@ export class MeshLifecycle {
       appBridge,
       endpoints: this.#endpoints,
       activateShape: (bundle) => this.#activateShape(bundle),
-      isActivatingShape: () => this.#shapeActivations > 0,
+      appRestarting: () => this.#shapeActivations > 0 || this.#stoppedForRecoveryPoint(),
       onMembershipTransition: (authority) => this.scheduleMembershipEpochRestart(authority),
       onAccessRemoved: this.#options.onAccessRemoved,
     })

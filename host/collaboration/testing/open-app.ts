@@ -182,10 +182,10 @@ export class OpenApp {
     const { generations } = collaboration
     const nothing = () => {}
     const hooks = createAppHooks({
-      runtime: { ...this.runtime, invalidateDependencies: nothing },
+      runtime: { ...this.runtime, start: () => this.runtime.start(), invalidateDependencies: nothing },
       getAssistant: () => null,
       applyDeclaredPackages: nothing,
-      onCapture: nothing,
+      onCapture: (capturing) => collaboration.setSavingRecoveryPoint(capturing),
       onPreferencesRestored: nothing,
     })
     const opened: RecoverableApp = await openRecoverableApp(device.root, {

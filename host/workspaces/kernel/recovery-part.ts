@@ -95,6 +95,7 @@ export async function buildRecovery(context: KernelContext, needs: Needs): Promi
       ...needs,
       applyDeclaredPackages: () => systemPackages && restoreSystemPackages(systemPackages, audit),
       onCapture(capturing) {
+        collaboration.setSavingRecoveryPoint(capturing)
         view.setSavingRecoveryPoint(capturing)
         sendEvent('app-runtime-status', view.shownStatus(runtime.status()))
       },
