@@ -112,6 +112,21 @@ test('only a later policy of the owner is adopted', () => {
   assert.equal(readDeliveryPolicy(shared.file, workspaceId)?.revision, 2)
 })
 
+test('a member that passes a policy on with another text of its signature splits nobody off', () => {
+  using shared = certifiedWorkspace()
+  const { workspaceId } = shared.workspace
+  const policy = issueDeliveryPolicy({
+    workspaceId,
+    ownerIdentity: shared.owner,
+    revision: 1,
+    mailbox: false,
+  })
+  const authority = shared.load()
+  authority.adoptDeliveryPolicy({ ...policy, signature: policy.signature + '!'.repeat(1_000) })
+  assert.deepEqual(readDeliveryPolicy(shared.file, workspaceId), policy)
+  assert.equal(authority.adoptDeliveryPolicy(policy), false)
+})
+
 test('revocations count only when Connect has signed them lately, and never against this device', () => {
   using shared = certifiedWorkspace()
   const [connect, guest] = [shared.newDevice(), shared.newDevice()]

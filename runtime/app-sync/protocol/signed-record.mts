@@ -12,14 +12,16 @@ export function signRecord<Body extends object>(identity: SigningIdentity, body:
   return Object.freeze({ ...body, signature })
 }
 
-/** The frozen record when `signature` covers this body; a missing signature reads as empty. */
+/**
+ * The frozen record when `signature` covers this body; a missing signature reads as empty. The text is written
+ * anew: decoding skips whatever is no base64url, so one signature could stand in many texts, of any length.
+ */
 export function verifiedRecord<Body extends object>(
   body: Body,
   signature: unknown,
   { publicKeyPem, failure }: { publicKeyPem: string; failure: string },
 ): Signed<Body> {
-  const text = typeof signature === 'string' ? signature : ''
-  const covered = Buffer.from(stableStringify(body))
-  if (!verify(null, covered, publicKeyPem, Buffer.from(text, 'base64url'))) throw new Error(failure)
-  return Object.freeze({ ...body, signature: text })
+  const bytes = Buffer.from(typeof signature === 'string' ? signature : '', 'base64url')
+  if (!verify(null, Buffer.from(stableStringify(body)), publicKeyPem, bytes)) throw new Error(failure)
+  return Object.freeze({ ...body, signature: bytes.toString('base64url') })
 }
