@@ -14,6 +14,8 @@ import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 export type CertificateScope = Parameters<typeof verifyMembershipCertificate>[1]
 
 const REMEMBERED_RECORDS = 4096
+/** Several times what an honest record needs. Members that no signature covers can make one as long as a message. */
+const LONGEST_KEY = 8192
 const INVALID_FIELDS = 'Membership certificate fields are invalid'
 
 const certificateFields = z.object({
@@ -36,6 +38,7 @@ const certificates = new Map<string, MembershipCertificate>()
 const policies = new Map<string, DeliveryPolicy>()
 
 function remember<T>(verified: Map<string, T>, key: string, record: T): T {
+  if (key.length > LONGEST_KEY) return record
   if (verified.size >= REMEMBERED_RECORDS) verified.clear()
   verified.set(key, record)
   return record

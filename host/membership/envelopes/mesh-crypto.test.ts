@@ -62,6 +62,7 @@ test('each fault of an envelope has its code', () => {
     [undefined, invalid(/scope/)],
     [{ ...envelope, type: 'other' }, invalid(/scope/)],
     [seal({}, { workspace: { ...workspace, epoch: 2 } }), invalid(/scope/)],
+    [seal({ id: 'x'.repeat(257) }), invalid(/scope/)],
     [{ ...envelope, ciphertext: flipped }, invalid(/signature/)],
     [{ ...envelope, extra: 1 }, invalid(/signature/)],
     [signedAnew({}, stranger), invalid(/signature/)],

@@ -6,7 +6,7 @@ import {
   type WorkspaceKeyEpoch,
 } from '../../../runtime/app-sync/protocol/membership.mts'
 import { type SigningIdentity, signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
-import { fields, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
+import { fields, isBoundedText, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_WIRE_LIMITS } from '../../../runtime/app-sync/protocol/wire.mts'
 import { stableStringify } from '../../core/canonical-json.ts'
 import { MeshError, meshRejected, withMeshError } from '../../mesh/mesh-error.ts'
@@ -180,7 +180,9 @@ export class MeshCrypto {
       envelope.version !== MESH_PROTOCOL_VERSION ||
       !MESH_MESSAGE_TYPES.includes(envelope.type) ||
       envelope.workspaceId !== workspaceId ||
-      envelope.keyEpoch !== epoch
+      envelope.keyEpoch !== epoch ||
+      // Thousands of ids are remembered, and an answer repeats the id.
+      !isBoundedText(envelope.id, 256)
     ) {
       throw invalidEnvelope('Mesh envelope scope is invalid')
     }
