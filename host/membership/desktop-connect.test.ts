@@ -79,7 +79,8 @@ describe('joining', () => {
     const [guest, impostor] = [devices.addDevice(), devices.addDevice()]
     const requestId = await devices.requestJoin(guest)
     const { publicKeyPem } = impostor.identity
-    for (const forged of [{ publicKeyPem }, owner.identity.publicMetadata]) {
+    const swollen = { publicKeyPem: `${guest.identity.publicKeyPem}and more` }
+    for (const forged of [{ publicKeyPem }, swollen, owner.identity.publicMetadata]) {
       service.misbehave(
         'GET /v1/joins/pending',
         { lie: ([request]) => [{ ...request, ...forged }] },

@@ -50,6 +50,19 @@ export function deviceIdFromPublicKey(key: string | KeyObject): string {
   return hash('sha256', publicKey.export({ type: 'spki', format: 'der' }))
 }
 
+/**
+ * A device's public key; null unless the text is exactly that key's PEM. A reader of PEM skips whatever stands
+ * around it, and would let a device swell every record that names its keys.
+ */
+export function parsePublicKey(pem: string, type: 'ed25519' | 'x25519'): KeyObject | null {
+  try {
+    const key = createPublicKey(pem)
+    return key.asymmetricKeyType === type && publicPem(key) === pem ? key : null
+  } catch {
+    return null
+  }
+}
+
 export function createDeviceIdentitySecret(path: string): DeviceIdentitySecret {
   const secret: DeviceIdentitySecret = {
     version: 1,

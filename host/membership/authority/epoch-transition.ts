@@ -16,9 +16,9 @@ import {
 } from '../../../runtime/app-sync/protocol/membership-transition.mts'
 import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
-import type { DeviceIdentity } from '../device-identity.ts'
+import { type DeviceIdentity, parsePublicKey } from '../device-identity.ts'
 import { loadWorkspaceMeshAuthority, writeWorkspaceAuthorityEpoch } from './load-authority.ts'
-import { openSealedWorkspaceKey, parseAgreementKey, sealWorkspaceKey } from './sealed-workspace-key.ts'
+import { openSealedWorkspaceKey, sealWorkspaceKey } from './sealed-workspace-key.ts'
 import { assertMembershipCertificateFields, issueCheckedMembershipCertificate } from './verified-records.ts'
 import type { WorkspaceMeshAuthority } from './workspace-authority.ts'
 
@@ -59,7 +59,7 @@ export function activeMemberMetadata(entries: readonly ActiveDevice[]): Map<stri
     if (devices.has(deviceId)) throw new Error('Active member metadata is duplicated')
     if (!publicKeyPem || !keyAgreementPublicKeyPem)
       throw new Error(`Active member ${deviceId} lacks valid public keys`)
-    if (!parseAgreementKey(keyAgreementPublicKeyPem))
+    if (!parsePublicKey(keyAgreementPublicKeyPem, 'x25519'))
       throw new Error(`Active member ${deviceId} lacks a valid X25519 key`)
     devices.set(deviceId, { deviceId, publicKeyPem, keyAgreementPublicKeyPem })
   }

@@ -1,11 +1,4 @@
-import {
-  createPublicKey,
-  diffieHellman,
-  generateKeyPairSync,
-  hash,
-  hkdfSync,
-  type KeyObject,
-} from 'node:crypto'
+import { diffieHellman, generateKeyPairSync, hash, hkdfSync } from 'node:crypto'
 import { z } from 'zod'
 import type { DevicePublicKeys, WorkspaceKeyEpoch } from '../../../runtime/app-sync/protocol/membership.mts'
 import type { SealedWorkspaceKey } from '../../../runtime/app-sync/protocol/membership-transition.mts'
@@ -16,7 +9,7 @@ import {
 } from '../../../runtime/app-sync/protocol/signed-record.mts'
 import { stableStringify } from '../../core/canonical-json.ts'
 import { decryptAesGcm, encryptAesGcm } from '../aes-gcm.ts'
-import type { DeviceIdentity } from '../device-identity.ts'
+import { type DeviceIdentity, parsePublicKey } from '../device-identity.ts'
 
 const ALGORITHM = 'X25519-HKDF-SHA256+A256GCM'
 /** Every device must derive with the same label: another one can open no key that was sealed before. */
@@ -43,16 +36,6 @@ const sealedKeyFields = z.object({
 
 export function assertSealedWorkspaceKeyFields(value: unknown): asserts value is SealedWorkspaceKey {
   if (!sealedKeyFields.safeParse(value).success) throw new Error(INVALID_SCOPE)
-}
-
-/** Null for anything but an X25519 public key. */
-export function parseAgreementKey(pem: string): KeyObject | null {
-  try {
-    const key = createPublicKey(pem)
-    return key.asymmetricKeyType === 'x25519' ? key : null
-  } catch {
-    return null
-  }
 }
 
 function sealedKeyScope({ workspaceId, keyEpoch, recipientDeviceId, ownerDeviceId }: SealedKeyScope) {
@@ -96,7 +79,7 @@ export function sealWorkspaceKey({
   ) {
     throw new Error('Workspace key sealing input is incomplete')
   }
-  const publicKey = parseAgreementKey(recipient.keyAgreementPublicKeyPem)
+  const publicKey = parsePublicKey(recipient.keyAgreementPublicKeyPem, 'x25519')
   if (!publicKey) throw new Error('Recipient key agreement key must be X25519')
   const ephemeral = generateKeyPairSync('x25519')
   const scope = sealedKeyScope({
@@ -132,7 +115,7 @@ export function openSealedWorkspaceKey({
     publicKeyPem: ownerPublicKeyPem,
     failure: 'Sealed workspace key owner signature is invalid',
   })
-  if (!parseAgreementKey(sealed.ephemeralPublicKeyPem))
+  if (!parsePublicKey(sealed.ephemeralPublicKeyPem, 'x25519'))
     throw new Error('Sealed workspace key has an invalid ephemeral key')
   let key: Buffer
   try {

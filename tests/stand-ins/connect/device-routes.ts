@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import { z } from 'zod'
-import { parseAgreementKey } from '../../../host/membership/authority/sealed-workspace-key.ts'
+import { parsePublicKey } from '../../../host/membership/device-identity.ts'
 import { isOwnKey } from '../../../host/membership/invitations/device-keys.ts'
 import { verifiedRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
 import { CONNECT_ENROLLMENT_VERSION } from '../../../runtime/app-sync/protocol/wire.mts'
@@ -19,7 +19,7 @@ export const openRoutes: Routes = {
       version: z.literal(CONNECT_ENROLLMENT_VERSION),
       deviceId: id,
       publicKeyPem: z.string(),
-      keyAgreementPublicKeyPem: z.string().refine((pem) => parseAgreementKey(pem) !== null),
+      keyAgreementPublicKeyPem: z.string().refine((pem) => parsePublicKey(pem, 'x25519') !== null),
       authToken: z.string().regex(/^[\w-]{43}$/),
       proof: z.object({ timestamp: z.int(), nonce: id, signature: z.string() }),
     })
