@@ -40,7 +40,7 @@ export function previewSnapshotText(snapshot: PreviewSnapshot): string {
     elements.map(previewElementLine).join('\n') || '(none found)',
     '',
     'Visible text:',
-    visibleText.trim().toWellFormed() || '(no visible text)',
+    visibleText.trim() || '(no visible text)',
     ...(visibleTextTruncated ? ['…(visible text truncated)'] : []),
   ].join('\n')
 }
@@ -58,5 +58,5 @@ export function visibleTextChange(before: string, after: string): string {
   const old = new Set(sentences(before))
   const added = sentences(after).filter((sentence) => !old.has(sentence))
   if (added.length === 0) return 'Visible text changed.'
-  return `Visible text changed. New text: ${added.slice(0, 3).join(' | ').slice(0, 240).toWellFormed()}`
+  return `Visible text changed. New text: ${added.slice(0, 3).join(' | ').slice(0, 240)}`
 }

@@ -40,7 +40,8 @@ async function loadSkill(skillsDir: string, path: string): Promise<SkillInfo> {
   const description = fields.get('description')?.trim()
   if (!description) throw invalidSkill(`Skill ${name} has no description`)
   if (!SKILL_NAME_PATTERN.test(name)) throw invalidSkill(`Skill name is invalid: ${name}`)
-  return { name, description: description.slice(0, MAX_DESCRIPTION), filePath, baseDir: dirname(filePath) }
+  const shown = description.slice(0, MAX_DESCRIPTION).toWellFormed()
+  return { name, description: shown, filePath, baseDir: dirname(filePath) }
 }
 
 /** Finds the skills in a folder. One that cannot be used is left out with a warning. */

@@ -8,6 +8,11 @@ import { createConnectionRequestTool } from './connection-tool.ts'
 import { toolCalls } from './testing/tool-calls.ts'
 
 const NOT_ALLOWED = 'connection_request failed: The user did not allow CRM in this chat'
+const ANSWERS: Record<string, [type: string, body: string]> = {
+  '/': ['application/json', '{"token":"abcd"}'],
+  '/logo': ['image/png', 'x'.repeat(2048)],
+  '/plants': ['text/plain', '🌿'.repeat(30_000)],
+}
 const custom = { service: 'CRM', origins: ['https://crm.example'] }
 
 function requirement(slot: string, fields: Partial<AppSlot> = {}): AppSlot {
@@ -27,9 +32,9 @@ function openChat({ withConnections = true } = {}) {
     status: async () => requirements,
     async request(_slot, { url }, { expectedDigest }) {
       sentDigests.push(expectedDigest)
-      const [type, body] =
-        url === '/logo' ? ['image/png', 'x'.repeat(2048)] : ['application/json', '{"token":"abcd"}']
-      return { status: 200, headers: { 'content-type': type }, bodyBase64: btoa(body) }
+      const [type, body] = ANSWERS[url ?? '/']!
+      const bodyBase64 = Buffer.from(body).toString('base64')
+      return { status: 200, headers: { 'content-type': type }, bodyBase64 }
     },
   }
   const shown: ConnectionApproval[] = []
@@ -61,6 +66,14 @@ test('calls share one question, and its answer holds for the chat', async () => 
   assert.deepEqual(await answers, ['HTTP 200\n{"token":[redacted]}', 'HTTP 200\n(2048 bytes of image/png)'])
   await use()
   assert.deepEqual(states(), ['pending', 'allowed'])
+})
+
+test('a long answer reaches the engine without half of a character at its end', async () => {
+  const { use, useAndAllow } = openChat()
+  await useAndAllow()
+  const answer = await use('/plants')
+  assert.match(answer, /^HTTP 200\n🌿.*…$/su)
+  assert.ok(answer.isWellFormed())
 })
 
 test('an edited connection, a revoked one and another chat are each asked about again', async () => {

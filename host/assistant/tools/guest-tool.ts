@@ -27,8 +27,13 @@ export function defineTool<Schema extends z.ZodObject>(tool: GuestTool<Schema>):
   return tool
 }
 
+/** A text that was cut may end in half of a character, and an engine that is sent one fails. */
+function textPart(text: string): ToolContent {
+  return { type: 'text', text: text.toWellFormed() }
+}
+
 export function plainTextResult(text: string): ToolResult {
-  return { content: [{ type: 'text', text }] }
+  return { content: [textPart(text)] }
 }
 
 export function textToolResult(text: string): ToolResult {
@@ -44,12 +49,7 @@ export function errorToolResult(text: string): ToolResult {
 }
 
 export function imageToolResult(text: string, image: { data: string; mimeType: string }): ToolResult {
-  return {
-    content: [
-      { type: 'text', text },
-      { type: 'image', data: image.data, mimeType: image.mimeType },
-    ],
-  }
+  return { content: [textPart(text), { type: 'image', data: image.data, mimeType: image.mimeType }] }
 }
 
 /** The text items of a result, one after the other. */

@@ -50,14 +50,12 @@ export function formatWebFetchResult(output: string, start: number): ToolResult 
     .join('\n')
   if (binary) return errorToolResult(`${header}\n\nThis is not a text page, so web_fetch cannot show it.`)
   const body = output.slice(line.length + 1)
-  // A cut may fall inside a character, and the models' services refuse half of one.
-  const part = (from: number, length: number) => body.slice(from, from + length).toWellFormed()
-  if (status >= 400) return errorToolResult(`${header}\n\n${part(0, ERROR_EXCERPT_CHARS)}`.trim())
+  if (status >= 400) return errorToolResult(`${header}\n\n${body.slice(0, ERROR_EXCERPT_CHARS)}`.trim())
   if (start > 0 && start >= body.length) {
     return plainTextResult(`${header}\n\nNo more content after character ${start}.`)
   }
 
-  const page = part(start, WEB_FETCH_PAGE_CHARS)
+  const page = body.slice(start, start + WEB_FETCH_PAGE_CHARS)
   const heading = [
     header,
     positionNote(start, start + page.length, body.length),
