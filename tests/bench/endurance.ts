@@ -7,7 +7,7 @@ import { processesWithHome } from '../support/installation/processes.ts'
 import { inOwnProcess } from './own-process.ts'
 import { processTree, proportionalMemoryMib } from './process-usage.ts'
 
-/** Code is compiled and caches are filled by then. */
+/** Caches are filled by then. */
 const WARM_UP = 5
 const HALF = 25
 /** Ended guests are cleared away, and the browser ends its unused renderers. */
@@ -19,11 +19,14 @@ export function endurance(): string {
   return inOwnProcess(import.meta.filename)
 }
 
-const probe = `import { isMainThread } from 'node:worker_threads'
+/** Without compiled code: the JIT compiler goes on for dozens of turns, which would look like a leak. */
+const probe = `import { getHeapSpaceStatistics } from 'node:v8'
+  import { isMainThread } from 'node:worker_threads'
   if (isMainThread && process.argv.length === 2) process.on('SIGUSR2', async () => {
     for (let pass = 0; pass < ${COLLECTIONS}; pass++) await gc({ type: 'major', execution: 'async' })
-    const { heapUsed, external } = process.memoryUsage()
-    console.log('[heap]', heapUsed + external)
+    const spaces = getHeapSpaceStatistics().filter(({ space_name }) => !/code|trusted/.test(space_name))
+    const used = spaces.reduce((sum, { space_used_size }) => sum + space_used_size, 0)
+    console.log('[heap]', used + process.memoryUsage().external)
   })`
 const environment = { NODE_OPTIONS: `--expose-gc --import=data:text/javascript;base64,${btoa(probe)}` }
 
