@@ -7,7 +7,7 @@ import {
   validateFileReference,
 } from '../../runtime/app-sync/protocol/file-reference.mts'
 import { MAX_FILE_CHUNK_BYTES } from '../../runtime/app-sync/protocol/file-transfer.mts'
-import { CodedError, hasErrorCode } from '../core/coded-error.ts'
+import { CodedError } from '../core/coded-error.ts'
 import { flushFolder } from '../core/files/atomic-file.ts'
 import type { SyncBridgeClient } from '../mesh/app-bridge/sync-bridge-client.ts'
 import type { Audit } from './diagnostics/audit.ts'
@@ -104,10 +104,7 @@ async function copyManagedFile(copy: ManagedFileCopy): Promise<void> {
     await rm(temporary, { force: true })
     throw error
   }
-  await flushFolder(folder).catch((error) => {
-    // Some file systems can't flush a folder.
-    if (!hasErrorCode(error, 'EINVAL', 'ENOTSUP', 'EISDIR')) throw error
-  })
+  await flushFolder(folder)
 }
 
 async function* verifiedChunks({ bridge, file, stillAllowed }: ManagedFileCopy): AsyncIterable<Uint8Array> {

@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import { mkdir, open, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { hasErrorCode } from '../coded-error.ts'
 
 const POSIX = process.platform !== 'win32'
 
@@ -72,7 +73,7 @@ export function writeFileAtomicSync(
 export async function flushFolder(folder: string): Promise<void> {
   if (!POSIX) return
   await using handle = await open(folder, 'r')
-  await handle.sync()
+  await handle.sync().catch(rethrowUnlessUnsupported)
 }
 
 export function flushFolderSync(folder: string): void {
@@ -80,7 +81,14 @@ export function flushFolderSync(folder: string): void {
   const handle = openSync(folder, 'r')
   try {
     fsyncSync(handle)
+  } catch (error) {
+    rethrowUnlessUnsupported(error)
   } finally {
     closeSync(handle)
   }
+}
+
+/** Some file systems, such as folders shared with a virtual machine, can't flush a folder. */
+function rethrowUnlessUnsupported(error: unknown): void {
+  if (!hasErrorCode(error, 'EINVAL', 'ENOTSUP', 'EISDIR')) throw error
 }

@@ -13,6 +13,7 @@ import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { after, test } from 'node:test'
 import { z } from 'zod'
+import { flushFolder, flushFolderSync } from './atomic-file.ts'
 import { readJsonFile, setAsideCorruptFile, writeJsonAtomic } from './json-file.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'json-file-'))
@@ -32,6 +33,12 @@ test('a write replaces the whole file, or leaves the old one and nothing else', 
   assert.throws(() => writeJsonAtomic(join(folder, 'made', 'occupied'), {}))
   assert.deepEqual(readdirSync(join(folder, 'made')), ['occupied', 'state.json'])
   assert.throws(() => writeJsonAtomic('state.json', {}), /must be absolute/)
+})
+
+test('a file system that can’t flush its folders fails no write', async () => {
+  await flushFolder('/proc')
+  flushFolderSync('/proc')
+  await assert.rejects(flushFolder(join(folder, 'missing')), { code: 'ENOENT' })
 })
 
 test('a read tells a missing file from a damaged one', () => {
