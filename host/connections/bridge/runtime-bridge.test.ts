@@ -3,6 +3,7 @@ import type { RequestListener } from 'node:http'
 import { Readable } from 'node:stream'
 import { json } from 'node:stream/consumers'
 import { type TestContext, test } from 'node:test'
+import { setTimeout } from 'node:timers/promises'
 import { serveOnLoopback } from '../../../tests/support/loopback-server.ts'
 import { until } from '../../../tests/support/until.ts'
 import {
@@ -139,6 +140,23 @@ test('a malformed message is answered if it has an id, and ends nothing', async 
   const error = { code: 'INVALID_REQUEST', message: 'Connection request is malformed' }
   assert.deepEqual(results, [{ id, ok: false, error }])
   assert.match(String(errors), /^CodedError: Connections request frame was dropped/)
+})
+
+test('refusals are delivered one by one, so an app can’t pile them up in the host', async (t) => {
+  const frame = `event: request\ndata: {"id":"${crypto.randomUUID()}"}\n\n`
+  let [open, most, refused] = [0, 0, 0]
+  const url = await listen(t, async (request, response) => {
+    if (request.method === 'GET') return response.write(frame.repeat(10))
+    most = Math.max(most, ++open)
+    await json(request)
+    await setTimeout(20)
+    open--
+    refused++
+    response.end()
+  })
+  startBridge(t, url)
+  await until('every refusal', () => refused === 10)
+  assert.equal(most, 1)
 })
 
 test('an app that answers with its page, or a redirect, is asked again only after a pause', async (t) => {

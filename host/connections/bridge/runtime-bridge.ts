@@ -84,7 +84,7 @@ export class ConnectionsRuntimeBridge {
       if (this.#stopped.signal.aborted) return
       if (event !== 'request' || data === '') continue
       try {
-        void this.#answer(JSON.parse(data))
+        await this.#take(JSON.parse(data))
       } catch (error) {
         const message = `Connections request frame was dropped: ${errorMessage(error)}`
         this.#options.onError(new CodedError('INVALID_FRAME', message))
@@ -94,15 +94,19 @@ export class ConnectionsRuntimeBridge {
     }
   }
 
-  async #answer(message: unknown): Promise<void> {
+  /** Waits only for a refusal to be delivered: an app that takes none would fill the host's memory with them. */
+  async #take(message: unknown): Promise<void> {
     const call = connectionBridgeRequest.safeParse(message).data
     if (!call) {
       const id = callId.safeParse(plainObject(message).id).data
       return id ? this.#postFailure(id, MALFORMED) : undefined
     }
-    const { id } = call
-    if (this.#activeCalls.size >= BRIDGE_MAX_ACTIVE_CALLS) return this.#postFailure(id, BUSY)
+    if (this.#activeCalls.size >= BRIDGE_MAX_ACTIVE_CALLS) return this.#postFailure(call.id, BUSY)
+    void this.#answer(call)
+  }
 
+  async #answer(call: ConnectionBridgeRequest): Promise<void> {
+    const { id } = call
     this.#activeCalls.add(call)
     // The app may send its next call as soon as it has the result, before its reply to the post arrives here.
     const release = () => void this.#activeCalls.delete(call)
