@@ -132,6 +132,11 @@ test('a key is checked, stored once, and its label never shows most of it', asyn
   assert.deepEqual(device.service.listAccounts(), [])
   device.keyring.locked = false
 
+  // The keyring may ask the person, who closes the app meanwhile.
+  const closed = { signal: AbortSignal.abort(), digest: await app.digest('plain') }
+  await assert.rejects(app.saveApiKey({ slot: 'plain', key: KEY, ...closed }), { name: 'AbortError' })
+  assert.equal(await app.state('plain'), 'not_connected')
+
   for (const key of [KEY, KEY, 'seven77']) await app.connectKey('plain', key)
   await app.connectKey('basic', KEY, 'ada@example.org')
   const names = device.service.listAccounts().map(({ email, label }) => email ?? label)
