@@ -99,7 +99,13 @@ export async function importBackup(
   const { complete, damaged } = await storage.scan()
   const existing = complete.find((backup) => backup.id === id)
   if (existing) {
-    await storage.chunks.verify(existing.stateManifest, { full: true })
+    const verify = () => storage.chunks.verify(existing.stateManifest, { full: true })
+    await verify().catch(async () => {
+      // The image that is being imported has what this backup has lost.
+      await storage.chunks.discardDamagedChunks(existing.stateManifest)
+      await storage.chunks.captureFile(join(directory, EXPORTED_IMAGE_FILE), { signal: operation.signal })
+      await verify()
+    })
     return summarizeBackup(existing)
   }
 

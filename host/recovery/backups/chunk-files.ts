@@ -11,7 +11,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
-import { hasErrorCode, userError } from '../../core/coded-error.ts'
+import { errorCode, hasErrorCode, userError } from '../../core/coded-error.ts'
 import { flushFolderSync } from '../../core/files/atomic-file.ts'
 import { ensure, isDigest, sha256 } from '../stored-values.ts'
 import { COMPRESSION_MARGIN_BYTES, type RecoveryExtent } from './extent-manifest.ts'
@@ -119,5 +119,15 @@ export function restoreChunk(
     const written = writeSync(image, content, done, content.length - done, extent.offset + done)
     ensure(written > 0, 'Recovery reconstruction made no progress')
     done += written
+  }
+}
+
+/** Removes a chunk that can't be read back, since a capture would take it for whole. */
+export function discardDamagedChunk(layout: ChunkLayout, extent: RecoveryExtent): void {
+  try {
+    restoreChunk(layout, extent, new Uint8Array(extent.length), null)
+  } catch (error) {
+    if (![null, 'RECOVERY_CHUNK_MISSING'].includes(errorCode(error))) throw error
+    rmSync(chunkPath(layout, extent.hash), { force: true })
   }
 }

@@ -1,7 +1,7 @@
 import { serveOperations } from '../../core/async/worker-pool.ts'
-import { restoreChunk, storeChunk } from './chunk-files.ts'
+import { discardDamagedChunk, restoreChunk, storeChunk } from './chunk-files.ts'
 
-const chunkOperations = { storeChunk, restoreChunk }
+const chunkOperations = { storeChunk, restoreChunk, discardDamagedChunk }
 
 export type ChunkOperations = typeof chunkOperations
 

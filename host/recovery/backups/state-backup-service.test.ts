@@ -34,7 +34,7 @@ function openService(
   const chunkOf = (data: string) =>
     join(backupsDir, '.content-v3/chunks', sha256(data).slice(0, 2), `${sha256(data)}.deflate`)
   return {
-    ...{ root, disk, service, backupsDir },
+    ...{ root, disk, service, backupsDir, chunkOf },
     async backUp(data: string, kind: StateBackupKind = 'manual', hoursLater = 1) {
       clock.time += hoursLater * HOUR
       disk.data = data
@@ -151,7 +151,7 @@ test('the runtime version decides what can be restored, the guest image does not
 })
 
 test('an export is imported by its own app alone, and replaces a damaged copy there', async (t) => {
-  const { service, backUp, folderOf, root } = openService(t)
+  const { service, backUp, folderOf, chunkOf, root } = openService(t)
   const id = await backUp('one')
   const exported = join(root, 'exported')
   await service.exportBackup(id, exported)
@@ -161,6 +161,13 @@ test('an export is imported by its own app alone, and replaces a damaged copy th
   rmSync(join(folderOf(id), 'complete.json'))
   assert.partialDeepStrictEqual(await service.importBackup(exported), { id, kind: 'pre-operation' })
   assert.deepEqual(await service.damagedIds(), [])
+
+  for (const damage of [rmSync, (path: string) => writeFileSync(path, 'rotten')]) {
+    damage(chunkOf('one'))
+    await assert.rejects(service.verify(id))
+    await service.importBackup(exported)
+    assert.equal((await service.verify(id)).id, id)
+  }
 
   writeFileSync(join(exported, 'state.raw'), 'two')
   const fresh = openService(t)
