@@ -126,6 +126,17 @@ test('a restore replaces source, data, preferences and ledger, and nothing else'
   assert.deepEqual([await kindsOf(app), app.leftovers()], [['pre-destructive', 'manual'], []])
 })
 
+test('a point without any source is restored as it is', async (t) => {
+  await using app = await openApp(t)
+  for (const name of readdirSync(app.paths.sourceDir)) {
+    rmSync(join(app.paths.sourceDir, name), { recursive: true })
+  }
+  const { id } = await app.recovery.capture()
+  writeTree(app.paths.sourceDir, SOURCE)
+  await app.recovery.restore(id)
+  assert.deepEqual([readTree(app.paths.sourceDir), app.leftovers()], [{}, []])
+})
+
 test('a target that does not start is rolled back, also to an app that did not start either', async (t) => {
   await using app = await openApp(t)
   const { id } = await app.recovery.capture()

@@ -21,10 +21,14 @@ export async function settleSourceSwap(sourceDir: string): Promise<void> {
       await rm(sourceDir, { recursive: true, force: true })
       await rename(previous, sourceDir)
     }
-    await flushFolder(dirname(sourceDir))
-    await removeTreeInPieces(previous)
+    await removePrevious(sourceDir)
   }
   await removeTreeInPieces(incomingOf(sourceDir))
+}
+
+async function removePrevious(sourceDir: string): Promise<void> {
+  await flushFolder(dirname(sourceDir))
+  await removeTreeInPieces(previousOf(sourceDir))
 }
 
 export async function swapSource(
@@ -37,7 +41,10 @@ export async function swapSource(
     await sourceWork.run('stageRecoverySource', pointSource, sourceDir, incomingOf(sourceDir))
     if (await exists(sourceDir)) await rename(sourceDir, previousOf(sourceDir))
     await rename(incomingOf(sourceDir), sourceDir)
-  } finally {
+  } catch (error) {
     await settleSourceSwap(sourceDir)
+    throw error
   }
+  // Not settled by what the folders hold: the point's source may be empty.
+  await removePrevious(sourceDir)
 }
