@@ -16,6 +16,13 @@ const assistantSettingsSchema = z.looseObject({
   thinkingLevelByModel: z.record(z.string(), thinkingLevel).optional(),
 })
 
+function assertUsableSettings(settings: unknown): void {
+  const checked = assistantSettingsSchema.safeParse(settings)
+  if (checked.success) return
+  const reason = formatSchemaError(checked.error)
+  throw new CodedError('INVALID_FILE', `Stored assistant settings are invalid: ${reason}`)
+}
+
 export function buildSettings(
   { paths, sendEvent }: KernelContext,
   { diagnostics }: { diagnostics: DiagnosticsRecorder },
@@ -33,11 +40,7 @@ export function buildSettings(
     },
   })
   const settings = config.getSettings()
-  const checked = assistantSettingsSchema.safeParse(settings)
-  if (!checked.success) {
-    const reason = formatSchemaError(checked.error)
-    throw new CodedError('INVALID_FILE', `Stored assistant settings are invalid: ${reason}`)
-  }
+  assertUsableSettings(settings)
   collectSecretValues(settings)
 
   const zen = {
@@ -48,9 +51,9 @@ export function buildSettings(
       return value
     },
   }
-  /** After a Recovery restore has written into the file. */
+  /** After a Recovery restore has written into the file. Fails on what would keep the app from opening again. */
   function reloadPreferences(): void {
-    config.reloadPreferences()
+    assertUsableSettings(config.reloadPreferences())
     sendEvent('zen-changed', { zen: zen.get() })
   }
   return { config, zen, reloadPreferences }
