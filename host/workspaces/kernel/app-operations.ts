@@ -47,12 +47,12 @@ export function createAppOperations({
   runtime: RuntimeService
   collaboration: WorkspaceCollaboration
 }) {
+  const startWith = (start: () => Promise<AppRuntimeStatus>) =>
+    bootstrap.requiresSharedBootstrap ? bootstrap.bootstrapSharedWorkspace() : start()
   return {
     /** The app's address; empty while it has none. */
     url: () => runtime.status().url ?? '',
-    startApp: () =>
-      bootstrap.requiresSharedBootstrap ? bootstrap.bootstrapSharedWorkspace() : runtime.start(),
-    restartApp: () =>
-      bootstrap.requiresSharedBootstrap ? bootstrap.bootstrapSharedWorkspace() : runtime.restart(),
+    startApp: () => startWith(() => runtime.start()),
+    restartApp: () => startWith(() => runtime.restart()),
   }
 }
