@@ -20,7 +20,9 @@ test('while Connect is down local work goes on, and sync resumes when it is back
     using _down = devices.service.misbehave('*', { status: 503 })
     assert.partialDeepStrictEqual(await member.status(), { remoteSyncDisabled: true, sync: null })
     await eventually('the Mesh stops', () => !member.collaboration.mesh)
-    await assert.rejects(member.collaboration.reachable(), { code: 'WORKSPACE_ACCESS_RESTRICTED' })
+    await assert.rejects(member.collaboration.restoreSharedGeneration('any'), {
+      code: 'WORKSPACE_ACCESS_RESTRICTED',
+    })
     member.store.create('notes', { id: 'offline' })
   }
   await eventually('Connect is back', async () => (await member.status()).sync)

@@ -37,10 +37,10 @@ export interface CollaborationOptions
 
 /** One open app's sharing. An app that nobody shares has it too: this device is its owner and only member. */
 export class WorkspaceCollaboration {
-  readonly shapes: ShapePublication
-  readonly approvals: JoinApprovals
   readonly bootstrap: SharedBootstrap
   readonly generations: SharedRecoveryJobs
+  readonly #shapes: ShapePublication
+  readonly #approvals: JoinApprovals
   readonly #meshes: MeshLifecycle
   readonly #session: SharingSession
   readonly #options: CollaborationOptions
@@ -56,7 +56,7 @@ export class WorkspaceCollaboration {
   private constructor(session: SharingSession, options: CollaborationOptions) {
     this.#session = session
     this.#options = options
-    const approvalPreparationRunning = () => this.approvals.approvalPreparationRunning
+    const approvalPreparationRunning = () => this.#approvals.approvalPreparationRunning
     const initialEnrollmentPending = () => this.bootstrap.initialEnrollmentPending
     const shapes = new ShapePublication(session, {
       approvalPreparationRunning,
@@ -65,8 +65,8 @@ export class WorkspaceCollaboration {
         await session.activeMesh.flush()
       },
     })
-    this.shapes = shapes
-    this.approvals = new JoinApprovals(session, shapes)
+    this.#shapes = shapes
+    this.#approvals = new JoinApprovals(session, shapes)
     this.generations = new SharedRecoveryJobs(session, {
       getRecovery: options.getRecovery,
       shapes,
@@ -76,7 +76,7 @@ export class WorkspaceCollaboration {
     this.#meshes = new MeshLifecycle(session, {
       ...options,
       shapes,
-      approvals: this.approvals,
+      approvals: this.#approvals,
       generations: this.generations,
       initialEnrollmentPending,
       syncBootstrapPending: () => this.bootstrap.pending,
@@ -138,14 +138,6 @@ export class WorkspaceCollaboration {
     return this.#meshes.settled()
   }
 
-  /** For a call that needs the other devices. Without Connect there is no Mesh, although the app runs. */
-  async reachable(): Promise<void> {
-    await this.connected()
-    const { remoteSyncAllowed, message } = this.#session.access
-    if (!remoteSyncAllowed && message && this.isSharedWorkspace())
-      throw userError('WORKSPACE_ACCESS_RESTRICTED', message)
-  }
-
   startAuthorityRefresh(): void {
     const session = this.#session
     if (!session.connect) return
@@ -159,16 +151,36 @@ export class WorkspaceCollaboration {
   async reconcileSharingStatus(base: SharingStatus): Promise<SharingStatus> {
     await this.#refreshAuthority()
     await this.connected()
-    return completeSharingStatus(this.#session, base, await this.shapes.unpublishedChanges())
+    return completeSharingStatus(this.#session, base, await this.#shapes.unpublishedChanges())
   }
 
   shareNames(): void {
     this.#session.inBackground('mesh-membership', () => distributeSharedNames(this.#session))
   }
 
+  async approveSharingJoin(requestId: string) {
+    await this.#reachable()
+    return this.#approvals.approveSharingJoin(requestId)
+  }
+
+  async publishSharingShape() {
+    await this.#reachable()
+    return this.#shapes.publishSharingShape()
+  }
+
+  async resendSharingShape(deviceId: string) {
+    await this.#reachable()
+    return this.#shapes.resendSharingShape(deviceId)
+  }
+
+  async restoreSharedGeneration(pointId: string) {
+    await this.#reachable()
+    return this.generations.restoreSharedGeneration(pointId)
+  }
+
   async removeSharingMember(deviceId: string) {
-    await this.reachable()
-    if (this.shapes.publishing || this.approvals.approvalPreparationRunning) {
+    await this.#reachable()
+    if (this.#shapes.publishing || this.#approvals.approvalPreparationRunning) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish the current Shape transfer first')
     }
     return removeSharingMember(this.#session, this.#meshes, deviceId)
@@ -176,6 +188,7 @@ export class WorkspaceCollaboration {
 
   /** Lets a peer's snapshot replace history that is missing here, once a Recovery point holds the data as it is. */
   async confirmSharingRepair(peerId: string) {
+    await this.#reachable()
     const session = this.#session
     const recovery = this.#options.getRecovery()
     if (!session.mesh)
@@ -224,6 +237,14 @@ export class WorkspaceCollaboration {
     dropAppBridge(this.#session)
   }
 
+  /** For a call that needs the other devices. Without Connect there is no Mesh, although the app runs. */
+  async #reachable(): Promise<void> {
+    await this.connected()
+    const { remoteSyncAllowed, message } = this.#session.access
+    if (!remoteSyncAllowed && message && this.isSharedWorkspace())
+      throw userError('WORKSPACE_ACCESS_RESTRICTED', message)
+  }
+
   async #refreshAuthority(): Promise<void> {
     const session = this.#session
     if (!session.connect || session.access.detached) return
@@ -235,7 +256,7 @@ export class WorkspaceCollaboration {
       session.adopt(authority)
     }
     this.#observeAccess(access)
-    if (access.remoteSyncAllowed) this.approvals.resumeUnansweredApprovals()
+    if (access.remoteSyncAllowed) this.#approvals.resumeUnansweredApprovals()
   }
 
   #observeAccess(access: WorkspaceAccessState): void {

@@ -36,22 +36,22 @@ test('a joiner that gets no data in time says so, and its next start succeeds', 
 
 test('an approval that Connect refuses for good is given up, and one whose answer was lost goes on', async (t) => {
   const { devices, owner, eventually } = await shareApp(t)
-  const { approvals, shapes } = owner.collaboration
+  const { collaboration } = owner
   const refused = await devices.requestJoin(devices.addDevice())
   devices.service.misbehave(APPROVE, { status: 410, code: 'JOIN_REQUEST_EXPIRED' }, { times: 1 })
-  await assert.rejects(approvals.approveSharingJoin(refused), { code: 'JOIN_REQUEST_EXPIRED' })
-  await assert.rejects(approvals.approveSharingJoin(refused), { code: 'JOIN_APPROVAL_ABANDONED' })
-  await shapes.publishSharingShape()
+  await assert.rejects(collaboration.approveSharingJoin(refused), { code: 'JOIN_REQUEST_EXPIRED' })
+  await assert.rejects(collaboration.approveSharingJoin(refused), { code: 'JOIN_APPROVAL_ABANDONED' })
+  await collaboration.publishSharingShape()
 
   const requestId = await devices.requestJoin(devices.addDevice())
   {
     using _lost = devices.service.misbehave(APPROVE, 'lose-answer')
-    await assert.rejects(approvals.approveSharingJoin(requestId))
+    await assert.rejects(collaboration.approveSharingJoin(requestId))
   }
   await owner.status()
-  const job = () => owner.collaboration.mesh?.transfers.get(`approval:${requestId}`)
+  const job = () => collaboration.mesh?.transfers.get(`approval:${requestId}`)
   await eventually('the approval goes on by itself', () => job()?.state === 'shape-queued')
-  assert.partialDeepStrictEqual(await approvals.approveSharingJoin(requestId), {
+  assert.partialDeepStrictEqual(await collaboration.approveSharingJoin(requestId), {
     approved: true,
     resumed: true,
   })
@@ -64,7 +64,7 @@ test('a device that never arrives can be removed, unless another is missing too'
   const [lost, slow] = [await approve(), await approve()]
   const removeLost = () => collaboration.removeSharingMember(lost.device.deviceId)
   await assert.rejects(removeLost(), { code: 'OPERATION_IN_PROGRESS' })
-  await assert.rejects(collaboration.shapes.publishSharingShape(), { code: 'OPERATION_IN_PROGRESS' })
+  await assert.rejects(collaboration.publishSharingShape(), { code: 'OPERATION_IN_PROGRESS' })
 
   const arriving = bootstrap(slow)
   await eventually('one is in', () => !slow.collaboration.bootstrap.requiresSharedBootstrap)
@@ -72,7 +72,7 @@ test('a device that never arrives can be removed, unless another is missing too'
   await removeLost()
   await arriving
   await eventually('the Mesh runs', () => collaboration.mesh?.started)
-  await collaboration.shapes.publishSharingShape()
+  await collaboration.publishSharingShape()
 })
 
 test('devices that are slow to arrive get their data although the owner’s source has changed since', async (t) => {
@@ -81,7 +81,7 @@ test('devices that are slow to arrive get their data although the owner’s sour
   owner.version = 'second'
   const late = await approve()
   owner.version = 'third'
-  const resending = owner.collaboration.shapes.resendSharingShape(resent.device.deviceId)
+  const resending = owner.collaboration.resendSharingShape(resent.device.deviceId)
   const joiners = [early, late, resent]
   await Promise.all([resending, ...joiners.map(bootstrap)])
   await allHold(joiners, ['early'])
@@ -96,7 +96,7 @@ test('devices that are slow to arrive get their data although the owner’s sour
 test('a member that has deleted its copy joins again, unless it took part in the last restore', async (t) => {
   const { devices, owner, join, enter, bootstrap, publish, capture, restoreEnded, allHold } =
     await shareApp(t)
-  const { approvals } = owner.collaboration
+  const { collaboration } = owner
   const [left, other] = [await join(), await join()]
   await publish('second', [left, other])
   left.store.create('notes', { id: 'before' })
@@ -107,7 +107,7 @@ test('a member that has deleted its copy joins again, unless it took part in the
   await device.registry.permanentlyDelete(entry.localWorkspaceId)
 
   const requestId = await devices.requestJoin(device)
-  await approvals.approveSharingJoin(requestId)
+  await collaboration.approveSharingJoin(requestId)
   const back = await bootstrap(await enter(device, requestId))
   await publish('third', [back, other])
   for (const [id, app] of Object.entries({ owner, back, other })) app.store.create('notes', { id })
@@ -115,7 +115,7 @@ test('a member that has deleted its copy joins again, unless it took part in the
 
   await owner.recovery.restore(await capture())
   await restoreEnded()
-  await assert.rejects(approvals.approveSharingJoin(await devices.requestJoin(device)), {
+  await assert.rejects(collaboration.approveSharingJoin(await devices.requestJoin(device)), {
     code: 'JOIN_DEVICE_RESTORED',
   })
 })

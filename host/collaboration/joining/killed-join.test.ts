@@ -24,7 +24,7 @@ test('an owner that is killed at every step of an approval goes on, and approves
 
   joiner.store.create('notes', { id: 'late' })
   await allHold([owner, joiner], ['early', 'late'])
-  assert.partialDeepStrictEqual(await owner.collaboration.approvals.approveSharingJoin(requestId), {
+  assert.partialDeepStrictEqual(await owner.collaboration.approveSharingJoin(requestId), {
     resumed: true,
     state: 'completed',
   })

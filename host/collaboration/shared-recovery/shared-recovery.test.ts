@@ -85,5 +85,5 @@ test('a point from before the app was shared is refused, and nothing changes', a
   await join()
   await assert.rejects(owner.recovery.restore(pointId), /Sync identity is missing, unsupported, or foreign/)
   assert.equal((await owner.recovery.list()).length, 1)
-  await owner.collaboration.shapes.publishSharingShape()
+  await owner.collaboration.publishSharingShape()
 })

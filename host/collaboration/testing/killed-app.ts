@@ -86,6 +86,6 @@ if (import.meta.main) {
   await app.status()
   await collaboration.bootstrap.bootstrapSharedWorkspace()
   await until('the Mesh', () => collaboration.mesh?.started)
-  if (task && 'approve' in task) await collaboration.approvals.approveSharingJoin(task.approve)
+  if (task && 'approve' in task) await collaboration.approveSharingJoin(task.approve)
   else if (task) await app.recovery.restore(task.restore)
 }

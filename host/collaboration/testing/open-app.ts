@@ -193,7 +193,7 @@ export class OpenApp {
       workspace: entry,
       role: () => collaboration.membershipCertificate.role,
       isShared: () => collaboration.isSharedWorkspace(),
-      sharedRestoreCoordinator: ({ id }) => generations.restoreSharedGeneration(id),
+      sharedRestoreCoordinator: ({ id }) => collaboration.restoreSharedGeneration(id),
       captureSyncIdentity: () => generations.captureSyncIdentity(),
       protectedPointIds: () => generations.referencedRecoveryPointIds(),
       hooks: {

@@ -32,7 +32,7 @@ export async function shareApp(t: TestContext) {
   async function approve() {
     const device = devices.addDevice()
     const requestId = await devices.requestJoin(device)
-    await owner.collaboration.approvals.approveSharingJoin(requestId)
+    await owner.collaboration.approveSharingJoin(requestId)
     return enter(device, requestId)
   }
 
@@ -70,7 +70,7 @@ export async function shareApp(t: TestContext) {
 
   async function publish(version: string, present: OpenApp[]): Promise<void> {
     owner.version = version
-    const shape = await owner.collaboration.shapes.publishSharingShape()
+    const shape = await owner.collaboration.publishSharingShape()
     const runsIt = ({ device }: OpenApp) =>
       owner.collaboration.mesh?.shapeActiveForPeer(device.deviceId, shape)
     await eventually(`the ${version} version`, () => present.every(runsIt))

@@ -7,9 +7,8 @@ export function registerShapeChannels(ipc: ValidatedIpc, { collaboration, audit 
     if (collaboration.membershipCertificate.role !== 'owner') {
       throw userError('SHAPE_PUBLISH_FORBIDDEN', 'Only the app’s owner or a publisher can publish its Shape.')
     }
-    await collaboration.reachable()
     try {
-      const { root: _hostPath, ...shape } = await collaboration.shapes.publishSharingShape()
+      const { root: _hostPath, ...shape } = await collaboration.publishSharingShape()
       audit('shapes', 'publish', 'Shape published', { id: shape.shapeId, outcome: 'succeeded' })
       return { shape }
     } catch (error) {

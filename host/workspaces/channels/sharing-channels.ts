@@ -24,11 +24,6 @@ export function registerSharingChannels(
     })
   }
   const current = () => kernel().activeSession?.record ?? null
-  async function reachable() {
-    const { collaboration } = activeKernel()
-    await collaboration.reachable()
-    return collaboration
-  }
   const ask = <Answer extends { error?: string }>(call: () => Promise<Answer>) =>
     withConnectReachability(call).then(unwrapConnectResult)
 
@@ -47,16 +42,16 @@ export function registerSharingChannels(
   )
   ipc.handle('sharing-join-complete', (_event, { requestId }) => kernel().joinWorkspace(requestId))
   ipc.handle('sharing-approve', (_event, { requestKey }) =>
-    withConnectReachability(async () => (await reachable()).approvals.approveSharingJoin(requestKey)),
+    withConnectReachability(() => activeKernel().collaboration.approveSharingJoin(requestKey)),
   )
   ipc.handle('sharing-device-name', (_event, { deviceId, name }) =>
     activeKernel().members.nameSharingDevice(deviceId, name),
   )
-  ipc.handle('sharing-shape-resend', async (_event, { deviceId }) =>
-    (await reachable()).shapes.resendSharingShape(deviceId),
+  ipc.handle('sharing-shape-resend', (_event, { deviceId }) =>
+    activeKernel().collaboration.resendSharingShape(deviceId),
   )
-  ipc.handle('sharing-repair-confirm', async (_event, { peerId }) =>
-    (await reachable()).confirmSharingRepair(peerId),
+  ipc.handle('sharing-repair-confirm', (_event, { peerId }) =>
+    activeKernel().collaboration.confirmSharingRepair(peerId),
   )
   ipc.handle('sharing-member-remove', (_event, { deviceId }) =>
     withConnectReachability(() => activeKernel().members.removeSharingMember(deviceId)),

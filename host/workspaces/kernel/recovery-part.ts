@@ -85,10 +85,7 @@ export async function buildRecovery(context: KernelContext, needs: Needs): Promi
     journal,
     role: () => collaboration.membershipCertificate.role,
     isShared: () => collaboration.isSharedWorkspace(),
-    sharedRestoreCoordinator: async ({ id }) => {
-      await collaboration.reachable()
-      return collaboration.generations.restoreSharedGeneration(id)
-    },
+    sharedRestoreCoordinator: ({ id }) => collaboration.restoreSharedGeneration(id),
     captureSyncIdentity: () => collaboration.generations.captureSyncIdentity(),
     protectedPointIds: () => collaboration.generations.referencedRecoveryPointIds(),
     hooks: createAppHooks({
