@@ -2,21 +2,35 @@ import { loadAppRuntimeConfig } from '../core/app-config/app-runtime-config.ts'
 import { SyncBridgeClient } from '../mesh/app-bridge/sync-bridge-client.ts'
 import type { SharingSession } from './sharing-session.ts'
 
-/** Null while the app has no address, and for one that doesn't sync. */
+/** Stands for the endpoint of an app that can't start, whose configuration may be the fault. No request is sent there. */
+const NOWHERE = {
+  baseUrl: 'http://127.0.0.1',
+  declaration: {
+    protocol: 1,
+    eventsPath: '/.well-known/quorlin-sync/v1/none',
+    applyPath: '/.well-known/quorlin-sync/v1/none',
+  },
+}
+
+/** Null before the app's first start, and for one that doesn't sync. */
 async function syncEndpoint({ paths, getRuntime }: SharingSession) {
+  if (getRuntime().status().state === 'crashed') return NOWHERE
   const { sync: declaration } = await loadAppRuntimeConfig(paths.sourceDir)
   const baseUrl = getRuntime().status().url
   return declaration && baseUrl ? { baseUrl, declaration } : null
 }
 
-/** A client of the running app, with its event stream not yet started. */
+/** A client of the app, with its event stream not yet started. */
 export async function createAppBridge(session: SharingSession): Promise<SyncBridgeClient | null> {
   const endpoint = await syncEndpoint(session)
   if (!endpoint) return null
-  // Once the app has ended, any local program can take its port, and would be given the token and the peers' data.
-  const fetchImpl: typeof fetch = async (...request) => {
-    if (session.getRuntime().status().rawState !== 'running') throw new Error('The app is not running')
-    return fetch(...request)
+  // Any local program can take a port that isn't the running app's, and would be given the token and the peers' data.
+  const fetchImpl: typeof fetch = async (target, request) => {
+    const { rawState, url } = session.getRuntime().status()
+    if (rawState !== 'running' || !url || new URL(url).origin !== new URL(String(target)).origin) {
+      throw new Error('The app is not running')
+    }
+    return fetch(target, request)
   }
   const bridge = new SyncBridgeClient({ ...endpoint, token: session.syncBridgeToken, fetchImpl })
   bridge.on('open', () => {

@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { enterClosedWorld } from '../../tests/support/closed-world.ts'
 import { shareApp } from './testing/shared-app.ts'
@@ -105,4 +106,18 @@ test('a member whose app is stopped for a new version or a Recovery point report
   meanwhile = undefined
   await member.recovery.capture({ kind: 'pre-destructive', reason: 'test' })
   assert.partialDeepStrictEqual(meanwhile, { step: { skipped: true } })
+})
+
+test('a member whose app can’t start gets the version that mends it', async (t) => {
+  const { owner, join, publish, allHold } = await shareApp(t)
+  const member = await join()
+  await member.close()
+  member.brokenVersion = 'first'
+  writeFileSync(`${member.entry.paths.sourceDir}/quorlin.json`, 'broken')
+  await member.open()
+  await assert.rejects(member.runtime.start(), /crashed/)
+  await member.status()
+  await publish('second', [member])
+  member.store.create('notes', { id: 'mended' })
+  await allHold([owner, member], ['early', 'mended'])
 })

@@ -135,6 +135,7 @@ export class WorkspaceCollaboration {
 
   /** Each restart of the app replaces the Mesh. What a person asks for in that moment waits here, and isn't refused. */
   connected(): Promise<void> {
+    if (this.#meshes.missesMesh) this.connectAppBridge()
     return this.#meshes.settled()
   }
 
@@ -150,7 +151,6 @@ export class WorkspaceCollaboration {
 
   async reconcileSharingStatus(base: SharingStatus): Promise<SharingStatus> {
     await this.#refreshAuthority()
-    await this.connected()
     return completeSharingStatus(this.#session, base, await this.#shapes.unpublishedChanges())
   }
 
@@ -257,6 +257,7 @@ export class WorkspaceCollaboration {
     }
     this.#observeAccess(access)
     if (access.remoteSyncAllowed) this.#approvals.resumeUnansweredApprovals()
+    await this.connected()
   }
 
   #observeAccess(access: WorkspaceAccessState): void {

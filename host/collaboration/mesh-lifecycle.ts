@@ -48,6 +48,13 @@ export class MeshLifecycle {
     this.#options = options
   }
 
+  /** A shared app that can't start needs a Mesh too: another device may send the version that mends it. */
+  get missesMesh(): boolean {
+    const { mesh, access, peerIds, getRuntime } = this.#session
+    const isWanted = access.remoteSyncAllowed && peerIds.length > 0
+    return !mesh && isWanted && getRuntime().status().state === 'crashed'
+  }
+
   connectAppBridge(): Promise<void> {
     if (this.#nextConnection) return this.#nextConnection
     const connection = this.#transitions.run(() => {

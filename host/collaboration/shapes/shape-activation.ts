@@ -128,7 +128,7 @@ export class ShapeActivations {
     try {
       return await this.#steps.onReady(shape)
     } catch (error) {
-      if (hasErrorCode(error, 'PROJECT_ACTIVATION_FAILED')) {
+      if (hasErrorCode(error, 'PROJECT_ACTIVATION_FAILED', 'PROJECT_RECOVERY_FAILED')) {
         const before = this.#putBack?.times ?? 0
         const retryAt = Date.now() + backOffMs(before, FAILED_START_PAUSE)
         this.#putBack = { manifestDigest: shape.manifestDigest, times: before + 1, retryAt, error }

@@ -34,6 +34,9 @@ export class OpenApp {
   entry: WorkspaceEntry
   readonly diagnostics: string[] = []
   collaboration!: WorkspaceCollaboration
+  /** The version that can't start on this device. */
+  brokenVersion: string | null = null
+  #crashed = false
   readonly #stateDir: string
   #recoverable: RecoverableApp | null = null
   #server: ServedStore | null = null
@@ -41,18 +44,21 @@ export class OpenApp {
   readonly runtime = {
     status: () =>
       ({
-        state: this.#server ? 'live' : 'stopped',
+        state: this.#server ? 'live' : this.#crashed ? 'crashed' : 'stopped',
         rawState: this.#server ? 'running' : 'stopped',
         url: this.#server?.url ?? null,
         error: null,
       }) as AppRuntimeStatus,
     start: async () => {
+      this.#crashed = this.brokenVersion !== null && this.version === this.brokenVersion
+      if (this.#crashed) throw new Error('The app has crashed')
       if (!this.#server) await this.#serve()
       return this.runtime.status()
     },
     stop: async () => {
       const server = this.#server
       this.#server = null
+      this.#crashed = false
       await server?.stop()
       return this.runtime.status()
     },
