@@ -131,8 +131,12 @@ test('a removed device loses the app for good, and the others go on under the ne
   assert.ok(await isBlocked())
 })
 
-test('a restore reaches a member that was away, also over a kill of the owner, and edits flow again', async () => {
-  await Promise.all([anna.quit(), ben.quit()])
+test('a restore of a broken app reaches a member that was away, also over a kill of the owner, and edits flow again', async () => {
+  await Promise.all([anna.quit(), ben.quit(), owner.quit()])
+  writeTree(sourceDir, { 'server.mjs': 'process.exit(1)' })
+  await owner.start()
+  const isBroken = async () => (await owner.call('app-runtime-status')).state === 'crashed'
+  await owner.until('the crash', isBroken)
   const restoring = owner.call('recovery-restore', { id: earlier.pointId })
   ;(await owner.nextDialog()).press('Restore for everyone')
   assert.partialDeepStrictEqual(await restoring, { restored: earlier.pointId, generation: 2 })

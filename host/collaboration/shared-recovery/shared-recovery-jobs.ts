@@ -56,7 +56,15 @@ export class SharedRecoveryJobs {
   async captureSyncIdentity(): Promise<RecoverySyncIdentity> {
     const session = this.#session
     const notRunning = 'Shared Recovery capture requires the current app to be running'
-    await startApp(session, notRunning)
+    try {
+      await startApp(session, notRunning)
+    } catch (error) {
+      // People restore because their app is broken. Only a step between two replicas leaves open which one its data is.
+      const { recoveryBootstrap, replicaActivation } = this.runtimeSyncIdentity()
+      const isCrashed = session.getRuntime().status().state === 'crashed'
+      if (!isCrashed || recoveryBootstrap || replicaActivation) throw error
+      return recoverySyncIdentity(session, session.replica)
+    }
     const bridge = await createAppBridge(session)
     if (!bridge) throw new Error(notRunning)
     if (!isSameReplica(await bridge.syncStatus(), session.replica)) {

@@ -60,6 +60,29 @@ test('a failure before publication leaves all as it was, and one after it is mad
   assert.equal(member.collaboration.runtimeSyncIdentity.dataGeneration, 2)
 })
 
+test('an owner whose app can’t start restores a point, or keeps the app as it is', async (t) => {
+  const { owner, join, capture, publish, allHold } = await shareApp(t)
+  const member = await join()
+  const pointId = await capture()
+  await publish('second', [member])
+  owner.store.create('notes', { id: 'since' })
+  await allHold([owner, member], ['early', 'since'])
+  await owner.close()
+  owner.brokenVersion = 'second'
+  await owner.open()
+  await assert.rejects(owner.runtime.start(), /crashed/)
+  await owner.status()
+
+  const firstLocalStep = t.mock.method(owner.recovery, 'activateGenerationPoint', () =>
+    assert.fail('disk full'),
+  )
+  await assert.rejects(owner.recovery.restore(pointId), /disk full/)
+  assert.deepEqual([owner.version, owner.collaboration.mesh?.generationJobs.incomplete()], ['second', []])
+  firstLocalStep.mock.restore()
+  await owner.recovery.restore(pointId)
+  await allHold([owner, member], ['early'])
+})
+
 test('removing the only device that a restore waits for ends it, and a second missing one forbids that', async (t) => {
   const { owner, join, run, capture, allHold, eventually, restoreEnded } = await shareApp(t)
   const [lost, away] = [await join(), await join()]

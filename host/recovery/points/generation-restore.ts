@@ -1,7 +1,7 @@
 import { validateRecoverySyncIdentity } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import { collectFailures } from '../../core/async/clean-up.ts'
 import { ensure } from '../stored-values.ts'
-import { capturePoint } from './point-capture.ts'
+import { capturePoint, resumeQuietly } from './point-capture.ts'
 import { assertBackupCompatible, type PointContext } from './point-context.ts'
 import type { RecoveryPointManifest } from './point-manifest.ts'
 import type { PointRestore } from './point-restore.ts'
@@ -66,8 +66,8 @@ export class GenerationRestore {
     await collectFailures([() => hooks.beforeActivate?.()])
     await this.#restore.activatePoint(point)
     await hooks.afterActivate?.()
-    await hooks.healthCheck?.()
-    await hooks.resume?.()
+    await this.#restore.startSafetyPoint(id)
+    await resumeQuietly(this.#context)
     return point
   }
 

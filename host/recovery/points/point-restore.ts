@@ -158,11 +158,19 @@ export class PointRestore {
   }
 
   async #rollBackToSafetyPoint(record: LocalRestoreRecord): Promise<void> {
-    const { points, hooks, journal } = this.#context
+    const { points, hooks } = this.#context
     this.assertInPlaceRestoreAllowed()
     await hooks.beforeActivate?.()
     await this.activatePoint(await points.verify(record.rollbackId))
     await hooks.afterActivate?.()
+    await this.startSafetyPoint(record.rollbackId)
+    this.#writeRecord({ ...record, phase: 'complete' })
+    await this.#clearLocalRestore()
+    await resumeQuietly(this.#context)
+  }
+
+  async startSafetyPoint(id: string): Promise<void> {
+    const { hooks, journal } = this.#context
     try {
       await hooks.healthCheck?.()
     } catch (error) {
@@ -172,12 +180,9 @@ export class PointRestore {
         operation: 'rollback',
         severity: 'warn',
         message: 'The safety point is back, but the app does not start',
-        detail: { id: record.rollbackId, error: errorMessage(error) },
+        detail: { id, error: errorMessage(error) },
       })
     }
-    this.#writeRecord({ ...record, phase: 'complete' })
-    await this.#clearLocalRestore()
-    await resumeQuietly(this.#context)
   }
 
   async #clearLocalRestore(): Promise<void> {
