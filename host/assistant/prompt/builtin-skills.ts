@@ -4,7 +4,7 @@ import { buildDocsSkill, DOCS_SKILL } from './docs-skill.ts'
 
 type SkillFiles = ReadonlyMap<string, string | Buffer>
 
-async function readSkillTree(folder: string): Promise<SkillFiles> {
+async function readSkillTree(folder: string): Promise<ReadonlyMap<string, Buffer>> {
   const files = new Map<string, Buffer>()
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     const path = join(entry.parentPath, entry.name)
@@ -13,7 +13,17 @@ async function readSkillTree(folder: string): Promise<SkillFiles> {
   return files
 }
 
+async function holdsExactly(folder: string, files: SkillFiles): Promise<boolean> {
+  const present = await readSkillTree(folder).catch(() => null)
+  return (
+    present?.size === files.size &&
+    [...files].every(([name, content]) => present.get(name)?.equals(Buffer.from(content)))
+  )
+}
+
 async function replaceSkill(folder: string, files: SkillFiles): Promise<void> {
+  // This happens while the application starts, and writing takes several times as long as reading.
+  if (await holdsExactly(folder, files)) return
   await rm(folder, { recursive: true, force: true })
   await Promise.all(
     [...files].map(async ([name, content]) => {
