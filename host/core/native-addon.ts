@@ -5,6 +5,8 @@ const preflights = new Map<string, Promise<void>>()
 
 /** Loads a binding in a process of its own first: what the system does at a first load is done by then. */
 export function preflightNativeAddon(path: string, { timeoutMs = 60_000 } = {}): Promise<void> {
+  // A binding that is a script has no native library to load.
+  if (!path.endsWith('.node')) return Promise.resolve()
   const known = preflights.get(path)
   if (known) return known
   const { NODE_OPTIONS, NODE_PATH, ...env } = process.env
