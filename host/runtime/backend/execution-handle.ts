@@ -30,7 +30,7 @@ import { quotaExceededMessage } from '../policy/runtime-quotas.ts'
 import type { SourceMeter } from '../source/source-meter.ts'
 import type { BackendLimits } from './backend-options.ts'
 import { ExecutionLogBuffer } from './execution-log-buffer.ts'
-import { EXEC_SUPERVISOR_SCRIPT, FIRST_UNSURE_EXIT_CODE, SCOPE_KILLER_SCRIPT } from './guest-programs.ts'
+import { EXEC_SUPERVISOR_SCRIPT, hasEndedAll, SCOPE_KILLER_SCRIPT } from './guest-programs.ts'
 
 const SIGTERM = 15
 const EXIT_AFTER_KILL_MS = 2000
@@ -163,7 +163,7 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
       if (this.kind === 'app') this.publishedEndpoint = this.#backend.publishedEndpoint
       if (this.#cancelReason) return this.#finish(this.#cancelReason)
       await this.#follow(await this.#startExec(sandbox))
-      if (this.exitCode === null || this.exitCode >= FIRST_UNSURE_EXIT_CODE) await this.#cleanScope()
+      if (!hasEndedAll(this.exitCode)) await this.#cleanScope()
       // A process can end before its start is reported.
       if (!this.#cancelReason) this.#running()
       this.#finish(this.#cancelReason ?? this.#outcome())

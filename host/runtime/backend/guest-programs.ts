@@ -105,8 +105,12 @@ finally:
     os._exit(code)
 `
 
-/** Below this, the supervisor has seen the last process of its command end. */
-export const FIRST_UNSURE_EXIT_CODE = 125
+const TERMINATED = 128 + 15
+
+/** Whether the supervisor has seen the last process of its command end. On SIGTERM it waits for that too. */
+export function hasEndedAll(exitCode: number | null): boolean {
+  return exitCode !== null && (exitCode < 125 || exitCode === TERMINATED)
+}
 
 /** Ends every process that carries a scope's token, but for the supervisor, which reaps them. */
 export const SCOPE_KILLER_SCRIPT = String.raw`
