@@ -121,11 +121,6 @@ export async function initializeOwnership(
     if (!success) throw new ExecutionContractError(`Could not initialize ${what}: ${stderr.trim()}`)
   }
   const volumePaths = layout.volumes.map(({ guestPath }) => guestPath)
-  await Promise.all([
-    required('persistent volume ownership', '/bin/chown', [OWNER, ...volumePaths]),
-    required('guest temporary storage', '/bin/chmod', ['1777', layout.tmp.guestPath]),
-  ])
-
   const changeOwner = ['-uid', '0', '-exec', 'chown', '-h', OWNER, '{}', '+']
   const { guestPath: workspace } = layout.workspace
   const walks = [
@@ -133,6 +128,10 @@ export async function initializeOwnership(
     [workspace, '-xdev', ...changeOwner],
   ]
   const walkTimeoutMs = Math.min(10_000, operationTimeoutMs / 4)
-  // A file that stays the root's is a nuisance to one command, not a reason to refuse the app.
-  await Promise.allSettled(walks.map((args) => asRoot('/usr/bin/find', args, walkTimeoutMs)))
+  await Promise.all([
+    required('persistent volume ownership', '/bin/chown', [OWNER, ...volumePaths]),
+    required('guest temporary storage', '/bin/chmod', ['1777', layout.tmp.guestPath]),
+    // A file that stays the root's is a nuisance to one command, not a reason to refuse the app.
+    Promise.allSettled(walks.map((args) => asRoot('/usr/bin/find', args, walkTimeoutMs))),
+  ])
 }
