@@ -106,12 +106,12 @@ test('a sound computer becomes ready, and stays so at little cost', async () => 
   )
   assert.equal(setup.assertReady(), true)
   assert.deepEqual(states, ['verifying', 'ready'])
-  assert.deepEqual(asked().sort(), ['--version', 'doctor', 'image', 'load'])
+  assert.deepEqual(asked().sort(), ['--version', 'doctor', 'image'], 'an image that is there is not loaded')
   const next = createRuntimeSetup(options)
   await next.prepare()
-  assert.equal(asked().length, 4, 'neither a second trial guest nor a second image')
+  assert.equal(asked().length, 3, 'neither a second trial guest nor a second look at the image')
   await next.repairImage()
-  assert.deepEqual(asked().slice(4), ['load', 'image'])
+  assert.deepEqual(asked().slice(3), ['load', 'image'])
 })
 
 test('what fails is reported with what helps', async () => {
@@ -135,6 +135,8 @@ test('what fails is reported with what helps', async () => {
   ]
   for (const [file, content, code, message, remediation] of cases) {
     const { setup, inHome } = setUp()
+    // Otherwise the image would be there already, and nobody would wait for its load.
+    if (file === 'fails-load') rmSync(inHome('inspected'))
     writeFileSync(inHome(file), content)
     await assert.rejects(setup.prepare(), { code, message })
     const status = setup.status()

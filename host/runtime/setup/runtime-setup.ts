@@ -24,6 +24,7 @@ import {
 
 const LOAD_TIMEOUT_MS = 180_000
 const HELPER_TIMEOUT_MS = 30_000
+const CLEAN_UP_AFTER_MS = 10_000
 const CANNOT_RUN_APPS = "Quorlin can't run apps right now."
 
 export type PlatformSlug = 'linux-arm64' | 'linux-amd64'
@@ -186,9 +187,24 @@ export class LocalRuntimeSetup
   async #ensureImage(signal: AbortSignal | undefined): Promise<string> {
     const image = [this.#options.msbHome, this.release.manifestDigest].join('\0')
     if (loadedImages.has(image)) return this.#imageArchive()
-    const { archivePath } = await this.#loadImage(signal)
+    const holdsImage = this.#holdsImage()
+    const archivePath = await this.#imageArchive()
+    if (await holdsImage) {
+      // A load now only removes images that no app starts from any more. The first app doesn't wait for that, and a
+      // failure is tried again at the next start.
+      setTimeout(() => this.#loadImage(undefined).catch(() => {}), CLEAN_UP_AFTER_MS).unref()
+    } else {
+      await this.#loadImage(signal)
+    }
     loadedImages.add(image)
     return archivePath
+  }
+
+  /** Whether an earlier start has loaded this very image. */
+  async #holdsImage(): Promise<boolean> {
+    const inspect = ['image', 'inspect', this.release.imageReference, '--format', 'json']
+    const { error, status, stdout } = await this.#msb(inspect, HELPER_TIMEOUT_MS)
+    return !error && status === 0 && reportedDigest(stdout) === this.release.manifestDigest
   }
 
   async #loadImage(signal: AbortSignal | undefined) {
@@ -203,11 +219,7 @@ export class LocalRuntimeSetup
       throw new CodedError('IMAGE_INSTALL_FAILED', reason)
     }
     requireRunning(signal)
-    const inspected = await this.#msb(
-      ['image', 'inspect', imageReference, '--format', 'json'],
-      HELPER_TIMEOUT_MS,
-    )
-    if (inspected.error || inspected.status !== 0 || reportedDigest(inspected.stdout) !== manifestDigest) {
+    if (!(await this.#holdsImage())) {
       const message = 'Installed Microsandbox image did not report the signed manifest digest'
       throw new CodedError('IMAGE_INSTALL_FAILED', message)
     }
