@@ -308,6 +308,24 @@ test('a script that writes beside the server is heard', async () => {
   assert.deepEqual(insideOf(store).replica.memory.history.seq, 3)
 })
 
+test('a closed store tells nobody of its last change', async () => {
+  const heard: unknown[] = []
+  store.subscribe((changes) => {
+    heard.push(changes)
+    store.close()
+  })
+  store.subscribe((changes) => heard.push(changes))
+  store.create('tasks', { id: 'one' })
+  await new Promise(setImmediate)
+  assert.equal(heard.length, 1)
+  store = openSyncStore({ environment: {} })
+  store.subscribe((changes) => heard.push(changes))
+  store.create('tasks', { id: 'two' })
+  store.close()
+  await new Promise(setImmediate)
+  assert.equal(heard.length, 1)
+})
+
 test('a private copy keeps all records as a new app’s own', () => {
   const kept = store.create('notes', { text: 'mine' })
   store.close()

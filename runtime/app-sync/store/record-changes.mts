@@ -16,6 +16,11 @@ export class RecordChanges {
     return () => this.#listeners.delete(listener)
   }
 
+  /** No change is told any more, not even one that is already committed. */
+  unsubscribeAll(): void {
+    this.#listeners.clear()
+  }
+
   note(collection: string, id: string | null): void {
     const ids = this.#noted.get(collection)
     if (ids === null) return
@@ -43,6 +48,8 @@ export class RecordChanges {
     const changes = this.#committed
     this.#committed = []
     for (const listener of [...this.#listeners]) {
+      // One before it may have unsubscribed it, or closed the store.
+      if (!this.#listeners.has(listener)) continue
       try {
         listener(changes)
       } catch (error) {

@@ -147,6 +147,7 @@ export class Replica {
 
   close(): void {
     clearInterval(this.#watch)
+    this.changes.unsubscribeAll()
     this.database.close()
   }
 
