@@ -34,7 +34,7 @@ export interface OpenApp {
   readonly url: string
   /** The newest warnings and errors, oldest first. */
   recentDiagnostics(count: number): DiagnosticRecord[]
-  exportDiagnostics(): DiagnosticsExport
+  exportDiagnostics(): Promise<DiagnosticsExport>
   record(observation: Observation): void
   toggleZen(): void
 }

@@ -15,9 +15,9 @@ export function joinBugReports(host: Host): void {
     origin: supportServiceOrigin(application.packaged, process.env),
     getWorkspaceId: () => host.apps?.open?.id ?? null,
     getDetails: () => bugReportDetails(application.version),
-    getSupportData() {
+    async getSupportData() {
       const app = host.apps?.open
-      return app ? sanitizeSupportFile(app.exportDiagnostics()) : emptyDiagnosticsFile(application)
+      return app ? sanitizeSupportFile(await app.exportDiagnostics()) : emptyDiagnosticsFile(application)
     },
   })
   registerBugReportIpc(host.appIpc, client, {

@@ -23,7 +23,7 @@ export function registerInterfaceChannels(
   ipc.handle('diagnostics-export', async () => {
     const path = await dialogs.chooseDiagnosticsExport()
     if (path === null) return { cancelled: true }
-    writeJsonAtomic(path, journal.exportData(diagnosticMetadata(kernel)))
+    writeJsonAtomic(path, await journal.exportData(diagnosticMetadata(kernel)))
     return { exported: true }
   })
 

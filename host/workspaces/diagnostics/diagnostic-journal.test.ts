@@ -79,16 +79,28 @@ test('an audit detail gives phase, outcome and correlation', () => {
   assert.deepEqual([audit('a', 'b', 'm')?.phase, audit('a', 'b', 'm')?.outcome], [null, 'succeeded'])
 })
 
-test('an export holds no secret, and a closed journal takes nothing more', () => {
+test('an export holds no secret, and a closed journal takes nothing more', async () => {
   registerSecretValue('hunter2-hunter2')
   const journal = openJournal()
   journal.record({ message: 'the key is hunter2-hunter2', detail: { env: { A: 'b' }, apiKey: 'k' } })
-  const text = JSON.stringify(journal.exportData({ token: 'zzz' }))
+  const text = JSON.stringify(await journal.exportData({ token: 'zzz' }))
   assert.match(text, /quorlin-diagnostics/)
   assert.doesNotMatch(text, /hunter2|zzz|"k"|"b"/)
   journal.dispose()
   assert.equal(journal.record({ message: 'late' }), null)
   assert.deepEqual(journal.clear(), { deleted: 0 })
+})
+
+test('an export gives others their turn, and ends when its app is closed', async () => {
+  const db = new DatabaseSync(':memory:')
+  const journal = openJournal({ db })
+  for (let index = 0; index < 50; index++) journal.record({ message: `event ${index}` })
+  const exporting = journal.exportData()
+  await new Promise(setImmediate)
+  journal.dispose()
+  db.close()
+  const { events } = await exporting
+  assert.ok(events.length > 0 && events.length < 50, `${events.length}`)
 })
 
 test('the recorder shows the newest warnings and errors, with and without a journal', () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { DatabaseSync, SQLInputValue } from 'node:sqlite'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { z } from 'zod'
 import { CodedError } from '../../core/coded-error.ts'
 import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
@@ -14,6 +15,7 @@ const MIN_EVENT_BYTES = 512
 const COMPACT_EVERY = 100
 const PRUNE_BATCH = 500
 const MAX_LISTED = 100_000
+const EXPORTED_PER_TURN = 10
 
 export type Severity = DiagnosticRecord['severity']
 export type DiagnosticEvent = Omit<DiagnosticRecord, 'id'>
@@ -82,6 +84,15 @@ function jsonBytes(value: unknown): number {
   return Buffer.byteLength(JSON.stringify(value))
 }
 
+/** The event of a row; nothing for a damaged one, which must not hide the others. */
+function readRow({ id, json }: { id: number; json: string }): DiagnosticRecord[] {
+  try {
+    return [{ id, ...eventSchema.parse(JSON.parse(json)) }]
+  } catch {
+    return []
+  }
+}
+
 /** The file keeps freed pages only when this mode stood before its first page was written. */
 function enableIncrementalVacuum(db: DatabaseSync): void {
   const mode = db.prepare('PRAGMA auto_vacuum').get() as { auto_vacuum: number }
@@ -143,6 +154,8 @@ export function createDiagnosticJournal(options: DiagnosticJournalOptions) {
     FROM _quorlin_diagnostic_journal WHERE occurred_at < ?`)
   const deleteExpired = db.prepare('DELETE FROM _quorlin_diagnostic_journal WHERE occurred_at < ?')
   const deleteRow = db.prepare('DELETE FROM _quorlin_diagnostic_journal WHERE id = ?')
+  const idsInOrder = db.prepare('SELECT id FROM _quorlin_diagnostic_journal ORDER BY occurred_at, id')
+  const rowById = db.prepare('SELECT id, event_json AS json FROM _quorlin_diagnostic_journal WHERE id = ?')
   const totals = db.prepare(`
     SELECT COUNT(*) AS count, COALESCE(SUM(payload_bytes), 0) AS bytes,
       MIN(occurred_at) AS oldest, MAX(occurred_at) AS newest
@@ -267,14 +280,7 @@ export function createDiagnosticJournal(options: DiagnosticJournalOptions) {
          ORDER BY occurred_at DESC, id DESC LIMIT ? OFFSET ?`,
       )
       .all(...values, limit, offset) as { id: number; json: string }[]
-    return rows.flatMap(({ id, json }) => {
-      try {
-        return [{ id, ...eventSchema.parse(JSON.parse(json)) }]
-      } catch {
-        // One damaged row must not hide the others.
-        return []
-      }
-    })
+    return rows.flatMap(readRow)
   }
 
   return {
@@ -304,17 +310,24 @@ export function createDiagnosticJournal(options: DiagnosticJournalOptions) {
       return { deleted: Number(changes) }
     },
 
-    exportData(metadata: unknown = {}) {
+    /** Reads a full journal for seconds, so it leaves the main loop free in between. */
+    async exportData(metadata: unknown = {}) {
       prune()
+      const events: unknown[] = []
+      for (const [index, { id }] of idsInOrder.all().entries()) {
+        if (index % EXPORTED_PER_TURN === 0) await nextTurn()
+        // The app was closed meanwhile.
+        if (disposed) break
+        const row = rowById.get(id as number) as { id: number; json: string } | undefined
+        if (row) events.push(...readRow(row).map((event) => redactValue(event, { maxDepth: 6 })))
+      }
       return {
         format: 'quorlin-diagnostics' as const,
         version: 1 as const,
         generatedAt: new Date(now()).toISOString(),
         retention: { maxAgeDays: retentionMs / DAY, maxBytes, maxEventBytes },
         metadata: redactValue(metadata),
-        events: list({ limit: MAX_LISTED })
-          .reverse()
-          .map((event) => redactValue(event, { maxDepth: 6 })),
+        events,
       }
     },
 
