@@ -74,7 +74,6 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
           dialogs,
           modelService,
           globalConnections: connections,
-          deviceId: deviceIdentity.deviceId,
           deviceIdentity,
           connect: host.connect,
           createOffscreenWindow: (options) => desktop.createOffscreenWindow(options),

@@ -35,7 +35,6 @@ export interface KernelOptions {
   resourcesPath: string
   sendEvent: SendShellEvent
   dialogs: WorkspaceDialogs
-  deviceId: string
   deviceIdentity: DeviceIdentity
   connect?: DesktopConnect | null
   createOffscreenWindow: Desktop['createOffscreenWindow']

@@ -37,7 +37,7 @@ export async function prepareInterruptedRestore({ paths, record }: KernelContext
 
 /** Gives an app that was made from another app's archive its data. */
 export async function finishRecoveryImport(
-  { paths, record, deviceId }: KernelContext,
+  { paths, record, deviceIdentity: { deviceId } }: KernelContext,
   { runtime, sourceWork, collaboration }: Pick<Needs, 'runtime' | 'sourceWork' | 'collaboration'>,
 ): Promise<void> {
   const { backend, workspaceCommands } = runtime

@@ -62,7 +62,7 @@ export async function buildRuntime(context: KernelContext, needs: Needs) {
     integrationEnv: () =>
       guestAppEnvironment({
         workspaceId: record.workspaceId,
-        deviceId: context.deviceId,
+        deviceId: context.deviceIdentity.deviceId,
         collaboration,
         appSyncRuntimeRoot: secure.appSyncRuntimeRoot,
         connectionsBridgeToken: connectionBridge.newToken(),

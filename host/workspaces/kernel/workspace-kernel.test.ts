@@ -56,7 +56,6 @@ function openHost(buildRuntime = buildScriptedRuntime) {
   const sendEvent = (name: string, payload: unknown) => events.push({ name, payload })
   const connections = createTestConnectionsService(folder.path)
   const deviceIdentity = loadDeviceIdentity({ secretPath: registry.paths.deviceIdentityPath })
-  const { deviceId } = deviceIdentity
   const kernel = new AppKernel<WorkspaceSession>({
     registry,
     connections,
@@ -66,7 +65,7 @@ function openHost(buildRuntime = buildScriptedRuntime) {
         ...{ record, paths, registry, ipcRouter: router },
         kernelOptions: {
           application: { packaged: true, version: '1', frameworkVersion: '', engineVersion: '' },
-          ...{ projectRoot: '', compiledRoot: '', resourcesPath: '', sendEvent, deviceId, deviceIdentity },
+          ...{ projectRoot: '', compiledRoot: '', resourcesPath: '', sendEvent, deviceIdentity },
           modelService: createTestModelService(folder.path),
           globalConnections: connections,
           createOffscreenWindow: () => assert.fail('No window opens here'),
@@ -217,7 +216,7 @@ test('an app learns who it is from its environment, and only while data is await
   const alone = {
     QUORLIN_WORKSPACE_ID: 'w',
     QUORLIN_DEVICE_ID: 'd',
-    QUORLIN_REPLICA_INCARNATION_ID: host.kernel.activeSession!.context.deviceId,
+    QUORLIN_REPLICA_INCARNATION_ID: host.kernel.activeSession!.context.deviceIdentity.deviceId,
     QUORLIN_DATA_GENERATION: '1',
     QUORLIN_SYNC_BRIDGE_TOKEN: syncBridgeToken,
     QUORLIN_CONNECTIONS_BRIDGE_TOKEN: 't',
