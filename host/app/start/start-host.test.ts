@@ -239,14 +239,15 @@ test('the box of a failed start gives the reason, when there is one for people',
   }
 })
 
-test('a step that fails in the background closes the app that was opened meanwhile', async (context) => {
+test('a start that fails after an app was opened closes that app', async (context) => {
   const written = consoleErrors(context)
   const scripted = new ScriptedDesktop()
   const { apps, log } = scriptedApps()
   const step = inBackground(() => Promise.reject(new Error('no window')))
   startScripted(scripted, async (host) => {
-    await step.begin(host)
     host.apps = apps
+    await step.begin(host)
+    await new Promise(setImmediate)
     await step.finish(host)
   })
   await until('the exit', () => scripted.exits.length > 0)

@@ -41,8 +41,8 @@ async function failStart(host: Host, error: unknown): Promise<void> {
   // First of all, or the exit that follows would be taken for a crash.
   host.watchdog?.disarm()
   console.error(describeFailure(error))
-  // The person must learn of the failure whatever else goes wrong now.
-  await Promise.allSettled([host.window.dismiss(), host.pageServer?.close()])
+  // The person must learn of the failure whatever else goes wrong now. An app may be open already.
+  await Promise.allSettled([host.window.dismiss(), host.pageServer?.close(), host.apps?.shutdown()])
   await showStartFailure(host.desktop, error, host.updates).catch((failure) =>
     console.error(describeFailure(failure)),
   )
