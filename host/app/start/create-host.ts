@@ -105,7 +105,8 @@ async function reportFailedCleanup(host: Host, error: unknown): Promise<void> {
       exit: (status) => host.desktop.application.exit(status),
     })
   } catch (failure) {
-    // The process stays, so that the person can try to quit again.
     console.error(`[shutdown] ${describeFailure(failure)}`)
+    // With a window the person can try to quit again. Without one the process would only keep the next from starting.
+    if (!host.window.exists) host.desktop.application.exit(1)
   }
 }

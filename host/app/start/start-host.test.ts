@@ -196,6 +196,12 @@ test('after a failed clean-up the person chooses what is left', async (context) 
   assert.deepEqual(closed.scripted.boxes[0]?.buttons, ['Restart Quorlin', 'Quit anyway'])
   assert.deepEqual(closed.scripted.exits, [1])
   assert.match(written(), /^(\[shutdown\] CodedError: Workspace cleanup failed\s*){3}$/)
+
+  const mute = await startWithApps(failure)
+  mute.scripted.desktop.dialogs.messageBox = () => Promise.reject(new Error('no dialogs here'))
+  mute.scripted.closeWindow()
+  await until('the exit', () => mute.scripted.exits.length > 0)
+  assert.deepEqual(mute.scripted.exits, [1])
 })
 
 test('a failing step ends the start with a message, and the watchdog stays out of it', async (context) => {
