@@ -35,6 +35,11 @@ export class AppLifecycle {
     return this.#cleaned
   }
 
+  /** False again when the clean-up has failed and the person must decide. */
+  get quitting(): boolean {
+    return this.#quitting
+  }
+
   /** Shuts the open app down for a restart into an update. */
   prepare(): Promise<void> {
     if (this.#cleanup) return this.#cleanup

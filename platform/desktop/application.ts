@@ -96,7 +96,10 @@ export class DesktopProcess implements DesktopApplication {
   }
 
   async requestSingleInstanceLock(data: unknown): Promise<boolean> {
-    this.#lock ??= new InstanceLock(this.paths.data, (heard) => this.#secondInstance.tell(heard))
+    this.#lock ??= new InstanceLock(
+      this.paths.data,
+      (heard) => !this.#secondInstance.tell(heard).includes(false),
+    )
     return this.#lock.acquire(data)
   }
 
@@ -104,7 +107,7 @@ export class DesktopProcess implements DesktopApplication {
     await this.#lock?.release()
   }
 
-  onSecondInstance(listener: (data: unknown) => void): Unsubscribe {
+  onSecondInstance(listener: (data: unknown) => unknown): Unsubscribe {
     return this.#secondInstance.add(listener)
   }
 

@@ -59,7 +59,8 @@ export interface DesktopApplication {
   /** False when another process has the lock of `paths.data`; that process gets the data first. */
   requestSingleInstanceLock(data: unknown): Promise<boolean>
   releaseSingleInstanceLock(): Promise<void>
-  onSecondInstance(listener: (data: unknown) => void): Unsubscribe
+  /** A listener returns false while this process ends: the second one then waits a while to take its place. */
+  onSecondInstance(listener: (data: unknown) => unknown): Unsubscribe
 
   /** Asks the listeners of `onBeforeQuit`; if none objects: closes the windows, tells `onWillQuit`, exits with 0. */
   quit(): void

@@ -22,6 +22,7 @@ function setSwitches(application: DesktopApplication): void {
 function followApplication(host: Host): void {
   const { application } = host.desktop
   application.onSecondInstance(() => {
+    if (host.lifecycle.quitting) return false
     host.window.bringToFront().catch((error) => console.error(describeFailure(error)))
   })
   application.onBeforeQuit((event) => host.lifecycle.beforeQuit(event))

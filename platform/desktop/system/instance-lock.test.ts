@@ -38,3 +38,15 @@ test('one process has the folder, hears of each later one, and leaves it free ho
   assert.equal(await lock.acquire(null), true)
   await lock.release()
 })
+
+test('a process that is started while the one before it ends takes its place', async (t) => {
+  const folder = surroundings(t).path('data')
+  const ending = new InstanceLock(folder, () => {
+    void ending.release()
+    return false
+  })
+  assert.equal(await ending.acquire(null), true)
+  const next = new InstanceLock(folder, () => {})
+  assert.equal(await next.acquire(null), true)
+  await next.release()
+})

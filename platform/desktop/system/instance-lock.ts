@@ -14,12 +14,13 @@ const SQLITE_BUSY = 5
  */
 export class InstanceLock {
   #directory: string
-  #heard: (data: unknown) => void
+  #heard: (data: unknown) => unknown
   #lock: DatabaseSync | undefined
   #server: net.Server | undefined
   #folder: number | undefined
 
-  constructor(directory: string, heard: (data: unknown) => void) {
+  /** `heard` answers false when this process is about to end: the later one then waits a while for its place. */
+  constructor(directory: string, heard: (data: unknown) => unknown) {
     this.#directory = directory
     this.#heard = heard
   }
@@ -63,12 +64,14 @@ export class InstanceLock {
         text += chunk
         if (text.length > HELLO_LIMIT) socket.destroy()
         if (!text.endsWith('\n')) return
-        socket.end('heard\n')
+        let stays = true
         try {
-          this.#heard(JSON.parse(text))
+          stays = this.#heard(JSON.parse(text)) !== false
         } catch {
           // Not one of ours.
         }
+        if (stays) socket.end('heard\n')
+        else socket.destroy()
       })
     })
     const file = this.#socketPath()
