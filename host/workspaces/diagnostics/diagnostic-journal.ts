@@ -216,7 +216,6 @@ export function createDiagnosticJournal(options: DiagnosticJournalOptions) {
       }
     }
     storedBytes = Math.max(0, storedBytes)
-    if (deleted > 0) compact()
     return { deleted, bytes: storedBytes }
   }
 
@@ -253,6 +252,7 @@ export function createDiagnosticJournal(options: DiagnosticJournalOptions) {
       storedBytes += bytes
       stored = { id: Number(lastInsertRowid), ...normal }
       prune()
+      // Not after each removal: a full journal removes an event for every new one, and a compaction waits for the disk.
       if (++inserts % compactEvery === 0) compact()
     } catch {
       // A journal that cannot be written must never stop the work that it describes.
@@ -282,6 +282,9 @@ export function createDiagnosticJournal(options: DiagnosticJournalOptions) {
       .all(...values, limit, offset) as { id: number; json: string }[]
     return rows.flatMap(readRow)
   }
+
+  prune()
+  compact()
 
   return {
     record,
