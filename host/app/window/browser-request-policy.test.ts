@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { createBrowserRequestPolicy } from './browser-request-policy.ts'
+import type { BrowserSession } from '../../../platform/desktop/desktop.ts'
+import { createBrowserRequestPolicy, installBrowserRequestPolicy } from './browser-request-policy.ts'
 
 const ADDRESSES: Record<string, string[]> = {
   'api.example': ['8.8.8.8', '2001:4860:4860::8888'],
@@ -49,4 +50,25 @@ test('a window with an app in it reaches the app, the shell and public hosts onl
 
   const idle = createBrowserRequestPolicy({ getAssignedUrl: () => '', resolveHost: async () => [] })
   assert.equal(await idle.allowRequest('http://127.0.0.1:4000/'), false)
+})
+
+test('a page that asks for the same refused host for ever does not fill the journal', async () => {
+  const reports: string[] = []
+  let guard: (url: string) => unknown = () => {}
+  installBrowserRequestPolicy({
+    session: {
+      setRequestGuard: (given: typeof guard) => {
+        guard = given
+      },
+      onDownloadCancelled: () => () => {},
+    } as unknown as BrowserSession,
+    getAssignedUrl: () => '',
+    report: (message) => reports.push(message),
+  })
+  for (let request = 0; request < 1000; request++) {
+    assert.equal(await guard('http://192.168.1.10/'), false)
+  }
+  assert.equal(reports[0], 'Blocked browser request to http://192.168.1.10')
+  // A second may end while they are asked.
+  assert.ok(reports.length >= 10 && reports.length <= 100, `${reports.length}`)
 })

@@ -59,6 +59,19 @@ export function originOf(url: string): string {
   return URL.parse(url)?.origin ?? 'invalid-url'
 }
 
+const REPORTS_A_SECOND = 10
+
+/** A page caught in a loop is refused thousands of times a second, and its first refusals say it all. */
+function withinLimit(report: (message: string) => void): (message: string) => void {
+  let second = 0
+  let count = 0
+  return (message) => {
+    const now = Math.floor(performance.now() / 1000)
+    if (now !== second) [second, count] = [now, 0]
+    if (++count <= REPORTS_A_SECOND) report(message)
+  }
+}
+
 export interface InstallOptions extends Omit<BrowserRequestPolicyOptions, 'resolveHost'> {
   session: BrowserSession
   report: (message: string) => void
@@ -67,9 +80,10 @@ export interface InstallOptions extends Omit<BrowserRequestPolicyOptions, 'resol
 /** Puts the policy on a window's browser profile, which refuses permissions and downloads by itself. */
 export function installBrowserRequestPolicy({
   session,
-  report,
+  report: reportAll,
   ...rules
 }: InstallOptions): BrowserRequestPolicy {
+  const report = withinLimit(reportAll)
   const policy = createBrowserRequestPolicy({ ...rules, resolveHost: (name) => session.resolveHost(name) })
   session.setRequestGuard(async (url) => {
     const allowed = await policy.allowRequest(url).catch(() => false)
