@@ -114,6 +114,7 @@ if count > limit: print(count)`,
     python: `import fcntl; open('/workspace/f', 'w'); fcntl.fcntl(os.open('/workspace/f', 0), 1024, 0); print('done')`,
     only: 'quorlin',
   },
+  { name: "speak with the host in the agent's place", shell: 'ls -l /proc/self/fd | grep socket' },
   {
     name: 'take over pid 1',
     shell: 'cat /proc/1/environ; ls /proc/1/fd; kill -9 1 && echo done',

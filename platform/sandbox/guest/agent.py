@@ -438,6 +438,9 @@ def main(settings):
     clear_ambient_rights = (47, 4, 0, 0, 0)
     ctypes.CDLL(None).prctl(*clear_ambient_rights)
     for_root, for_users = (socket.socket(fileno=number) for number in settings['sockets'])
+    for connection in (for_root, for_users):
+        # Else every command could speak to the host in the agent's place.
+        connection.set_inheritable(False)
     users_agent = os.fork()
     if users_agent == 0:
         for_root.close()
