@@ -101,12 +101,22 @@ test('whoever asks at the same time hears what the guest uses', async () => {
   }
 })
 
+const FILL = 'for part in 1 2 3 4 5 6 7 8 9; do head -c 10000000 /dev/zero > $part || exit; done; sleep 60'
+const IS_FULL = /no space left on device|disk quota exceeded/i
+
 test('a volume that is full ends whoever fills it, and can be emptied', async () => {
-  const fill =
-    'for part in 1 2 3 4 5 6 7 8 9; do head -c 10000000 /dev/zero > node_modules/$part || exit; done; sleep 60'
-  const full = await shell(sandbox, fill)
-  assert.match(full.stderr, /no space left on device|disk quota exceeded/i)
+  const full = await shell(sandbox, `cd node_modules; ${FILL}`)
+  assert.match(full.stderr, IS_FULL)
   assert.equal((await shell(sandbox, 'rm node_modules/*; echo x > node_modules/y')).exitCode, 0)
+})
+
+test('text that is no Unicode fails what it was given to, and nothing else', async () => {
+  const halfAnEmoji = '\ud83d'
+  await assert.rejects(sandbox.fs.stat(`/workspace/${halfAnEmoji}`), { code: 'sandboxFsOps' })
+  const { exitCode, stderr } = await sandbox.execWith('/bin/echo', { args: [halfAnEmoji] })
+  assert.equal(exitCode, 127)
+  assert.match(stderr, /surrogates not allowed/)
+  assert.equal((await shell(sandbox, 'echo alive')).stdout, 'alive\n')
 })
 
 test("files are looked up in the guest's root, so its links never lead out", async () => {

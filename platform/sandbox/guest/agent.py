@@ -110,9 +110,9 @@ class Command:
             os.set_blocking(descriptor, False)
         try:
             self.pid = start_as(account, request, (theirs_in, theirs_out, theirs_error))
-        except OSError as error:
+        except (OSError, ValueError) as error:
             self.pid = None
-            os.write(theirs_error, f'{request["argv"][0]}: {error.strerror}\n'.encode())
+            os.write(theirs_error, f'{request["argv"][0]}: {reason_of(error)}\n'.encode(errors='replace'))
             self.end(127)
         for descriptor in (theirs_in, theirs_out, theirs_error):
             os.close(descriptor)
@@ -289,6 +289,11 @@ def describe(status):
     }
 
 
+def reason_of(error):
+    """A ValueError tells of text that no path or argument can hold, such as one half of an emoji."""
+    return getattr(error, 'strerror', None) or str(error)
+
+
 class Agent:
     def __init__(self, connection):
         self.selector = selectors.DefaultSelector()
@@ -320,8 +325,8 @@ class Agent:
                 self.commands[channel] = Command(self.host, self.selector, channel, request)
                 return
             answer = getattr(self.files, request['do'])(channel, request)
-        except (OSError, KeyError) as error:
-            answer = {'error': getattr(error, 'strerror', None) or f'There is no {error}'}
+        except (OSError, KeyError, ValueError) as error:
+            answer = {'error': reason_of(error)}
         if isinstance(answer, bytes):
             self.host.send(channel, OUTPUT, answer)
             return
