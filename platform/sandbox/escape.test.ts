@@ -177,6 +177,16 @@ except PermissionError: print('refused')`
   assert.equal((await sandbox.execWith('/usr/bin/python3', { args })).stdout, 'refused\n')
 })
 
+test('what this machine mounts later, below a folder of the guest, stays outside', async () => {
+  // The guest's mounts that follow those of this machine; new ones would come without the guest's restrictions.
+  const script = `grep master: /proc/self/mountinfo | cut -d ' ' -f 5`
+  const { stdout } = await sandbox.execWith('/bin/sh', { args: ['-c', script] })
+  assert.deepEqual(
+    stdout.split('\n').filter((path) => !/^\/(dev|proc)\//.test(path)),
+    [''],
+  )
+})
+
 test('a link that was left where a folder is mounted leads nowhere', async () => {
   const { library, home } = opened
   const victim = join(home, 'victim')

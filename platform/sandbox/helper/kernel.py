@@ -18,6 +18,7 @@ MOUNT_ID_MAPPED = 0x00100000
 
 MS_NO_ACCESS_TIMES = 0x400
 MS_REC = 0x4000
+MS_PRIVATE = 1 << 18
 MS_SLAVE = 1 << 19
 MNT_DETACH = 2
 
@@ -121,8 +122,9 @@ def clone_tree(path, attributes=0, owners=None, recursive=False):
     tree = _syscall(f'open {path}', SYS_OPEN_TREE, AT_FDCWD, os.fsencode(path), ctypes.c_uint(flags))
     if owners is not None:
         attributes |= MOUNT_ID_MAPPED
-    # struct mount_attr: set, clear, propagation, user namespace.
-    wanted = struct.pack('QQQQ', attributes, 0, 0, owners or 0)
+    # struct mount_attr: set, clear, propagation, user namespace. A disk that the machine mounts below the folder
+    # later would otherwise appear in the guest too, and without these attributes: writable in a read-only folder.
+    wanted = struct.pack('QQQQ', attributes, 0, MS_PRIVATE, owners or 0)
     try:
         _syscall(
             f'restrict {path}', SYS_MOUNT_SETATTR, tree, b'', ctypes.c_uint(AT_EMPTY_PATH | deep),

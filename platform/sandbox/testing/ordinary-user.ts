@@ -37,5 +37,7 @@ export function makeOrdinaryUser(folder: string): OrdinaryUser {
 
   const mounts = Object.keys(lines).map((name) => `mount --bind "$0/${name}" /etc/${name}`)
   const become = `exec setpriv --reuid=${id} --regid=${id} --clear-groups "$@"`
-  return { id, home, prefix: ['unshare', '--mount', 'sh', '-c', [...mounts, become].join(' && '), folder] }
+  // A person's computer shows each new mount in all its namespaces, unless they refuse.
+  const steps = ['mount --make-rshared /', ...mounts, become]
+  return { id, home, prefix: ['unshare', '--mount', 'sh', '-c', steps.join(' && '), folder] }
 }
