@@ -148,6 +148,30 @@ print(socket.gethostbyname('public.example'))`
   assert.equal(await python(script), `${PUBLIC_HOST}\n`)
 })
 
+test('the name server gets look-ups only', { skip }, async () => {
+  const script = `
+asking = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
+asking.settimeout(60)
+for flags in (b'\\1\\0', b'\\x28\\0'):
+    asking.sendto(b'id' + flags + b'\\0\\1' + bytes(6) + b'\\6public\\7example\\0' + b'\\0\\1\\0\\1', ('127.0.0.53', 53))
+    print(asking.recv(512)[3] & 15)`
+  const [noError, notImplemented] = [0, 4]
+  assert.equal(await python(script), `${noError}\n${notImplemented}\n`)
+})
+
+test('a name server that is silent over TCP holds up no other look-up', { skip }, async () => {
+  const silence = `add table inet silence
+    add chain inet silence incoming { type filter hook input priority 0; }
+    add rule inet silence incoming ip daddr ${NAME_SERVER} tcp dport 53 drop`
+  execFileSync('nft', ['-f', '-'], { input: silence })
+  const script = `
+query = b'id' + b'\\1\\0\\0\\1' + bytes(6) + b'\\6public\\7example\\0' + b'\\0\\1\\0\\1'
+waiting = [socket.create_connection(('127.0.0.53', 53)) for _ in range(100)]
+for one in waiting: one.send(bytes([0, len(query)]) + query)
+print(socket.gethostbyname('public.example'))`
+  assert.equal(await python(script), `${PUBLIC_HOST}\n`)
+})
+
 test('an address that the host gets later is closed as well', { skip }, async () => {
   const address = '10.87.66.1'
   ip(`address add ${address}/32 dev lo`)

@@ -6,13 +6,16 @@ router or a printer behind the visitor's back: such answers are refused.
 
 import ipaddress
 import os
+import selectors
 import socket
 import struct
 import time
 
 import network
 
-REFUSED, SERVER_FAILED = 5, 2
+REFUSED, NOT_IMPLEMENTED, SERVER_FAILED = 5, 4, 2
+# Of the flags: that this is an answer, and which operation it asks for; a look-up has neither.
+NO_LOOK_UP = 0xF800
 MAX_PENDING = 256
 LOCAL_ENDINGS = ('local', 'lan', 'home', 'internal', 'intranet', 'corp', 'home.arpa', 'localdomain')
 
@@ -152,12 +155,12 @@ class Resolver:
 
         self.watch(connection, on_data, connection.close)
 
-    def watch(self, source, on_data, on_late):
+    def watch(self, source, on_data, on_late, events=selectors.EVENT_READ):
         if len(self.pending) >= MAX_PENDING:
             on_late()
             return
         self.pending[source] = (time.monotonic() + self.options['queryTimeoutMs'] / 1000, on_late)
-        self.selector.register(source, 1, guarded(on_data))
+        self.selector.register(source, events, guarded(on_data))
 
     def forget(self, source):
         if self.pending.pop(source, None):
@@ -167,12 +170,16 @@ class Resolver:
         # Both raise for a truncated query.
         question_name(query)
         struct.unpack_from('>HH', query, _skip_name(query, 12))
+        # The name server trusts this machine, and might take a change of its names from it.
+        if struct.unpack_from('>H', query, 2)[0] & NO_LOOK_UP:
+            reply(failure(query, NOT_IMPLEMENTED))
+            return
         servers, domains = host_resolvers()
         server = servers[self.turn % len(servers)]
         # A random query id of our own: the guest's might be guessed by someone who forges answers.
         own = os.urandom(2)
         upstream = socket.socket(socket.AF_INET6 if ':' in server else socket.AF_INET, kind)
-        upstream.settimeout(1)
+        upstream.setblocking(False)
         received = bytearray()
 
         def finish(answer):
@@ -194,20 +201,23 @@ class Resolver:
             if message[:2] == own or not data:
                 finish(self.judged(query, message, domains))
 
-        try:
-            upstream.connect((server, 53))
+        def on_connected():
             own_query = own + query[2:]
-            upstream.send(own_query if kind == socket.SOCK_DGRAM else struct.pack('>H', len(query)) + own_query)
-        except OSError:
-            finish(failure(query, SERVER_FAILED))
-            return
+            try:
+                upstream.send(own_query if kind == socket.SOCK_DGRAM else struct.pack('>H', len(query)) + own_query)
+            except OSError:
+                finish(failure(query, SERVER_FAILED))
+                return
+            self.selector.modify(upstream, selectors.EVENT_READ, guarded(on_data))
 
         def on_late():
             # The guest asks again; another server may know.
             self.turn += 1
             finish(failure(query, SERVER_FAILED))
 
-        self.watch(upstream, on_data, on_late)
+        # A server that is silent over TCP must hold up neither other look-ups nor the guest's end.
+        upstream.connect_ex((server, 53))
+        self.watch(upstream, on_connected, on_late, selectors.EVENT_WRITE)
 
     def judged(self, query, answer, domains):
         try:
