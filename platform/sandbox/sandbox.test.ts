@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { access, readdir, stat, writeFile } from 'node:fs/promises'
+import { access, mkdir, readdir, stat, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -117,6 +117,16 @@ test('text that is no Unicode fails what it was given to, and nothing else', asy
   assert.equal(exitCode, 127)
   assert.match(stderr, /surrogates not allowed/)
   assert.equal((await shell(sandbox, 'echo alive')).stdout, 'alive\n')
+})
+
+test('what a killed start left half made is made anew', async () => {
+  const { home } = opened
+  await mkdir(join(home, 'volumes/cut-off-state'), { recursive: true })
+  await writeFile(join(home, 'volumes/cut-off-state/disk.raw'), 'half a disk')
+  await mkdir(join(home, 'sandboxes/cut-off/layer/base/opt/strange'), { recursive: true })
+  const made = await library.Sandbox.create(await describe('cut-off'))
+  assert.equal((await shell(made, 'ls /opt; echo x > /state/y')).stdout, 'old\n')
+  await made.stopWithTimeout(PATIENCE_MS)
 })
 
 test("files are looked up in the guest's root, so its links never lead out", async () => {

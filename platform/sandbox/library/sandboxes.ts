@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
@@ -74,9 +75,9 @@ async function replace(name: string, withinMs: number): Promise<void> {
   const existing = await Sandbox.get(name).catch((error) => {
     if (error.code !== 'sandboxNotFound') throw error
   })
-  if (!existing) return
-  await existing.stopWithTimeout(withinMs)
-  await discard(name)
+  await existing?.stopWithTimeout(withinMs)
+  // A start that was killed early leaves a folder without a record, whose layer the next guest would take over.
+  if (existsSync(sandboxFolder(name))) await discard(name)
 }
 
 /** Frees the name at once. Removing the layer takes as long as a start; what a crash leaves goes with the next one. */

@@ -67,6 +67,8 @@ export const Volume: Volumes = {
   async create(options) {
     const folder = volumeFolder(options.name)
     await mkdir(homeFolder('volumes'), { recursive: true, mode: 0o700 })
+    // A creation that was killed leaves a folder without a record.
+    if (!(await readRecord(join(folder, RECORD)))) await rm(folder, { recursive: true, force: true })
     await mkdir(folder, { mode: 0o700 })
     const sizeMib = options.kind === 'disk' ? options.sizeMib : options.quotaMib
     // Only root can have the kernel mount an image; through FUSE an install takes many times as long.
