@@ -110,6 +110,19 @@ test('a volume that is full ends whoever fills it, and can be emptied', async ()
   assert.equal((await shell(sandbox, 'rm node_modules/*; echo x > node_modules/y')).exitCode, 0)
 })
 
+test('folders nested deeper than a path can be long count too, and can be removed', async () => {
+  const deep = await library.Sandbox.create(await describe('deep'))
+  const script = `
+import os, sys
+os.chdir('node_modules')
+for _ in range(1500): os.mkdir('folder'); os.chdir('folder')
+os.execv('/bin/sh', ['sh', '-c', sys.argv[1]])`
+  const { stderr } = await deep.execWith('/usr/bin/python3', { args: ['-c', script, FILL] })
+  assert.match(stderr, IS_FULL)
+  await deep.stopWithTimeout(PATIENCE_MS)
+  await library.Volume.remove('deep-deps')
+})
+
 test('text that is no Unicode fails what it was given to, and nothing else', async () => {
   const halfAnEmoji = '\ud83d'
   await assert.rejects(sandbox.fs.stat(`/workspace/${halfAnEmoji}`), { code: 'sandboxFsOps' })

@@ -41,6 +41,8 @@ export async function removeTreeInPieces(folder: string): Promise<void> {
   try {
     await rm(encodePath(folder), ALL)
   } catch (error) {
+    // Only the synchronous removal reaches folders that lie deeper than a path can be long.
+    if (hasErrorCode(error, 'ENAMETOOLONG')) return removeTree(folder)
     if (!hasErrorCode(error, 'EACCES', 'EPERM')) throw error
     await makeWritableInPieces(folder)
     await rm(encodePath(folder), ALL)

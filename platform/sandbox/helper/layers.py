@@ -2,8 +2,10 @@
 
 import hashlib
 import os
-import shutil
 import stat
+import subprocess
+
+from problem import Problem
 
 OPAQUE = 'user.overlay.opaque'
 
@@ -64,7 +66,10 @@ def copy_attributes(source, target):
 
 def remove(path):
     if os.path.isdir(path) and not os.path.islink(path):
-        shutil.rmtree(path)
+        # `shutil.rmtree` gives up on folders nested a thousand deep, which any app can leave.
+        done = subprocess.run(['rm', '--recursive', '--force', '--', path], capture_output=True, text=True)
+        if done.returncode != 0:
+            raise Problem(done.stderr.strip())
     elif os.path.lexists(path):
         os.unlink(path)
 

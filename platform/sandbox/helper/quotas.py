@@ -1,6 +1,7 @@
 """Enforces the quota of volumes that are plain folders, by measuring them every few seconds."""
 
 import os
+import subprocess
 import time
 
 SECONDS_BETWEEN = 5
@@ -27,7 +28,7 @@ class Quotas:
         started = time.monotonic()
         outgrown = False
         for folder, limit in self.limits.items():
-            size = size_of(f'/proc/self/fd/{folder}/')
+            size = size_of(folder)
             outgrown = outgrown or size > max(limit, self.sizes.get(folder, 0))
             self.sizes[folder] = size
         # Files that were deleted while open lie in no folder, and fill the machine's disk all the same.
@@ -45,12 +46,7 @@ def free_bytes(disk):
 
 
 def size_of(folder):
-    total = 0
-    for inner, _, files in os.walk(folder):
-        for name in files:
-            try:
-                status = os.lstat(os.path.join(inner, name))
-            except OSError:
-                continue
-            total += status.st_blocks * 512 // status.st_nlink
-    return total
+    # Python's own walk leaves out, without a word, what lies deeper than a path can be long.
+    command = ['du', '--summarize', '--block-size=1', f'/proc/self/fd/{folder}/']
+    measured = subprocess.run(command, pass_fds=[folder], stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+    return int(measured.stdout.partition(b'\t')[0] or 0)
