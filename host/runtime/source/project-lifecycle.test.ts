@@ -3,6 +3,7 @@ import { mkdtempDisposableSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { serveOnLoopback } from '../../../tests/support/loopback-server.ts'
 import type { DiagnosticsRecorder } from '../../workspaces/diagnostics/diagnostics-recorder.ts'
 import { RuntimeService } from '../runtime-service.ts'
@@ -88,4 +89,24 @@ test('an agent that cannot be quieted stops the replacement, and commands run ag
   const command = app.runtime.startForegroundBash({ command: 'true' })
   app.backend.handles.at(-1)?.end('succeeded')
   assert.equal((await command.result).status, 'succeeded')
+})
+
+test('a replacement that is superseded while the agent is being quieted leaves the app alone', async () => {
+  const idle = Promise.withResolvers<void>()
+  await using app = await openProject({
+    assistant: { abort: async () => {}, waitForIdle: () => idle.promise },
+  })
+  const earlier = Promise.withResolvers<void>()
+  const operations = [
+    app.runtime.serialize(() => earlier.promise),
+    app.project.replace('x', () => assert.fail('the source was touched')),
+    app.runtime.start(),
+  ]
+  earlier.resolve()
+  await Promise.all(operations)
+  idle.resolve()
+  await nextTurn()
+  assert.equal(app.runtime.status().state, 'live')
+  app.runtime.startForegroundBash({ command: 'true' })
+  app.backend.handles.at(-1)?.end('succeeded')
 })

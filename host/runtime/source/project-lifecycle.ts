@@ -137,6 +137,8 @@ export class ProjectLifecycle {
     const assistant = this.#options.getAssistant?.()
     await assistant?.abort()
     await assistant?.waitForIdle()
+    // A newer action may have started the app meanwhile, and nobody would reopen its commands after this one.
+    this.#runtime.assertIntent(intent)
     await this.#runtime.stopWorkloads({ intent, name: 'quiescing project' })
   }
 
