@@ -254,7 +254,7 @@ export class MicrosandboxExecutionBackend
   override async dispose(): Promise<BackendStatus> {
     if (this.backendState !== 'disposed') {
       // A stop that has begun would leave the guest ready for the next boot.
-      await this.#stopping
+      await Promise.allSettled([this.#stopping.current])
       this.#isDisposing = true
       await this.stopProject()
       this.#project = null
