@@ -1,5 +1,6 @@
 import { execFile } from 'node:child_process'
 import { createRequire } from 'node:module'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 
 let agentPath: string | null = null
 
@@ -26,8 +27,13 @@ export function loadBinding(): typeof import('./guest-link.ts') {
   return createRequire(import.meta.url)(path)
 }
 
+let lastTurn: Promise<void> = Promise.resolve()
+
 /** Runs the helper for work on files that belong to the guest's user ids; resolves with what it prints. */
-export function runHelper(...words: string[]): Promise<string> {
+export async function runHelper(...words: string[]): Promise<string> {
+  // Each spawn holds the main loop, so those that are wanted at once get a turn each.
+  lastTurn = lastTurn.then(() => nextTurn())
+  await lastTurn
   return new Promise((resolve, reject) => {
     execFile(helperPath(), words, { maxBuffer: 1024 * 1024 }, (error, stdout, stderr) => {
       if (error) reject(new Error(stderr.trim() || error.message))

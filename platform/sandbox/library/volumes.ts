@@ -1,6 +1,5 @@
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Labels, VolumeRecord, Volumes } from '../sandbox.ts'
 import { runHelper } from './helper.ts'
 import { checkedName, homeFolder, readRecord, writeRecord } from './home.ts'
@@ -39,15 +38,6 @@ function describe(name: string, { kind, sizeMib, labels }: StoredVolume): Volume
   }
 }
 
-let lastTurn: Promise<void> = Promise.resolve()
-
-/** An app's disks are made side by side, and each spawn holds the main loop: each gets a turn of its own. */
-async function formatDisk(path: string, sizeMib: number): Promise<void> {
-  lastTurn = lastTurn.then(() => nextTurn())
-  await lastTurn
-  await runHelper('format-disk', path, String(sizeMib))
-}
-
 export const Volume: Volumes = {
   async list() {
     const names = await readdir(homeFolder('volumes')).catch(() => [])
@@ -74,7 +64,7 @@ export const Volume: Volumes = {
     // Only root can have the kernel mount an image; through FUSE an install takes many times as long.
     const storage = options.kind === 'disk' || process.getuid?.() === 0 ? 'image' : 'folder'
     try {
-      if (storage === 'image') await formatDisk(join(folder, 'disk.raw'), sizeMib)
+      if (storage === 'image') await runHelper('format-disk', join(folder, 'disk.raw'), String(sizeMib))
       else await mkdir(join(folder, 'files'), { mode: 0o755 })
       await writeRecord(join(folder, RECORD), {
         kind: options.kind,
