@@ -35,11 +35,8 @@ export const runtimeRemediations = {
   },
   'virtualization-linux-kvm': {
     code: 'repair-kvm-access',
-    title: 'Linux KVM access is unavailable',
-    steps: [
-      'Enable CPU virtualization in firmware and ensure the KVM kernel modules are loaded.',
-      'Add the current user to the system kvm group, then sign out and back in. Do not make /dev/kvm world-writable.',
-    ],
+    title: 'The sandbox cannot start on this computer',
+    steps: ['The detail says what is missing and which command helps. Run that command, then try again.'],
   },
   'virtualization-windows-whp': {
     code: 'enable-windows-hypervisor-platform',
