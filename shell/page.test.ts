@@ -204,6 +204,11 @@ test('the window looks as it was left', async () => {
   }
 })
 
+test('a control that its own action disables gets the focus back', async () => {
+  await play(scenes['rename refused']!)
+  await focused(page.getByLabel('App name')).waitFor()
+})
+
 test('a person points at a part of the app, and only the app’s own page is heard', async () => {
   const app = await showApp()
   const toggle = page.getByRole('button', { name: 'Point at UI' })

@@ -19,8 +19,9 @@ test('a newcomer who has connected a model is invited to write, with the focus i
   await page.keyboard.press('Escape')
   await page.locator('textarea:focus').waitFor()
   await page.getByText('Models available').waitFor()
-  await button('Make me a habit tracker.').click()
+  await button('Make me a habit tracker.').press('Enter')
   await button('Stop').waitFor()
+  await page.locator('textarea:focus').waitFor()
 })
 
 test('Enter sends, unless it ends a composed character, comes with Shift, or the agent is at work', async () => {

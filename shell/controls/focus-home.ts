@@ -8,6 +8,28 @@ document.addEventListener('focusin', ({ target }) => {
     lastFocused.set(target.closest(DIALOG) ?? document.body, target)
 })
 
+/** An action often disables its own control or takes it away, and the focus with it. */
+document.addEventListener('focusout', ({ target }) => {
+  if (!(target instanceof HTMLElement)) return
+  if (target.matches(':disabled')) focusWhenEnabled(target)
+  else if (target instanceof HTMLButtonElement) requestAnimationFrame(() => leaveRemoved(target))
+})
+
+function focusWhenEnabled(control: HTMLElement): void {
+  const changes = new MutationObserver(() => {
+    if (control.matches(':disabled')) return
+    changes.disconnect()
+    // Meanwhile the person may have gone elsewhere. A dialog takes the focus itself when its content changes.
+    if (document.activeElement?.matches(`body, ${DIALOG}`)) control.focus({ preventScroll: true })
+  })
+  changes.observe(control, { attributeFilter: ['disabled'] })
+}
+
+function leaveRemoved(button: HTMLElement): void {
+  if (!button.isConnected && document.activeElement === document.body && !document.querySelector(DIALOG))
+    focusHome()
+}
+
 /**
  * Back to where the person was in this page, so that its keys work again and they can carry on without a mouse.
  * When that element is gone, the one marked `data-focus-home` takes its place.
