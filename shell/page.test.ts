@@ -209,6 +209,16 @@ test('a control that its own action disables gets the focus back', async () => {
   await focused(page.getByLabel('App name')).waitFor()
 })
 
+test('a click into the app closes the list of models', async () => {
+  await showApp()
+  await button(/^Select model/).click()
+  const picker = page.getByRole('dialog', { name: 'Select model' })
+  await picker.waitFor()
+  const { x, y } = (await page.locator('iframe').boundingBox())!
+  await page.mouse.click(x + 50, y + 50)
+  await picker.waitFor({ state: 'detached' })
+})
+
 test('a person points at a part of the app, and only the app’s own page is heard', async () => {
   const app = await showApp()
   const toggle = page.getByRole('button', { name: 'Point at UI' })

@@ -89,6 +89,8 @@ export function ModelPicker() {
   ]
   return (
     <Popover.Root open={open} onOpenChange={setOpen}>
+      {/* Clicks into the app's frame never reach this page: the sheet hears them and the popover closes. */}
+      {open && <div className="fixed inset-0 z-40" />}
       <Tooltip text={pickerTexts.select}>
         <Popover.Trigger
           disabled={running}
