@@ -8,6 +8,11 @@ import { longChat, message } from './testing/sample-messages.ts'
 import { agentSends, ask, chatScenes, composerOf, picture, says, severalChats } from './testing/scenes.ts'
 
 const { page, play, settled, button, calls } = await openTestTab()
+const isAtEnd = () =>
+  page.waitForFunction(() => {
+    const list = document.querySelector('[role=log]')!
+    return list.scrollHeight - list.clientHeight - list.scrollTop < 2
+  })
 const prompts = () => calls('prompt') as Promise<ChannelArgument<'prompt'>[]>
 
 test('a newcomer who has connected a model is invited to write, with the focus in the box', async () => {
@@ -114,11 +119,6 @@ test('an answer can neither run code nor load anything, and only its web links l
 test('the view follows the end until the person goes up, and earlier messages come as they do', async () => {
   await play({ chats: [storedChat(null, longChat(120))] })
   const log = page.getByRole('log')
-  const isAtEnd = () =>
-    page.waitForFunction(() => {
-      const list = document.querySelector('[role=log]')!
-      return list.scrollHeight - list.clientHeight - list.scrollTop < 2
-    })
   const topOf = async (text: string) => (await log.getByText(text, { exact: true }).boundingBox())!.y
   let written = ''
   async function write(word: string) {
@@ -146,6 +146,29 @@ test('the view follows the end until the person goes up, and earlier messages co
   })
   await button('Go to the latest message').click()
   await write('Gamma')
+  await isAtEnd()
+})
+
+test('a long stored answer is drawn from its end, over several frames', async () => {
+  const lines = Array.from({ length: 300 }, (_, place) => `Line ${place + 1}`)
+  const chats = [lines.slice(0, 1), lines].map((text) => [message('assistant', text.join('\n\n'))])
+  await play({ chats: [storedChat('Short', chats[0]!), storedChat('Long', chats[1]!)] })
+  const list = page.getByRole('log')
+  await list.getByText('Line 1', { exact: true }).waitFor()
+  const firstOfMany = page.evaluate(
+    () =>
+      new Promise<string>((found) => {
+        const drawing = new MutationObserver(() => {
+          const [first, second] = document.querySelectorAll('.markdown p')
+          if (second) found(first!.textContent)
+        })
+        drawing.observe(document.body, { subtree: true, childList: true })
+      }),
+  )
+  await button('Open conversations').click()
+  await page.getByRole('dialog').getByText('Long').click()
+  assert.notEqual(await firstOfMany, 'Line 1')
+  await list.getByText('Line 1', { exact: true }).waitFor()
   await isAtEnd()
 })
 

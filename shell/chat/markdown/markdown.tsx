@@ -49,26 +49,32 @@ const Block = memo(({ text }: { text: string }) => (
 
 const BLOCKS_PER_FRAME = 16
 
-/** Blocks that arrive in a burst are let in over several frames, so that parsing them never holds up the keys. */
-function useGradually(blocks: string[]): string[] {
-  const [limit, setLimit] = useState(blocks.length)
-  const behind = limit < blocks.length
+/**
+ * Where the drawn blocks begin and end. Many that come at once are let in over several frames, so that parsing
+ * them never holds up the keys. A stored answer begins with its end, which is what an opened chat shows.
+ */
+function useGradually(count: number): [from: number, to: number] {
+  const [[from, to], setDrawn] = useState([Math.max(0, count - BLOCKS_PER_FRAME), count])
+  const behind = from > 0 || to < count
   useEffect(() => {
     if (!behind) return
-    const frame = requestAnimationFrame(() => setLimit(limit + BLOCKS_PER_FRAME))
+    const frame = requestAnimationFrame(() =>
+      setDrawn([Math.max(0, from - BLOCKS_PER_FRAME), to + BLOCKS_PER_FRAME]),
+    )
     return () => cancelAnimationFrame(frame)
-  }, [behind, limit])
-  return blocks.slice(0, limit)
+  }, [behind, from, to])
+  return [from, to]
 }
 
 /** GitHub-flavoured Markdown from a model. HTML in it is shown as the text that it is. */
 export function Markdown({ text }: { text: string }) {
-  const blocks = useGradually(markdownBlocks(text))
+  const blocks = markdownBlocks(text)
+  const [from, to] = useGradually(blocks.length)
   return (
     <div className="markdown">
-      {blocks.map((block, place) => (
+      {blocks.slice(from, to).map((block, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a text grows at its end, so a block keeps its place
-        <Block key={place} text={block} />
+        <Block key={from + place} text={block} />
       ))}
     </div>
   )
