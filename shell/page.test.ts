@@ -197,7 +197,7 @@ test('the window looks as it was left', async () => {
   assert.equal(await page.locator('html').getAttribute('data-first-look'), 'dark')
   assert.equal(await chatWidth(), wide)
 
-  for (const broken of ['null', '{"chat"', '[1]', '{"chat":"wide","app":3}']) {
+  for (const broken of ['null', '{"chat"', '[1]', '{"chat":"wide","app":3}', '{"chat":0,"app":0}']) {
     await page.evaluate((layout) => localStorage.setItem('quorlin-panes', layout), broken)
     await page.reload()
     assert.equal(await chatWidth(), usual, broken)

@@ -3,9 +3,11 @@ const storageKey = 'quorlin-panes'
 /** The panes' shares of the window in percent. */
 export type PaneLayout = { chat: number; app: number }
 
+const isShare = (value: unknown) => typeof value === 'number' && value > 0
+
 function isPaneLayout(value: unknown): value is PaneLayout {
   const { chat, app } = (value ?? {}) as Record<keyof PaneLayout, unknown>
-  return Number.isFinite(chat) && Number.isFinite(app)
+  return isShare(chat) && isShare(app)
 }
 
 /** The sizes that the person gave the panes; anything unreadable is as good as nothing. */
