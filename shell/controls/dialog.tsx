@@ -6,6 +6,11 @@ import { buttonClass } from './button.tsx'
 import { classes } from './classes.ts'
 import { focusHomeAfterDialog } from './focus-home.ts'
 
+/** Escape in the field of a name, marked `data-renaming`, ends the renaming and no more than that. */
+export function stayWhileRenaming(event: Event) {
+  if (document.activeElement?.hasAttribute('data-renaming')) event.preventDefault()
+}
+
 export interface DialogProps {
   open: boolean
   onOpenChange?(open: boolean): void
@@ -28,9 +33,7 @@ export function Dialog({
   className,
   children,
 }: DialogProps) {
-  const refuseWhenLocked = (event: Event) => {
-    if (locked) event.preventDefault()
-  }
+  const stayOnEscape = (event: Event) => (locked ? event.preventDefault() : stayWhileRenaming(event))
   const stayOpen = (event: Event) => {
     const onToast = event.target instanceof Element && event.target.closest('[data-sonner-toaster]')
     if (locked || onToast) event.preventDefault()
@@ -42,7 +45,7 @@ export function Dialog({
         <div className="pointer-events-none fixed inset-0 z-50 grid place-items-center p-4">
           <Primitive.Content
             {...(described ? {} : { 'aria-describedby': undefined })}
-            onEscapeKeyDown={refuseWhenLocked}
+            onEscapeKeyDown={stayOnEscape}
             onCloseAutoFocus={focusHomeAfterDialog}
             onInteractOutside={stayOpen}
             className={classes(

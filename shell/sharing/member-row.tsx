@@ -4,6 +4,7 @@ import { useState } from 'react'
 import type { SharingMember } from '../../host/core/records/sharing-records.ts'
 import { Button, buttonClass } from '../controls/button.tsx'
 import { classes } from '../controls/classes.ts'
+import { isComposing } from '../controls/composing.ts'
 import { afterPaint, menuClass, menuItemClass } from '../controls/menu.ts'
 import { StatusDot } from '../controls/status-dot.tsx'
 import { TextField } from '../controls/text-field.tsx'
@@ -22,10 +23,14 @@ function RenameForm({ member, actions, onDone }: MemberProps & { onDone(): void 
         event.preventDefault()
         if (await actions.rename(member.deviceId, name)) onDone()
       }}
+      onKeyDown={(event) => {
+        if (event.key === 'Escape' && !isComposing(event)) onDone()
+      }}
     >
       <TextField
         label={deviceTexts.name}
         labelAsPlaceholder
+        data-renaming
         className="min-w-0 flex-1"
         autoFocus
         autoComplete="off"

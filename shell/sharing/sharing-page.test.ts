@@ -44,7 +44,7 @@ test('the owner renames and removes a device from its menu, and a failed rename 
   await page.locator('li input:focus').fill('Tablet')
   await page.keyboard.press('Enter')
   await sees('The host says no.')
-  await button('Cancel').click()
+  await page.locator('li input:focus').press('Escape')
   await button('More for Mira’s laptop').click()
   await page.getByRole('menuitem', { name: 'Remove from this app' }).click()
   await page.waitForFunction(() => scriptedHost.callsOf('sharingRemoveMember').length === 1)

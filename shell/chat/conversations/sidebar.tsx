@@ -2,6 +2,7 @@ import { MessagesSquare, Search, SquarePen, X } from 'lucide-react'
 import { Dialog as Sheet } from 'radix-ui'
 import { useEffect, useRef } from 'react'
 import { buttonClass } from '../../controls/button.tsx'
+import { stayWhileRenaming } from '../../controls/dialog.tsx'
 import { focusHomeAfterDialog } from '../../controls/focus-home.ts'
 import { IconButton } from '../../controls/icon-button.tsx'
 import { closeText } from '../../root/texts.ts'
@@ -35,11 +36,6 @@ function DayGroups() {
       ))}
     </div>
   )
-}
-
-/** Escape in the field of a name ends the renaming, and no more than that. */
-function stayWhileRenaming(event: KeyboardEvent) {
-  if (document.activeElement?.hasAttribute('data-renaming')) event.preventDefault()
 }
 
 export function ConversationSidebar() {
