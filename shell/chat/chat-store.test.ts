@@ -135,6 +135,17 @@ test('answers that come late neither send a stopped request nor end a newer run'
   prompt.give(succeeds)
   await old
   assert.equal(chat().running, true)
+
+  const abort = lateAnswer<Answer<undefined>>()
+  host.answers.agentAbort = abort.answer
+  const stopping = chat().stop()
+  await answered()
+  hear({ type: 'done' })
+  void chat().send('Three')
+  await answered()
+  abort.give(succeeds)
+  await stopping
+  assert.equal(chat().running, true)
 })
 
 test('what the engines write when they fail reads as a sentence', () => {

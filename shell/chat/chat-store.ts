@@ -113,6 +113,7 @@ export const useChatStore = create<Chat>()((set, get) => {
     },
 
     async stop() {
+      const stoppedRun = newestRun
       const opener = get().messages.findLast(opensTurn)
       if (opener && get().running) get().patchMessage(opener.id, { stopped: true })
       try {
@@ -122,7 +123,8 @@ export const useChatStore = create<Chat>()((set, get) => {
       } catch (failure) {
         toastFailure(failure)
       } finally {
-        set({ running: false })
+        // The run may end before its stop is answered, and the person may have sent the next request by then.
+        if (stoppedRun === newestRun) set({ running: false })
       }
     },
   }
