@@ -51,7 +51,7 @@ function DesignPackGrid(props: {
 }
 
 function Chooser() {
-  const { packs, active, loading, applying, lastCheckpoint } = useDesignPackStore()
+  const { packs, active, loading, applying, error, lastCheckpoint } = useDesignPackStore()
   const [choice, choose] = useState<{ id: string; among: unknown; beside: unknown }>()
   useEffect(() => void useDesignPackStore.getState().load(), [])
 
@@ -70,8 +70,10 @@ function Chooser() {
         )}
       </header>
       <section aria-label={chooserTexts.catalog} className="min-h-0 overflow-y-auto p-6">
-        {loading && packs.length === 0 ? (
-          <p className="py-12 text-center text-soft">{designTexts.loading}</p>
+        {packs.length === 0 ? (
+          <p role="status" className="py-12 text-center text-soft">
+            {loading ? designTexts.loading : (error ?? designTexts.none)}
+          </p>
         ) : (
           <DesignPackGrid
             packs={packs}

@@ -35,6 +35,10 @@ const openSettings = (tab: string) => async (page: Page) => {
   await button(page, 'Settings')
   await page.getByRole('tab', { name: tab }).click()
 }
+const openDesigns = (page: Page) => button(page, /Change design$/)
+const withoutDesigns: PageScript['answers'] = {
+  designPacksCatalog: { failure: { code: 'UNEXPECTED', message: 'The designs could not be read.' } },
+}
 const appIsShown = (page: Page) => page.locator('iframe:not([inert])').waitFor()
 
 export const scenes: Record<string, Scene> = {
@@ -104,10 +108,10 @@ export const scenes: Record<string, Scene> = {
   onboarding: { state: hostState([appRecord('Untitled app', { onboardingCompletedAt: null })]) },
   'onboarding without designs': {
     state: hostState([appRecord('Untitled app', { onboardingCompletedAt: null })]),
-    answers: {
-      designPacksCatalog: { failure: { code: 'UNEXPECTED', message: 'The designs could not be read.' } },
-    },
+    answers: withoutDesigns,
   },
+  'design chooser': { app: '/', steps: openDesigns },
+  'design chooser without designs': { app: '/', answers: withoutDesigns, steps: openDesigns },
 
   'switcher with two apps': { app: '/', steps: openSwitcher },
   'switcher with one app': { app: '/', state: hostState([appRecord('Recipe box')]), steps: openSwitcher },
