@@ -183,7 +183,7 @@ export const scenes: Record<string, Scene> = {
     app: '/',
     async steps(page) {
       await page.keyboard.press('Control+k')
-      await page.keyboard.type('teapot')
+      await page.keyboard.type('zebra')
     },
   },
   ...modelScenes,
