@@ -115,7 +115,9 @@ export function ModelProvidersSection() {
           provider={provider}
           anyUpdating={providers.some(({ updating }) => updating)}
           keyFormOpen={keyFormFor === provider.id}
-          setKeyFormOpen={(open) => setKeyFormFor(open ? provider.id : null)}
+          setKeyFormOpen={(open) =>
+            setKeyFormFor(open ? provider.id : (shown) => (shown === provider.id ? null : shown))
+          }
         />
       ))}
     </div>

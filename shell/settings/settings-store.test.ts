@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setImmediate as answered } from 'node:timers/promises'
-import { freshPage, lastToast } from '../testing/store-stage.ts'
+import type { AuthStatus } from '../../host/core/records/assistant-records.ts'
+import type { Answer } from '../testing/scripted-bridge.ts'
+import { freshPage, lastToast, lateAnswer } from '../testing/store-stage.ts'
 import { useSettingsStore } from './settings-store.ts'
 
 const store = useSettingsStore.getState
@@ -59,4 +61,14 @@ test('a blank key is not sent, and a refused one stays in the form', async () =>
   }
   assert.deepEqual(host.callsOf('authSetKey'), [{ provider: 'anthropic', key: 'token' }])
   assert.deepEqual([store().keyValue, lastToast()?.title], [' token ', 'No token.'])
+})
+
+test('a key that is saved leaves the one that is typed for another provider meanwhile', async () => {
+  const late = lateAnswer<Answer<{ status: AuthStatus }>>()
+  freshPage({ answers: { authSetKey: late.answer } })
+  store().setForm({ keyProvider: 'anthropic', keyValue: 'first' })
+  const saved = store().saveApiKey()
+  store().setForm({ keyProvider: 'openai', keyValue: 'second' })
+  late.give({ value: { status: { providers: [] } } })
+  assert.deepEqual([await saved, store().keyValue], [true, 'second'])
 })

@@ -127,7 +127,9 @@ export const useSettingsStore = create<Settings>()((set, get) => {
       if (provider === '' || key === '') return false
       try {
         const { status } = unwrapResult(await shellApi().authSetKey({ provider, key }))
-        set({ providerStatus: status, keyValue: '' })
+        set({ providerStatus: status })
+        // The form may be another provider's by now.
+        if (get().keyProvider === provider) set({ keyValue: '' })
         return true
       } catch (failure) {
         toastFailure(failure)
