@@ -99,6 +99,26 @@ test('with the owner’s switch off nothing is uploaded, and a message outlives 
   assert.equal(group.connect.count(UPLOAD), 0)
 })
 
+test('after the clock is set back, nothing waits for the old time to come again', async () => {
+  await using group = await MeshGroup.start(2, { live: false })
+  const [a, b] = group.abc
+  await group.refresh(DAY_MS)
+  group.network.fate = () => []
+  b.write(1)
+  await b.mesh.refresh()
+  assert.equal(queues(b).operationBatches, 1, 'a lost batch')
+  group.network.fate = () => [0]
+  b.mesh.quiesceForGeneration()
+  a.write(1)
+  await a.mesh.refresh()
+  await group.until('a batch that waits', () => b.mesh.inboundQueue()[0]?.lastError)
+  group.connect.advance(-DAY_MS)
+  b.mesh.resumeAfterGeneration()
+  for (let pass = 0; pass < 3; pass++) await group.refresh(31_000)
+  await group.until('both edits', () => group.inStep && a.records().length === 2)
+  assert.deepEqual([a.reasons(), b.reasons()], [[], []])
+})
+
 test('a device that is far behind gets one page after the other', async () => {
   await using group = await MeshGroup.start(2, { live: false })
   const [a, b] = group.abc
@@ -240,7 +260,7 @@ test('full queues refuse, and catch-up brings the edits later', async () => {
   const [a, b] = group.abc
   await withDatabase(
     a,
-    `${manyRows(OUTBOX_MAX_ROWS)} INSERT INTO mesh_outbox (id, peer_id, type, envelope_json, next_attempt_at) SELECT i, 'lost', 'shape', '{}', 9e15 FROM n;
+    `${manyRows(OUTBOX_MAX_ROWS)} INSERT INTO mesh_outbox (id, peer_id, type, envelope_json, next_attempt_at) SELECT i, 'lost', 'shape', '{}', ${group.connect.now() + 300_000} FROM n;
     ${manyRows(100_000)} INSERT INTO mesh_pending_operations SELECT 'lost', i, '{}', '{}', 1, '', NULL, NULL, NULL FROM n`,
   )
   await a.start({ live: false })

@@ -1,6 +1,7 @@
 import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import { SingleFlight } from '../core/async/single-flight.ts'
 import type { ConnectMeshAdapter } from '../membership/connect/connect-mesh-adapter.ts'
+import { recallDistantAttempts } from './database/due-times.ts'
 import { outboxHolds } from './database/queue-indexes.ts'
 import type { MeshParts } from './mesh-parts.ts'
 
@@ -32,12 +33,13 @@ export class RefreshPass {
   async #pass(replayInbound: boolean): Promise<void> {
     const { connect, life, authority, links, mailbox, inbound, outbox, frontiers, files, report } =
       this.#parts
-    const { offers, repairRequests, pins, generationJobs, handlers, defer } = this.#parts
+    const { db, now, offers, repairRequests, pins, generationJobs, handlers, defer } = this.#parts
     const earlierFailure = report.failure
     /** Those after which the pass goes on. */
     const failures: unknown[] = []
     let replayed = !replayInbound
     const steps = [
+      () => recallDistantAttempts(db, now()),
       () => connect && this.#meetConnect(connect),
       // Without a transport, the mailbox still works.
       () =>

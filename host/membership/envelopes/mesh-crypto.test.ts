@@ -93,20 +93,19 @@ test('each fault of an envelope has its code', () => {
   assert.throws(() => receiver.open(envelope), { code: 'MESH_MEMBER_REVOKED', disposition: 'rejected' })
 })
 
-test('an expired envelope opens only as one that was kept, and only its sender renews it', () => {
+test('an envelope out of its time opens only as one that was kept, and only its sender renews it', () => {
   const envelope = seal()
   const later = cryptoOf({ now: () => NOW + 8 * DAY })
   assert.throws(() => later.open(envelope), /replay bounds/)
   later.open(envelope, { allowExpiredPersisted: true, admittedAt: at(0) })
-  assert.throws(
-    () => later.open(envelope, { allowExpiredPersisted: true, admittedAt: at(9 * DAY) }),
-    /admission time/,
-  )
   assert.throws(() => later.resealLocal(envelope, owner), /another sender/)
   assert.partialDeepStrictEqual(later.open(later.resealLocal(envelope, sender)), {
     envelope: { id: envelope.id, expiresAt: at(15 * DAY) },
     payload: { plant: 'fern' },
   })
+  const earlier = cryptoOf({ now: () => NOW - DAY })
+  assert.throws(() => earlier.open(envelope), /replay bounds/)
+  earlier.open(earlier.resealLocal(envelope, sender))
 })
 
 test('a payload of exactly 1 MiB fits, and one byte more does not', () => {

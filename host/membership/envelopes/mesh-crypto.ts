@@ -259,10 +259,9 @@ function checkTimeBounds(
   now: number,
   { admittedAt, allowExpiredPersisted }: OpenOptions,
 ): void {
+  // It may lie in the future: the clock can have been set back since.
   const admission = typeof admittedAt === 'string' ? timestampMs(admittedAt) : (admittedAt ?? now)
-  if (!Number.isFinite(admission) || admission > now + MESH_CLOCK_SKEW_MS) {
-    throw invalidEnvelope('Mesh admission time is invalid')
-  }
+  if (!Number.isFinite(admission)) throw invalidEnvelope('Mesh admission time is invalid')
   const createdAt = timestampMs(envelope.createdAt)
   const expiresAt = timestampMs(envelope.expiresAt)
   const withinBounds =

@@ -27,7 +27,9 @@ export class RefusedPages {
   }
 
   backedOff(peerId: string): boolean {
-    return this.#deps.now() < (this.#current(peerId)?.until ?? 0)
+    const waitMs = (this.#current(peerId)?.until ?? 0) - this.#deps.now()
+    // A longer wait comes from a clock that has been set back since.
+    return waitMs > 0 && waitMs <= BACK_OFF.maxMs
   }
 
   /** Allows one try at once, when the reason for the refusal may be gone. */

@@ -3,6 +3,7 @@ import { fields, timestampMs } from '../../../runtime/app-sync/protocol/values.m
 import { backOffMs } from '../../core/async/back-off.ts'
 import { errorMessage } from '../../core/coded-error.ts'
 import { connectErrorCode } from '../../membership/connect/connect-errors.ts'
+import { MESH_CLOCK_SKEW_MS } from '../../membership/envelopes/mesh-crypto.ts'
 import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import type { ReplayCoordinator } from '../catch-up/replay-coordinator.ts'
 import { lastErrorText } from '../database/mesh-store.ts'
@@ -70,7 +71,10 @@ export class RowDelivery {
     const { crypto, identity, now } = this.#deps
     const stored = checkedEnvelope(JSON.parse(row.envelopeJson))
     const oldPolicy = (stored.deliveryPolicy?.revision ?? 0) < (crypto.deliveryPolicy()?.revision ?? 0)
-    if (!oldPolicy && timestampMs(stored.expiresAt) > now()) return { ...row, envelope: stored }
+    // Peers refuse what was written in their future, as by a clock that has been set back since.
+    const timely =
+      timestampMs(stored.createdAt) <= now() + MESH_CLOCK_SKEW_MS && timestampMs(stored.expiresAt) > now()
+    if (!oldPolicy && timely) return { ...row, envelope: stored }
     const envelope = crypto.resealLocal(stored, identity)
     this.#update(row, 'envelope_json = ?, mailbox_expires_at = NULL', JSON.stringify(envelope))
     return { envelope, mailboxExpiresAt: null }
