@@ -193,9 +193,11 @@ test('bad messages reach no app and hold up nobody', async (t) => {
   let answers = 0
   group.network.fate = ({ envelope }) => (envelope.type === 'ack' && ++answers ? [] : [0])
   const handedBack = b.seal('operations', batch([])).envelope
+  for (const envelope of unopenable) group.network.deliver(b.id, meshMessage(envelope))
   for (const envelope of [...unopenable, handedBack])
     await assert.rejects(b.mesh.receiveEnvelope(meshMessage(envelope)), { code: 'INVALID_ENVELOPE' })
   assert.deepEqual([b.mesh.inboundQueue(), b.reasons(), answers], [[], [], 0])
+  assert.notEqual(b.mesh.status().state, 'error')
 
   for (const [index, envelope] of [...unopenable, 'junk', c.seal('presence', {}).envelope].entries()) {
     await a.mesh.connect?.uploadMailbox({ recipientDeviceId: b.id, envelope, idempotencyKey: `bad-${index}` })

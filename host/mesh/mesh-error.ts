@@ -35,9 +35,12 @@ export function errorCodeOf(error: unknown): string {
   return errorCode(error) ?? ''
 }
 
-/** The message has overtaken a Shape or a generation that it depends on, and is applied once that has arrived. */
-export function isAwaiting(error: unknown): boolean {
-  return error instanceof MeshError && error.code.startsWith('AWAITING_')
+/**
+ * The message or its sender is at fault, or the message has overtaken what it depends on and is applied later. Anyone
+ * can send such a thing, so it is no failure of this device.
+ */
+export function isMatterOfSender(error: unknown): boolean {
+  return isMeshRejected(error) || /^(AWAITING_|MESH_MEMBER_UNKNOWN$)/.test(errorCodeOf(error))
 }
 
 /** Runs a check of an incoming record: whatever it throws, other than a `MeshError`, rejects the record. */

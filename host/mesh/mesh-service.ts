@@ -9,7 +9,7 @@ import type { GenerationTransition, TransitionOptions } from './generations/gene
 import type { ActivatedNotice, GenerationActivation } from './generations/mesh-generations.ts'
 import type { PollOptions } from './inbound/mailbox-poll.ts'
 import type { MeshContext, MeshEvents } from './mesh-context.ts'
-import { isAwaiting } from './mesh-error.ts'
+import { isMatterOfSender } from './mesh-error.ts'
 import { MESH_MAINTENANCE_INTERVAL_MS, type MeshServiceOptions, type Payload } from './mesh-options.ts'
 import { buildMeshParts, type MeshParts } from './mesh-parts.ts'
 import type { OutgoingMessage, QueuedMessage } from './outbox/mesh-outbox.ts'
@@ -101,7 +101,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
     life.phase = 'started'
     life.startedAtMs = this.#parts.now()
     this.#unsubscribeTransport = transport.onMessage(({ peerId, message }) => {
-      inbound.receive({ peerId, message }).catch((error) => isAwaiting(error) || report.fail(error))
+      inbound.receive({ peerId, message }).catch((error) => isMatterOfSender(error) || report.fail(error))
     })
     if (!life.quiesced) broadcast.listen()
     this.#maintenanceTimer = setInterval(() => {
