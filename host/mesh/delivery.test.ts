@@ -314,12 +314,14 @@ test('an operation that fits no batch is set aside, and the next one goes on', a
   assert.deepEqual(a.reasons(), ['oversized-operation'])
 })
 
-test('an app that announces junk without end can’t fill the quarantine', async () => {
-  await using group = await MeshGroup.start(1, { live: false })
-  const [a] = group.abc
+test('neither an app nor a member that sends junk without end can fill the quarantine', async () => {
+  await using group = await MeshGroup.start(2, { live: false })
+  const [a, b] = group.abc
   for (let count = 0; count < 10; count++)
     a.bridge.emit('operations', { operations: ['x'.repeat(6_000_000)] })
   assert.equal(a.mesh.status().quarantined, 3)
+  for (let count = 0; count < 300; count++) await a.mesh.receiveEnvelope(b.seal('sync-control', {}))
+  assert.equal(a.mesh.status().quarantined, 3 + 256)
 })
 
 test('a page that the peer’s app refuses is set aside once, and tried ever more rarely', async (t) => {

@@ -6,7 +6,7 @@ import { RefusedPages } from './catch-up/refused-pages.ts'
 import { ReplayCoordinator } from './catch-up/replay-coordinator.ts'
 import type { MeshStore } from './database/mesh-store.ts'
 import { createQueueIndexes } from './database/queue-indexes.ts'
-import { recordQuarantine, setAsideObsoleteEpoch } from './database/set-aside.ts'
+import { Quarantine, setAsideObsoleteEpoch } from './database/set-aside.ts'
 import { hasAppFileOperations } from './files/file-peers.ts'
 import { MeshFileSync } from './files/mesh-file-sync.ts'
 import { BaselineGate } from './generations/baseline-gate.ts'
@@ -116,6 +116,7 @@ function createContext(
     derivedState: () => later.diagnostics().derivedState(),
     changed: () => isStatusWatched() && emit('status', later.diagnostics().status()),
   })
+  const quarantine = new Quarantine()
   const context: MeshContext = {
     ...{ db, identity, crypto, appBridge, connect, handlers, faults, life, report, random, emit },
     workspaceId: crypto.workspace.workspaceId,
@@ -123,7 +124,7 @@ function createContext(
     timestamp: () => now().toISOString(),
     appReady: () => appBridge.ready !== false && !options.appRestarting?.(),
     currentGeneration: () => currentGeneration(db),
-    quarantine: (entry) => recordQuarantine(context, entry),
+    quarantine: (entry) => quarantine.record(context, entry),
     defer: (task, onFailure = report.fail) => {
       Promise.resolve()
         .then(() => life.started && task())

@@ -11,21 +11,27 @@ export interface QuarantineEntry {
 
 type Dependencies = Pick<MeshContext, 'db' | 'identity' | 'crypto' | 'timestamp' | 'emit'>
 
+const SENDER_BUDGET = { entries: 256, bytes: 16 * 1_048_576 }
+
 const INTO_QUARANTINE =
   'INSERT INTO mesh_quarantine (generation, sender_id, envelope_json, reason, quarantined_at)'
 
-export function recordQuarantine({ db, timestamp, emit }: Dependencies, entry: QuarantineEntry): void {
-  const generation = Number.isSafeInteger(entry.generation) ? (entry.generation as number) : null
-  const { senderId = null, envelope = null, reason } = entry
-  db.run(
-    `${INTO_QUARANTINE} VALUES (?, ?, ?, ?, ?)`,
-    generation,
-    senderId,
-    JSON.stringify(envelope),
-    reason,
-    timestamp(),
-  )
-  emit('quarantine', { generation, senderId, reason })
+/** Refused messages, for the diagnostics. They are never pruned, and an app or a member can send junk without end. */
+export class Quarantine {
+  /** Since the Mesh was built, by sender. */
+  readonly #used = new Map<string | null, { entries: number; bytes: number }>()
+
+  record({ db, timestamp, emit }: Dependencies, entry: QuarantineEntry): void {
+    const { senderId = null, envelope = null, reason } = entry
+    const used = this.#used.getOrInsert(senderId, { entries: 0, bytes: 0 })
+    if (used.entries >= SENDER_BUDGET.entries || used.bytes >= SENDER_BUDGET.bytes) return
+    const generation = Number.isSafeInteger(entry.generation) ? (entry.generation as number) : null
+    const text = JSON.stringify(envelope)
+    used.entries += 1
+    used.bytes += text.length
+    db.run(`${INTO_QUARANTINE} VALUES (?, ?, ?, ?, ?)`, generation, senderId, text, reason, timestamp())
+    emit('quarantine', { generation, senderId, reason })
+  }
 }
 
 /** What was sealed with an earlier workspace key can't be opened any more. Catch-up brings its operations again. */

@@ -13,9 +13,6 @@ import { validateOperationBatch } from './operation-batch.ts'
 import { outboxOverHalfFull } from './outbox-rows.ts'
 import type { PendingOperations } from './pending-operations.ts'
 
-/** The quarantine is never pruned, and an app can announce what it likes. Its own history keeps all that is real. */
-const QUARANTINE_BUDGET = { entries: 256, bytes: 16 * 1_048_576 }
-
 type Dependencies = MeshContext & {
   peers: MeshPeers
   shapes: ShapeActivationStore
@@ -28,7 +25,6 @@ type Dependencies = MeshContext & {
 /** Queues the app's own operations as they happen. Whatever is not queued here reaches the peers by catch-up. */
 export class Broadcast {
   readonly #deps: Dependencies
-  readonly #quarantined = { entries: 0, bytes: 0 }
 
   constructor(deps: Dependencies) {
     this.#deps = deps
@@ -88,8 +84,9 @@ export class Broadcast {
 
   /** Null for operations of another generation. */
   #admit(operations: unknown[], frontier: unknown, generation: number): SyncOperation[] | null {
-    const { identity, incarnations, workspaceId, currentGeneration } = this.#deps
-    const setAside = (reason: string) => this.#setAside({ operations, frontier }, generation, reason)
+    const { identity, incarnations, workspaceId, currentGeneration, quarantine } = this.#deps
+    const setAside = (reason: string) =>
+      quarantine({ generation, senderId: identity.deviceId, envelope: { operations, frontier }, reason })
     if (generation !== currentGeneration()) {
       setAside('stale-local-outbound')
       return null
@@ -105,14 +102,6 @@ export class Broadcast {
       setAside(`invalid-local-operation:${errorCodeOf(error) || 'invalid'}`)
       throw error
     }
-  }
-
-  #setAside(envelope: object, generation: number, reason: string): void {
-    const used = this.#quarantined
-    if (used.entries >= QUARANTINE_BUDGET.entries || used.bytes >= QUARANTINE_BUDGET.bytes) return
-    used.entries += 1
-    used.bytes += JSON.stringify(envelope).length
-    this.#deps.quarantine({ generation, senderId: this.#deps.identity.deviceId, envelope, reason })
   }
 
   /** A device that is lost must not fill the outbox for everybody. */
