@@ -116,6 +116,19 @@ describe('a failing service', () => {
     await Promise.all([members(), members()])
   })
 
+  test('is asked again at once when the clock has been set back', async () => {
+    const { devices, members } = await withFullBackOff()
+    await using _ = devices
+    const outage = devices.service.misbehave('*', 'cut')
+    await assert.rejects(members())
+    devices.service.advance(-3_600_000)
+    await assert.rejects(members())
+    assert.equal(devices.service.count(MEMBERS), 2)
+    outage.end()
+    devices.service.advance(60_000)
+    await members()
+  })
+
   test('is believed about when to come back, and any answer lets calls overlap again', async () => {
     const { devices, client, members } = await withFullBackOff()
     await using _ = devices

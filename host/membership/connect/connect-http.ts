@@ -1,6 +1,6 @@
 import { z } from 'zod'
 import { SYNC_DEADLINES, SYNC_WIRE_LIMITS, withDeadline } from '../../../runtime/app-sync/protocol/wire.mts'
-import { backOffMs } from '../../core/async/back-off.ts'
+import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import { CodedError } from '../../core/coded-error.ts'
 import { tryParseJson } from '../../core/loose-values.ts'
 import { readBoundedBody } from '../../core/net/bounded-body.ts'
@@ -8,6 +8,7 @@ import { CONNECT_CODE, ConnectHttpError, classifyConnectError, connectDisposed }
 
 export const CONNECT_BACKOFF_BASE_MS = 2000
 export const CONNECT_BACKOFF_MAX_MS = 60_000
+const BACKOFF = { baseMs: CONNECT_BACKOFF_BASE_MS, maxMs: CONNECT_BACKOFF_MAX_MS }
 const MAX_COUNTED_FAILURES = 32
 
 export interface ConnectHttpOptions {
@@ -73,7 +74,8 @@ export class ConnectHttp {
     const body = serializeBody(request.body)
     const operation = `${request.method} ${request.path}`
     const found = this.#backOff
-    if (found && (this.#options.now() < found.retryAt || this.#recovery === 'probing')) throw found.error
+    if (found && (isBackedOff(found.retryAt, this.#options.now(), BACKOFF) || this.#recovery === 'probing'))
+      throw found.error
     const isProbe = found !== null && this.#recovery === 'unknown'
     if (isProbe) this.#recovery = 'probing'
 
@@ -136,17 +138,14 @@ export class ConnectHttp {
   #extendBackOff(operation: string, error: unknown, response: Response | undefined): void {
     const now = this.#options.now()
     const failures = Math.min((this.#backOff?.failures ?? 0) + 1, MAX_COUNTED_FAILURES)
-    const longest = backOffMs(failures - 1, {
-      baseMs: CONNECT_BACKOFF_BASE_MS,
-      maxMs: CONNECT_BACKOFF_MAX_MS,
-    })
+    const longest = backOffMs(failures - 1, BACKOFF)
     const delay =
       retryAfterDelayMs(response?.headers.get('retry-after'), now) ?? this.#options.random() * longest
     this.#backOff = {
       operation,
       failures,
       error,
-      retryAt: Math.max(this.#backOff?.retryAt ?? 0, now + delay),
+      retryAt: Math.min(Math.max(this.#backOff?.retryAt ?? 0, now + delay), now + CONNECT_BACKOFF_MAX_MS),
     }
     if (this.#recovery === 'proven') this.#recovery = 'unknown'
   }

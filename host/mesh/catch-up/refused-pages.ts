@@ -1,4 +1,4 @@
-import { backOffMs } from '../../core/async/back-off.ts'
+import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import type { PeerFrontiers } from './peer-frontiers.ts'
@@ -27,9 +27,7 @@ export class RefusedPages {
   }
 
   backedOff(peerId: string): boolean {
-    const waitMs = (this.#current(peerId)?.until ?? 0) - this.#deps.now()
-    // A longer wait comes from a clock that has been set back since.
-    return waitMs > 0 && waitMs <= BACK_OFF.maxMs
+    return isBackedOff(this.#current(peerId)?.until ?? 0, this.#deps.now(), BACK_OFF)
   }
 
   /** Allows one try at once, when the reason for the refusal may be gone. */

@@ -1,7 +1,7 @@
 import type { MembershipCertificate } from '../../../runtime/app-sync/protocol/membership.mts'
 import { isSafeInteger, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
-import { backOffMs } from '../../core/async/back-off.ts'
+import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import type { TransportPeer } from '../transport/sync-transport.ts'
 
@@ -114,7 +114,7 @@ export class MeshPeers {
   }
 
   dialDeferred(deviceId: string): boolean {
-    return this.#deps.now() < (this.#dialBackOff.get(deviceId)?.until ?? 0)
+    return isBackedOff(this.#dialBackOff.get(deviceId)?.until ?? 0, this.#deps.now(), DIAL_BACKOFF)
   }
 
   protocolCurrent(deviceId: string): boolean {
