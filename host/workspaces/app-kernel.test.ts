@@ -80,6 +80,17 @@ test('start-up skips what cannot open and says so once', async () => {
   assert.equal(app.kernel.takeNotice(), null)
 })
 
+test('a start that another Connect service will end opens no other app', async () => {
+  using app = openKernel()
+  await app.registry.create({ name: 'Shared' })
+  app.broken.set('Shared', new CodedError('CONNECT_IDENTITY_MISMATCH', 'another key'))
+  await assert.rejects(app.kernel.openAtStartup(), /another key/)
+  assert.deepEqual(
+    app.registry.list().map(({ name }) => name),
+    ['Shared'],
+  )
+})
+
 test('a switch closes the old app first, and brings it back when the new one fails', async () => {
   using app = openKernel()
   const [first, second, bad] = [

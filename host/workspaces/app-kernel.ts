@@ -141,6 +141,8 @@ export class AppKernel<S extends Session = Session> {
         try {
           return await this.#switchTo(record.localWorkspaceId)
         } catch (error) {
+          // It ends this start. The next one must find the same app, and no new one.
+          if (hasErrorCode(error, 'CONNECT_IDENTITY_MISMATCH')) throw error
           failures.push({ record, error })
         }
       }
