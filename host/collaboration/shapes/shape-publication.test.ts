@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, symlinkSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -119,7 +119,7 @@ function openApp(t: TestContext, device: Device, files: Tree) {
 }
 
 test('an edit is an unpublished change and has no scope, until it is published or taken back', async (t) => {
-  const { shapes, write } = openApp(t, owner, { 'app.js': 'one' })
+  const { shapes, write, paths } = openApp(t, owner, { 'app.js': 'one' })
   const state = async () => [shapes.resolveActiveShapeScope()?.shapeId, await shapes.unpublishedChanges()]
   const first = await shapes.publishSharingShape()
   assert.deepEqual(await state(), [first.shapeId, false])
@@ -129,6 +129,11 @@ test('an edit is an unpublished change and has no scope, until it is published o
   assert.deepEqual(await state(), [second.shapeId, false])
   write({ 'app.js': 'one' })
   assert.deepEqual(await state(), [first.shapeId, true])
+  symlinkSync('app.js', join(paths.sourceDir, 'alias.js'))
+  assert.deepEqual(await state(), [undefined, true])
+  await assert.rejects(shapes.publishSharingShape(), {
+    userMessage: /“alias.js” can’t be shared because it is a link/,
+  })
 })
 
 test('a device whose approval has yet to queue its first Shape is owed no change', async (t) => {

@@ -107,11 +107,13 @@ export class ShapePublication {
     if (!isOwner || !access.remoteSyncAllowed || peerIds.length === 0 || !this.#runningMesh) return false
     const shapeId = await this.sourceDigest()
     const mesh = this.#runningMesh
-    if (!shapeId || !mesh) return false
+    if (!mesh) return false
     const isJoining = (peerId: string) => this.#session.openApprovals.some((job) => job.peerId === peerId)
     return peerIds.some((peerId) => {
       // Its approval is about to queue its first Shape.
       if (isJoining(peerId) && mesh.shapeDelivery(peerId) === null) return false
+      // A source with a link in it is no Shape, so no member has it. The attempt to share it says so.
+      if (!shapeId) return true
       const barrier = mesh.shapeActivationState(peerId)
       const runsIt = barrier?.state === 'active' && barrier.shapeId === shapeId
       return !runsIt && mesh.shapeDelivery(peerId) !== shapeId

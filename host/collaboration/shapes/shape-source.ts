@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { type BigIntStats, copyFileSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
-import { hasErrorCode } from '../../core/coded-error.ts'
+import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
 import { fileSha256Sync } from '../../core/files/file-digest.ts'
 import { encodePath } from '../../core/files/file-names.ts'
 import { SourceFolder } from '../../core/files/source-folder.ts'
@@ -31,7 +31,10 @@ export type KnownFiles = Map<string, ShapeFile>
 type Entry = { folder: SourceFolder; name: string; path: string; stats: BigIntStats }
 
 const isExcluded = (name: string) => SHAPE_EXCLUDED_NAMES.has(name) || name.startsWith('.env')
-const unsafeLink = () => new Error('Shape source contains an unsafe link')
+const unsafeLink = (path: string) =>
+  new CodedError('SHAPE_NOT_SHAREABLE', 'Shape source contains an unsafe link', {
+    userMessage: `“${path}” can’t be shared because it is a link. Ask the assistant to replace it with a copy.`,
+  })
 
 const statusOf = ({ path, stats }: Entry) =>
   [path, stats.size, stats.ino, stats.nlink, stats.mtimeNs, stats.ctimeNs].join(':')
@@ -54,10 +57,13 @@ function walk(root: string, visit: (entry: Entry) => void): void {
   descend(source, '')
 }
 
-function withRegularFile<T>({ folder, name, stats }: Entry, use: (file: string | Buffer) => T): T | null {
-  if (!stats.isFile()) throw unsafeLink()
+function withRegularFile<T>(
+  { folder, name, path, stats }: Entry,
+  use: (file: string | Buffer) => T,
+): T | null {
+  if (!stats.isFile()) throw unsafeLink(path)
   return folder.withFile(name, (file, { nlink }) => {
-    if (nlink > 1) throw unsafeLink()
+    if (nlink > 1) throw unsafeLink(path)
     return use(file)
   })
 }
