@@ -50,7 +50,7 @@ export class JoinApprovals {
 
   /** Resolves once Connect has the new member and the roster is queued. Shape and data follow in the background. */
   async approveSharingJoin(requestId: string) {
-    const { openGenerationJobs, connect, mesh, authority } = this.#session
+    const { openGenerationJobs, connect, mesh, authority, getRuntime } = this.#session
     if (openGenerationJobs.length > 0) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before changing membership')
     }
@@ -58,9 +58,11 @@ export class JoinApprovals {
     if (this.#shapes.publishing)
       throw userError('OPERATION_IN_PROGRESS', 'Finish the current Shape transfer first')
     if (!connect) throw userError('SHARING_UNAVAILABLE', 'Sharing is unavailable')
-    if (!mesh) throw userError('APP_NOT_RUNNING', 'Start the app before approving a joining device')
-
-    const earlier = mesh.transfers.get(`approval:${requestId}`)
+    const earlier = mesh?.transfers.get(`approval:${requestId}`) ?? null
+    // An app that can't start has a Mesh too, but no data to give to a new device.
+    if (!mesh || (!earlier && getRuntime().status().rawState !== 'running')) {
+      throw userError('APP_NOT_RUNNING', 'Start the app before approving a joining device')
+    }
     if (earlier && (earlier.state === 'abandoned' || authority.revoked.has(earlier.peerId))) {
       throw userError('JOIN_APPROVAL_ABANDONED', 'This request can no longer be approved. Share a new code.')
     }

@@ -60,8 +60,8 @@ test('a failure before publication leaves all as it was, and one after it is mad
   assert.equal(member.collaboration.runtimeSyncIdentity.dataGeneration, 2)
 })
 
-test('an owner whose app can’t start restores a point, or keeps the app as it is', async (t) => {
-  const { owner, join, capture, publish, allHold } = await shareApp(t)
+test('an owner whose app can’t start approves nobody, and restores a point or keeps the app as it is', async (t) => {
+  const { devices, owner, join, capture, publish, allHold } = await shareApp(t)
   const member = await join()
   const pointId = await capture()
   await publish('second', [member])
@@ -72,6 +72,8 @@ test('an owner whose app can’t start restores a point, or keeps the app as it 
   await owner.open()
   await assert.rejects(owner.runtime.start(), /crashed/)
   await owner.status()
+  const requestId = await devices.requestJoin(devices.addDevice())
+  await assert.rejects(owner.collaboration.approveSharingJoin(requestId), { code: 'APP_NOT_RUNNING' })
 
   const firstLocalStep = t.mock.method(owner.recovery, 'activateGenerationPoint', () =>
     assert.fail('disk full'),
