@@ -15,6 +15,7 @@ import { type ClosedWorld, enterClosedWorld } from '../support/closed-world.ts'
 import { pinnedEngineVariables } from '../support/pinned-engines.ts'
 import { BLOCK_PROBE, largest, longestBlockIn, reportBlocks } from './blocks.ts'
 import { inOwnProcess } from './own-process.ts'
+import { median, milliseconds } from './timing.ts'
 
 const LATER_TURNS = 9
 
@@ -39,12 +40,6 @@ async function withBlocks({ quorlin }: ChatWindow, measure: () => Promise<string
   return `${line}; longest block ${longestBlockIn(main)}, of the page ${largest('block', page)}`
 }
 
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
 async function timeToRequest(model: ScriptedModel, turn: () => Promise<unknown>): Promise<number> {
   model.script({ text: 'Done.' })
   const start = performance.now()
@@ -52,8 +47,7 @@ async function timeToRequest(model: ScriptedModel, turn: () => Promise<unknown>)
   return model.requests[0]!.receivedAt - start
 }
 
-const firstAndLater = ([first, ...later]: number[]) =>
-  `${ms(first!)} at first, ${ms(later.sort((a, b) => a - b)[later.length >> 1]!)} later`
+const firstAndLater = ([first, ...later]: number[]) => `${ms(first!)} at first, ${ms(median(later))} later`
 
 async function engineAlone(provider: ProviderId, model: ScriptedModel) {
   const root = mkdtempSync(join(tmpdir(), 'engine-'))
@@ -121,7 +115,7 @@ async function longAnswer(window: ChatWindow): Promise<string> {
   await openChat(window, dialogue(2000))
   window.model.script({ text: repeat(20_000, (index) => (index % 50 === 49 ? 'ivy\n\n' : 'fern ')) })
   return withBlocks(window, async () => {
-    const time = await timed(() => window.ask('Tell me everything'))
+    const time = await milliseconds(() => window.ask('Tell me everything'))
     return `an answer of 100,000 characters in 20,000 pieces, into 2,000 messages: ${ms(time)}`
   })
 }
@@ -138,7 +132,7 @@ async function toolCalls(window: ChatWindow): Promise<string> {
   return withBlocks(
     window,
     async () =>
-      `200 tool calls in a chat with 10 MB of pictures: ${ms(await timed(() => window.ask('Read')))}`,
+      `200 tool calls in a chat with 10 MB of pictures: ${ms(await milliseconds(() => window.ask('Read')))}`,
   )
 }
 
@@ -147,7 +141,7 @@ async function listing(window: ChatWindow): Promise<string> {
     window,
     repeat(500, () => dialogue(100)),
   )
-  const list = () => timed(() => window.quorlin.call('conversation-list'))
+  const list = () => milliseconds(() => window.quorlin.call('conversation-list'))
   return withBlocks(
     window,
     async () => `listing 500 chats of 100 messages: ${ms(await list())}, again ${ms(await list())}`,

@@ -2,7 +2,6 @@ import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { get } from 'node:https'
 import { join } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { buffer } from 'node:stream/consumers'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { ConnectionsRuntimeBridge } from '../../host/connections/bridge/runtime-bridge.ts'
@@ -11,6 +10,7 @@ import { createBridgeToken } from '../../host/core/bridge-token.ts'
 import { openAppInGuest, SMALL_APP } from '../../host/runtime/testing/app-in-guest.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
 import { inOwnProcess } from './own-process.ts'
+import { median, milliseconds, watchLoop } from './timing.ts'
 
 const KEY = 'a-key-as-long-as-its-marker'
 const MIB = 1024 * 1024
@@ -43,8 +43,6 @@ export function connections(): string {
   return inOwnProcess(import.meta.filename)
 }
 
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[values.length >> 1]!
-
 async function measure(): Promise<string> {
   const world = await enterClosedWorld()
   using api = world.serve('api.example', (request, response) => response.end(BODIES[request.url ?? '']))
@@ -64,11 +62,7 @@ async function measure(): Promise<string> {
     const { user, system } = process.cpuUsage(before)
     return (user + system) / 1000
   }
-  async function directly(): Promise<number> {
-    const start = performance.now()
-    await buffer((await once(get(`${api.url}/small`, { agent: false }), 'response'))[0])
-    return performance.now() - start
-  }
+  const directly = async () => buffer((await once(get(`${api.url}/small`, { agent: false }), 'response'))[0])
   const fromApp = async (route: string) => Number(await (await fetch(new URL(route, baseUrl))).text())
 
   const withoutBridge = await idleMilliseconds()
@@ -79,17 +73,16 @@ async function measure(): Promise<string> {
   const direct: number[] = []
   const bridged: number[] = []
   for (let round = 0; round < 100; round++) {
-    direct.push(await directly())
+    direct.push(await milliseconds(directly))
     bridged.push(await fromApp('/1/small'))
   }
-  const loop = monitorEventLoopDelay({ resolution: 1 })
-  loop.enable()
+  const longestBlock = watchLoop()
   const [many, echoes] = [await fromApp('/16/large'), await fromApp('/1/echoes')]
   bridge.stop()
   const ms = (value: number) => `${value.toFixed(1)} ms`
   return [
     `connection call: ${ms(median(bridged) - median(direct))} more than the ${ms(median(direct))} of a direct request on a new connection`,
-    `connection bodies: ${ms(many)} for 16 calls of 1 MiB at once, ${ms(echoes)} for 4 MiB with 10,000 echoes; longest block ${ms(loop.max / 1e6)}`,
+    `connection bodies: ${ms(many)} for 16 calls of 1 MiB at once, ${ms(echoes)} for 4 MiB with 10,000 echoes; longest block ${longestBlock()} ms`,
     `idle connections bridge: ${ms(withBridge)} of processor time in ${IDLE_SECONDS} s, ${ms(withoutBridge)} without it`,
   ].join('\n')
 }

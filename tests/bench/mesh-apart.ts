@@ -1,20 +1,13 @@
 import { fork } from 'node:child_process'
 import { once } from 'node:events'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { isMainThread, parentPort, Worker, workerData } from 'node:worker_threads'
 import { Device } from '../../host/membership/testing/sharing-devices.ts'
 import { MeshDevice, type ServedApp } from '../../host/mesh/testing/mesh-device.ts'
 import { overIroh } from '../../host/mesh/testing/mesh-group.ts'
 import { type ServeOptions, serveStore } from '../../runtime/app-sync/testing/served-store.ts'
+import { watchLoop } from './timing.ts'
 
 // Takes an app or another device off the main loop that is measured. The file is also their thread's and process's program.
-
-/** Returns a function that tells the longest block of this main loop so far, in milliseconds. */
-export function watchLoop(): () => number {
-  const delay = monitorEventLoopDelay({ resolution: 1 })
-  delay.enable()
-  return () => Math.round(delay.max / 1e6)
-}
 
 export async function serveInThread(name: string, options: ServeOptions): Promise<ServedApp> {
   const worker = new Worker(import.meta.filename, { workerData: { name, options } })

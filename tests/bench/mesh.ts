@@ -1,22 +1,15 @@
-import { execFileSync } from 'node:child_process'
 import { MeshGroup, overIroh } from '../../host/mesh/testing/mesh-group.ts'
 import { createIrohTransport } from '../../host/mesh/transport/iroh-transport.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
-import { serveInThread, startJoiner, watchLoop } from './mesh-apart.ts'
+import { serveInThread, startJoiner } from './mesh-apart.ts'
+import { inOwnProcess } from './own-process.ts'
+import { median, seconds, watchLoop } from './timing.ts'
 
 const MIB = 1_048_576
 
-/** Iroh runs only in the closed world, which a process of its own enters. */
+/** Iroh runs only in the closed world. */
 export function mesh(): string {
-  return execFileSync(process.execPath, [...process.execArgv, import.meta.filename], {
-    encoding: 'utf8',
-  }).trim()
-}
-
-async function seconds(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return (performance.now() - start) / 1000
+  return inOwnProcess(import.meta.filename)
 }
 
 async function editToArrival(): Promise<string> {
@@ -31,7 +24,7 @@ async function editToArrival(): Promise<string> {
       times.push(await seconds(() => Promise.all([writer.write(1), ...arrivals])))
       await group.until('rest', () => group.inStep)
     }
-    medians.push(`${(times.sort((a, b) => a - b)[10]! * 1000).toFixed(0)} ms with ${size} devices`)
+    medians.push(`${(median(times) * 1000).toFixed(0)} ms with ${size} devices`)
   }
   return `Mesh, edit to arrival on the last device (median): ${medians.join(', ')}`
 }

@@ -1,29 +1,20 @@
-import { execFileSync } from 'node:child_process'
 import { copyFileSync, mkdtempSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { hashArtifactFile } from '../../host/updates/feed/artifact-hash.ts'
 import { replaceAppImage } from '../../host/updates/installers/app-image.ts'
 import { actAsOrdinaryUser } from '../../host/updates/testing/sample-release.ts'
 import { type ClosedWorld, enterClosedWorld, type Installation } from '../support/closed-world.ts'
 import { installPackaged, packReleases } from '../updates/packaged-installation.ts'
+import { inOwnProcess } from './own-process.ts'
+import { seconds, watchLoop } from './timing.ts'
 
 type Releases = Awaited<ReturnType<typeof packReleases>>
 
 const ROUNDS = 5
 
-/** In a process of its own: entering the closed world starts the main module over. */
 export function packagedFile(): string {
-  return execFileSync(process.execPath, [...process.execArgv, import.meta.filename], {
-    encoding: 'utf8',
-  }).trim()
-}
-
-async function secondsOf(step: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await step()
-  return (performance.now() - start) / 1000
+  return inOwnProcess(import.meta.filename)
 }
 
 /** Seconds to a usable page, of each start. The two take turns, so that a busy moment can't favour one. */
@@ -39,10 +30,10 @@ async function starts(world: ClosedWorld, file: string) {
 }
 
 async function secondsToStart(quorlin: Installation): Promise<number> {
-  const seconds = await secondsOf(() => quorlin.start())
+  const time = await seconds(() => quorlin.start())
   // Node writes its compile cache at an orderly exit.
   await quorlin.quit()
-  return seconds
+  return time
 }
 
 async function readyToNewWindow(world: ClosedWorld, releases: Releases): Promise<number> {
@@ -52,7 +43,7 @@ async function readyToNewWindow(world: ClosedWorld, releases: Releases): Promise
   // A check answers at once while the scheduled one's download runs.
   const isReady = async () => (await quorlin.call('app-update-check')).state === 'ready'
   await quorlin.until('the download', isReady, { seconds: 180, every: 250 })
-  return await secondsOf(async () => {
+  return await seconds(async () => {
     // The window may close before it has the answer.
     await quorlin.call('app-update-restart').catch(() => {})
     await quorlin.cameBack()
@@ -63,11 +54,9 @@ async function longestBlockMs({ older, newer }: Releases): Promise<number> {
   using _user = actAsOrdinaryUser()
   const image = join(mkdtempSync(join(tmpdir(), 'replaced-')), 'image')
   copyFileSync(older, image)
-  const delay = monitorEventLoopDelay({ resolution: 1 })
-  delay.enable()
+  const longestBlock = watchLoop()
   await replaceAppImage(image, newer, await hashArtifactFile(newer))
-  delay.disable()
-  return delay.max / 1e6
+  return longestBlock()
 }
 
 if (import.meta.main) {
@@ -84,7 +73,7 @@ if (import.meta.main) {
   )
   const megabytes = Math.round(statSync(releases.newer).size / 1e6)
   console.log(
-    `longest block while ${megabytes} MB are hashed and replaced: ${(await longestBlockMs(releases)).toFixed(0)} ms (at most 50)`,
+    `longest block while ${megabytes} MB are hashed and replaced: ${await longestBlockMs(releases)} ms (at most 50)`,
   )
   process.exit(0)
 }

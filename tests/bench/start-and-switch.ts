@@ -5,6 +5,7 @@ import { prepareFloors } from './floors.ts'
 import { addMarkedApp, answering, type MarkedApp, painted } from './marked-app.ts'
 import { idlePercentOfACore } from './process-usage.ts'
 import { type Point, Screen } from './screen.ts'
+import { median } from './timing.ts'
 
 const ROUNDS = 5
 /** What a start or a switch has set going in the background is over by then. */
@@ -76,13 +77,13 @@ for (let round = 0; round < ROUNDS; round++) {
 }
 await quorlin.dispose()
 
-const median = (name: string) => rounds.map((round) => round[name]!).sort((a, b) => a - b)[ROUNDS >> 1]!
-const seconds = (name: string) => `${(median(name) / 1000).toFixed(2)} s`
+const usual = (name: string) => median(rounds.map((round) => round[name]!))
+const seconds = (name: string) => `${(usual(name) / 1000).toFixed(2)} s`
 console.log(
   `floors: a bare window W = ${seconds('W')}, the app's server on the host S = ${seconds('S')}, both until painted V = ${seconds('V')}`,
 )
 for (const [text, name, floor, limit] of LINES) {
-  const ratio = (median(name) / median(floor)).toFixed(2)
+  const ratio = (usual(name) / usual(floor)).toFixed(2)
   console.log(`${text}: ${seconds(name)} = ${ratio} ${floor} (at most ${limit})`)
 }
 console.log(`an idle window with the blank app: ${idle} % of a core (at most 2)`)

@@ -1,3 +1,4 @@
+import { milliseconds } from '../../../tests/bench/timing.ts'
 import { readDeliveryPolicy } from '../authority/authority-file.ts'
 import { MeshCrypto } from '../envelopes/mesh-crypto.ts'
 import { certifiedWorkspace } from './certified-workspace.ts'
@@ -18,9 +19,10 @@ function withMembers(size: number) {
 }
 
 function millisecondsEach(times: number, step: (index: number) => unknown): number {
-  const start = performance.now()
-  for (let index = 0; index < times; index++) step(index)
-  return (performance.now() - start) / times
+  const all = milliseconds(() => {
+    for (let index = 0; index < times; index++) step(index)
+  })
+  return all / times
 }
 
 export function envelopes(): string {

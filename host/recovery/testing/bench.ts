@@ -3,7 +3,7 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { mkdir, mkdtempDisposable, open, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { seconds, watchLoop } from '../../../tests/bench/timing.ts'
 import { fileSha256 } from '../../core/files/file-digest.ts'
 import { openAppInGuest } from '../../runtime/testing/app-in-guest.ts'
 import { createAppHooks } from '../app-hooks.ts'
@@ -22,13 +22,12 @@ interface Timing {
 }
 
 async function timed<T>(work: () => Promise<T>): Promise<Timing & { value: T }> {
-  const delay = monitorEventLoopDelay({ resolution: 1 })
-  delay.enable()
-  const start = performance.now()
-  const value = await work()
-  const seconds = (performance.now() - start) / 1000
-  delay.disable()
-  return { value, seconds, blocked: `main loop blocked ${(delay.max / 1e6).toFixed(0)} ms` }
+  const longestBlock = watchLoop()
+  let value!: T
+  const time = await seconds(async () => {
+    value = await work()
+  })
+  return { value, seconds: time, blocked: `main loop blocked ${longestBlock()} ms` }
 }
 
 /** A sparse image that begins with random bytes; an existing one has its beginning overwritten. */

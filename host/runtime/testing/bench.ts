@@ -1,20 +1,15 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { median, milliseconds, watchLoop } from '../../../tests/bench/timing.ts'
 import { type AppInGuestOptions, openAppInGuest } from './app-in-guest.ts'
 
 // Each function measures one thing that people wait for and gives the line that tells it.
 
-async function milliseconds(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now()
-  await work()
-  return performance.now() - start
-}
-
-async function median(times: number, work: () => Promise<unknown>): Promise<number> {
+async function usualTime(times: number, work: () => Promise<unknown>): Promise<number> {
   const measured: number[] = []
   for (let time = 0; time < times; time++) measured.push(await milliseconds(work))
-  return measured.sort((left, right) => left - right)[times >> 1]!
+  return median(measured)
 }
 
 async function toLive(options: AppInGuestOptions) {
@@ -43,8 +38,8 @@ export async function openingAnApp(): Promise<string> {
 export async function commands(): Promise<string> {
   await using app = await openAppInGuest()
   const { backend } = app
-  const plain = await median(30, () => backend.sandbox!.execWith('/bin/true'))
-  const whole = await median(30, () => backend.startCommand(['true']).result)
+  const plain = await usualTime(30, () => backend.sandbox!.execWith('/bin/true'))
+  const whole = await usualTime(30, () => backend.startCommand(['true']).result)
   return `command: ${whole.toFixed(1)} ms for \`true\`, of which the sandbox takes ${plain.toFixed(1)} ms`
 }
 
@@ -53,8 +48,8 @@ export async function files(): Promise<string> {
   const { backend, paths } = app
   mkdirSync(join(paths.sourceDir, 'many'))
   for (let file = 0; file < 5000; file++) writeFileSync(join(paths.sourceDir, 'many', `${file}`), 'x')
-  const written = await median(20, () => backend.writeGuestFile('many/77', 'x'.repeat(4000)))
-  const read = await median(20, () => backend.readGuestFile('many/77'))
+  const written = await usualTime(20, () => backend.writeGuestFile('many/77', 'x'.repeat(4000)))
+  const read = await usualTime(20, () => backend.readGuestFile('many/77'))
   return `files: ${written.toFixed(1)} ms to write and ${read.toFixed(1)} ms to read one among 5,000`
 }
 
@@ -62,7 +57,7 @@ export async function diskCapture(): Promise<string> {
   await using app = await openAppInGuest({ quotas: { volumesMib: { state: 2048 } } })
   await app.shell('head -c 10M /dev/urandom > /state/data')
   const image = join(app.paths.workspaceRoot, 'capture.raw')
-  const time = await median(3, () =>
+  const time = await usualTime(3, () =>
     app.backend.withMaintenance('app-data capture', (lease) => lease.captureTo(image)),
   )
   return `data disk: the guest is away for ${time.toFixed(0)} ms while a disk of 2 GiB with 10 MiB of data is copied`
@@ -77,18 +72,12 @@ export async function longestBlock(): Promise<string> {
     for (let file = 0; file < 100; file++) writeFileSync(join(path, `${file}.ts`), 'export {}')
   }
   await runtime.start()
-  let last = performance.now()
-  let longest = 0
-  const timer = setInterval(() => {
-    longest = Math.max(longest, performance.now() - last)
-    last = performance.now()
-  }, 1)
+  const longest = watchLoop()
   const busy = 'for i in $(seq 40); do head -c 2000 /dev/urandom | base64; sleep 0.01; done'
   await Promise.all([
     ...Array.from({ length: 5 }, () => backend.startShell(busy).result),
     project.create('large'),
     runtime.restartIfBackendChanged(),
   ])
-  clearInterval(timer)
-  return `main loop: blocked for ${longest.toFixed(0)} ms at most, with 50,000 source files and five running commands`
+  return `main loop: blocked for ${longest()} ms at most, with 50,000 source files and five running commands`
 }

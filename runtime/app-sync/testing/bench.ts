@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { median, milliseconds, watchLoop } from '../../../tests/bench/timing.ts'
 import { mergeOperations } from '../store/remote-operations.mts'
 import { openSnapshotFolder } from '../store/snapshot-chunks.mts'
 import { SnapshotExports } from '../store/snapshot-exports.mts'
@@ -59,12 +60,6 @@ class Bench {
     for (const store of this.#stores) store.close()
     rmSync(this.#folder, { recursive: true, force: true })
   }
-}
-
-function milliseconds(work: () => void): number {
-  const start = performance.now()
-  work()
-  return performance.now() - start
 }
 
 const operationsOf = (store: SyncStore, from: number): unknown[] =>
@@ -130,18 +125,8 @@ export function appliedOperations(): string {
 
 /** How long the app's other work had to wait at most while something ran. */
 async function longestPause(work: () => Promise<unknown>): Promise<{ total: number; pause: number }> {
-  const start = performance.now()
-  let last = start
-  let pause = 0
-  const watch = () => {
-    pause = Math.max(pause, performance.now() - last)
-    last = performance.now()
-  }
-  const timer = setInterval(watch, 1)
-  await work()
-  watch()
-  clearInterval(timer)
-  return { total: performance.now() - start, pause }
+  const pause = watchLoop()
+  return { total: await milliseconds(work), pause: pause() }
 }
 
 export async function snapshot(): Promise<string> {
@@ -163,7 +148,7 @@ export async function snapshot(): Promise<string> {
   })
   const imported = await longestPause(() => imports.finalize(manifest.id))
   const [pin, stream, finish] = [pinned, streamed, imported].map(
-    ({ total, pause }) => `${(total / 1_000).toFixed(1)} s (longest pause ${Math.round(pause)} ms)`,
+    ({ total, pause }) => `${(total / 1_000).toFixed(1)} s (longest pause ${pause} ms)`,
   )
   return `data store: a snapshot of ${RECORDS.toLocaleString('en')} records pinned in ${pin}, streamed in ${stream}, imported in ${finish}`
 }
@@ -194,6 +179,5 @@ export async function writeToEvent(): Promise<string> {
     waits.push(performance.now() - saved)
     stop()
   }
-  waits.sort((left, right) => left - right)
-  return `data store: ${(waits[50] as number).toFixed(2)} ms from a saved write to its event`
+  return `data store: ${median(waits).toFixed(2)} ms from a saved write to its event`
 }

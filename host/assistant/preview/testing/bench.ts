@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { median, milliseconds, watchLoop } from '../../../../tests/bench/timing.ts'
 import { toolResultText } from '../../tools/guest-tool.ts'
 import { openPreview } from './open-preview.ts'
 
@@ -24,21 +24,17 @@ export async function previewSnapshot(): Promise<string> {
     await opened.around.serve((_, response) => response.setHeader('content-type', 'text/html').end(PAGE))
   ).url
   let text = ''
-  async function snapshot(): Promise<number> {
-    const start = performance.now()
+  async function snapshot(): Promise<void> {
     const result = await opened.preview.run({})
     text = toolResultText(result)
     assert(!result.isError, text)
-    return performance.now() - start
   }
 
-  const first = await snapshot()
-  const delay = monitorEventLoopDelay({ resolution: 1 })
-  delay.enable()
+  const first = await milliseconds(snapshot)
+  const longestBlock = watchLoop()
   const later: number[] = []
-  while (later.length < RUNS) later.push(await snapshot())
-  delay.disable()
-  const median = later.sort((left, right) => left - right)[RUNS >> 1]!
+  while (later.length < RUNS) later.push(await milliseconds(snapshot))
+  const block = longestBlock()
   const pageBlock = /Visible text:\n(\d+)/.exec(text)?.[1]
-  return `preview: ${median.toFixed(0)} ms for a snapshot of 3,000 elements, ${first.toFixed(0)} ms for the first with its window; longest block of the main loop ${(delay.max / 1e6).toFixed(0)} ms, of the page ${pageBlock} ms`
+  return `preview: ${median(later).toFixed(0)} ms for a snapshot of 3,000 elements, ${first.toFixed(0)} ms for the first with its window; longest block of the main loop ${block} ms, of the page ${pageBlock} ms`
 }

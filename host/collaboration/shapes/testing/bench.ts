@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { longestBlockIn, reportBlocks } from '../../../../tests/bench/blocks.ts'
+import { seconds } from '../../../../tests/bench/timing.ts'
 import { writeTree } from '../../../../tests/support/write-tree.ts'
 import { SharingDevices } from '../../../membership/testing/sharing-devices.ts'
 import { MeshGroup } from '../../../mesh/testing/mesh-group.ts'
@@ -12,9 +13,8 @@ import { framesOf, publishTree, randomTree } from './shape-devices.ts'
 async function timed(work: () => Promise<unknown>): Promise<string> {
   const blocks: string[] = []
   const stop = reportBlocks((line) => blocks.push(line))
-  const start = performance.now()
-  await work().finally(stop)
-  return `${((performance.now() - start) / 1000).toFixed(1)} s, longest block ${longestBlockIn(blocks.join())}`
+  const time = await seconds(() => work().finally(stop))
+  return `${time.toFixed(1)} s, longest block ${longestBlockIn(blocks.join())}`
 }
 
 export async function publishingAShape(): Promise<string> {
