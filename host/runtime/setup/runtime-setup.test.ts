@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { after, before, test } from 'node:test'
+import { after, before, mock, test } from 'node:test'
 import { packAndSign } from '../../../platform/guest-image/signed-archive.ts'
 import { writeSandboxPackages } from '../../../platform/sandbox/package.ts'
 import type { RuntimeSetupStatus } from '../../core/records/runtime-records.ts'
@@ -53,6 +53,9 @@ before(async () => {
   writeFileSync(join(pristine, helperPath), HELPER)
 })
 after(() => rmSync(root, { recursive: true, force: true }))
+
+// Ten seconds after a preparation the helper is asked to clear old images away, which a slow test would notice.
+mock.timers.enable({ apis: ['setTimeout'] })
 
 /** A new installation of the application with a data folder of its own. */
 function install() {
