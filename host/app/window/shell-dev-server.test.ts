@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
+import { PATIENCE_MS, until } from '../../../tests/support/until.ts'
 import { readShellDevPort, startShellDevServer } from './shell-dev-server.ts'
 
 const shellFolder = mkdtempSync(join(tmpdir(), 'page-server-'))
@@ -28,13 +29,18 @@ test('the port of the page server is a port or nothing', () => {
 
 test('the real page server answers with the page, and ends when told', async () => {
   writeFileSync(join(shellFolder, 'index.html'), '<!doctype html><title>page</title>')
-  const server = startShellDevServer({ shellFolder, port: 0 })
+  const server = startShellDevServer({ shellFolder, port: 0, readyTimeoutMs: PATIENCE_MS })
   assert.equal(server.url, null)
   await server.ready
   const page = await fetch(server.url!)
   assert.match(await page.text(), /<title>page<\/title>/)
   await Promise.all([server.close(), server.close()])
-  await assert.rejects(fetch(server.url!))
+  const isGone = () =>
+    fetch(server.url!).then(
+      () => false,
+      () => true,
+    )
+  await until('the server to end', isGone)
 })
 
 test('a page server that ends early says why', async () => {

@@ -31,6 +31,7 @@ export interface ShellDevServerOptions {
   port: number
   environment?: NodeJS.ProcessEnv
   script?: string
+  readyTimeoutMs?: number
 }
 
 /** Serves the page from its sources, with live reloading, in a process of its own. */
@@ -39,6 +40,7 @@ export function startShellDevServer({
   port,
   environment = process.env,
   script = join(import.meta.dirname, 'serve-shell.ts'),
+  readyTimeoutMs = READY_MS,
 }: ShellDevServerOptions): ShellDevServer {
   const child = spawn(environment.QUORLIN_DEV_NODE || process.execPath, [script, shellFolder, String(port)], {
     cwd: shellFolder,
@@ -47,7 +49,7 @@ export function startShellDevServer({
   })
   let url: string | null = null
   let closing: Promise<void> | null = null
-  const ready = readyUrl(child).then(
+  const ready = readyUrl(child, readyTimeoutMs).then(
     (found) => {
       url = found
     },
@@ -70,7 +72,7 @@ export function startShellDevServer({
   }
 }
 
-function readyUrl(child: ChildProcess): Promise<string> {
+function readyUrl(child: ChildProcess, ms: number): Promise<string> {
   const { promise, resolve, reject } = Promise.withResolvers<string>()
   let output = ''
   for (const stream of [child.stdout, child.stderr]) {
@@ -84,8 +86,8 @@ function readyUrl(child: ChildProcess): Promise<string> {
   child.on('exit', (status, signal) =>
     reject(new Error(`The shell page server ended early (${status ?? signal}):\n${output}`)),
   )
-  const error = () => new Error(`The shell page server did not answer within ${READY_MS}ms:\n${output}`)
-  return runWithDeadline(() => promise, { ms: READY_MS, error })
+  const error = () => new Error(`The shell page server did not answer within ${ms}ms:\n${output}`)
+  return runWithDeadline(() => promise, { ms, error })
 }
 
 async function end(child: ChildProcess): Promise<void> {
