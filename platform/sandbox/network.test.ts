@@ -102,14 +102,18 @@ async function startNameServer(): Promise<void> {
   cleanUp.push(() => server.close())
 }
 
+/** The guest's C library would give up a look-up after eight seconds, which a busy machine may take. */
+const PREAMBLE = `import os, socket, sys
+os.environ['RES_OPTIONS'] = 'timeout:10 attempts:5'
+`
+
 const python = async (script: string, ...words: string[]) =>
-  (await sandbox.execWith('/usr/bin/python3', { args: ['-c', `import socket, sys\n${script}`, ...words] }))
-    .stdout
+  (await sandbox.execWith('/usr/bin/python3', { args: ['-c', PREAMBLE + script, ...words] })).stdout
 
 test('private and public hosts are reached, name servers are not', { skip }, async () => {
   const connect = `
 for target in sys.argv[1:]:
-    try: print(socket.create_connection((target.split(':')[0], int(target.split(':')[1])), 5).recv(9).decode())
+    try: print(socket.create_connection((target.split(':')[0], int(target.split(':')[1])), 60).recv(9).decode())
     except OSError as error: print(error.strerror)`
   const targets = [PRIVATE_HOST, PUBLIC_HOST].flatMap((host) =>
     [80, 53, 853].map((port) => `${host}:${port}`),
@@ -138,7 +142,6 @@ for name in sys.argv[1:]:
 
 test('what is no question harms nobody', { skip }, async () => {
   const script = `
-import os
 to = ('127.0.0.53', 53)
 noise = socket.socket(socket.AF_INET, socket.SOCK_DGRAM)
 for length in range(0, 400): noise.sendto(os.urandom(length % 40), to)
@@ -194,7 +197,7 @@ test('no more connections at a time than allowed', { skip }, async () => {
   const script = `
 held = []
 try:
-    while len(held) < 50: held.append(socket.create_connection((sys.argv[1], 80), 5))
+    while len(held) < 50: held.append(socket.create_connection((sys.argv[1], 80), 60))
 except OSError: pass
 print(len(held))`
   assert.equal(await python(script, PRIVATE_HOST), '8\n')

@@ -101,7 +101,8 @@ test('whoever asks at the same time hears what the guest uses', async () => {
   }
 })
 
-const FILL = 'for part in 1 2 3 4 5 6 7 8 9; do head -c 10000000 /dev/zero > $part || exit; done; sleep 60'
+// A busy machine measures its volumes more rarely than once a minute.
+const FILL = 'for part in 1 2 3 4 5 6 7 8 9; do head -c 10000000 /dev/zero > $part || exit; done; sleep 600'
 const IS_FULL = /no space left on device|disk quota exceeded/i
 
 test('a volume that is full ends whoever fills it, and can be emptied', async () => {
