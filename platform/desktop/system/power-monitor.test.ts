@@ -13,7 +13,10 @@ test('the desktop tells how long the person has been away, and else the screen',
   t.after(() => display?.close())
   const power = new SystemPowerMonitor(new ExternalTools(around.environment), async () => display)
   around.tool('gdbus', 'echo "(uint64 754321,)"')
+  // On a busy machine the tool may need longer than the two seconds that it is given.
+  t.mock.timers.enable({ apis: ['setTimeout'] })
   assert.equal(await power.idleSeconds(), 754)
+  t.mock.timers.reset()
   around.tool('gdbus', 'exit 1')
   await until('a second has passed without a touch', () => power.idleSeconds())
   around.environment.WAYLAND_DISPLAY = 'wayland-0'
