@@ -181,7 +181,7 @@ export class IrohTransport implements SyncTransport {
     })
     this.#loadFailure = null
     const { secretPath, relayMode } = this.#options
-    const secretKey = loadTransportSecretKey(secretPath, () => iroh.SecretKey.generate().toBytes())
+    const secretKey = await loadTransportSecretKey(secretPath, () => iroh.SecretKey.generate().toBytes())
     const alpns = [SYNC_MESSAGE_ALPN, FILE_STREAM_ALPN].map(textBytes)
     function bindTo(addresses: string[]): Promise<Endpoint> {
       const builder = iroh.Endpoint.builder()

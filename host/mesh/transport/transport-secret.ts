@@ -1,11 +1,14 @@
 import { readFileSync } from 'node:fs'
 import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
-import { writeJsonAtomic } from '../../core/files/json-file.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
 import { restrictSecretFileMode } from '../../membership/device-identity.ts'
 
 /** The key that fixes a device's endpoint id in one workspace. A damaged file is never replaced. */
-export function loadTransportSecretKey(path: string | undefined, generate: () => number[]): number[] {
+export async function loadTransportSecretKey(
+  path: string | undefined,
+  generate: () => number[],
+): Promise<number[]> {
   if (!path) return generate()
   const invalid = (problem: string, cause?: unknown) =>
     new CodedError(
@@ -28,12 +31,12 @@ export function loadTransportSecretKey(path: string | undefined, generate: () =>
   return [...Buffer.from(secretKey, 'base64url')]
 }
 
-function storeSecretKey(path: string, key: number[]): number[] {
+async function storeSecretKey(path: string, key: number[]): Promise<number[]> {
   const iroh = {
     version: 1,
     secretKey: Buffer.from(key).toString('base64url'),
     createdAt: new Date().toISOString(),
   }
-  writeJsonAtomic(path, { version: 1, iroh })
+  await writeFileAtomic(path, `${JSON.stringify({ version: 1, iroh }, null, 2)}\n`)
   return key
 }
