@@ -1,11 +1,12 @@
 import { open } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { SHAPE_CHUNK_BYTES } from './bundle-files.ts'
 import { buildShapeTransferManifest, type ShapeTransferManifest } from './shape-manifest.ts'
 
 /** One transaction of the outbox seals this much, which keeps the main loop free in between. */
-const BATCH = { frames: 16, characters: SHAPE_CHUNK_BYTES }
+const BATCH = { frames: 8, characters: SHAPE_CHUNK_BYTES / 2 }
 
 export type ShapeTransferFrame =
   | { kind: 'manifest'; manifest: ShapeTransferManifest; activationRevision: number }
@@ -89,6 +90,8 @@ export function sendShapeBundle({
   transfers.set(mesh, queue)
   return queue.run(async () => {
     const manifest = await buildShapeTransferManifest(bundleDir, mesh.currentGeneration())
+    // Digesting a long manifest and sealing it are a turn of the loop each.
+    await setImmediate()
     const { shapeId, syncSchemaVersion, manifestDigest } = manifest
     for (const peerId of peerIds) mesh.expectShapeActivation(peerId, manifest)
     const announcement = mesh.localShapeAnnouncement(manifest)
