@@ -58,6 +58,7 @@ export function buildMesh(session: SharingSession, parts: MeshParts, mount: Mesh
     // Resolving walks the source, which an app that nobody shares is spared.
     shapeScope: () =>
       session.peerIds.length > 0 || shapes.activeShapeScope ? shapes.resolveActiveShapeScope() : null,
+    prepareShapeScope: () => shapes.prepareShapeScope(),
     connect: session.connect?.meshAdapter(record, {
       ...mount,
       currentGeneration: () => mesh.currentGeneration(),

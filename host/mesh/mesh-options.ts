@@ -94,6 +94,8 @@ export interface MeshServiceOptions {
   faults?: MeshFaults
   /** The Shape that the app's source is, or null. */
   shapeScope?: () => unknown
+  /** Spares the next `shapeScope` a long walk on the main loop. */
+  prepareShapeScope?: () => Promise<void>
   /** True while the app is being restarted on purpose: work that needs it waits, instead of failing. */
   appRestarting?: () => boolean
   now?: () => Date

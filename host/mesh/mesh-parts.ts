@@ -150,6 +150,7 @@ function buildRecords(context: MeshContext, options: MeshServiceOptions, later: 
     shapes: new ShapeActivationStore({
       ...context,
       shapeScope: options.shapeScope ?? (() => null),
+      prepareScope: options.prepareShapeScope ?? (async () => {}),
       isMember: (deviceId) => peers.members.has(deviceId),
       onLocalActivated: later.replayInboundSoon,
       onPeerActivated: later.resume,

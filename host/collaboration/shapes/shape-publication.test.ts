@@ -6,6 +6,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
+import { until } from '../../../tests/support/until.ts'
 import { writeTree } from '../../../tests/support/write-tree.ts'
 import { type Device, SharingDevices } from '../../membership/testing/sharing-devices.ts'
 import { RuntimeService } from '../../runtime/runtime-service.ts'
@@ -14,7 +15,7 @@ import { SourceWork } from '../../runtime/source/source-work.ts'
 import { ScriptedBackend } from '../../runtime/testing/scripted-backend.ts'
 import { type PublishingMesh, ShapePublication } from './shape-publication.ts'
 import { sendShapeBundle } from './shape-transfer.ts'
-import { publishTree, type Tree } from './testing/shape-devices.ts'
+import { publishTree, randomTree, type Tree } from './testing/shape-devices.ts'
 
 const devices = await SharingDevices.start({ members: 1 })
 const server = createServer((_, response) => response.end()).listen(0, '127.0.0.1')
@@ -134,6 +135,19 @@ test('an edit is an unpublished change and has no scope, until it is published o
   await assert.rejects(shapes.publishSharingShape(), {
     userMessage: /“alias.js” can’t be shared because it is a link/,
   })
+})
+
+test('an edit to a source of many files is noticed although its walks are done ahead', async (t) => {
+  const { shapes, outbox, write } = openApp(t, owner, randomTree(600, 1))
+  outbox.maxFrames = Infinity
+  const { shapeId } = await shapes.publishSharingShape()
+  async function scope() {
+    await shapes.prepareShapeScope()
+    return shapes.resolveActiveShapeScope()?.shapeId
+  }
+  assert.equal(await scope(), shapeId)
+  write({ 'src/0/0': 'edited' })
+  await until('the edit to be noticed', async () => (await scope()) === undefined)
 })
 
 test('a device whose approval has yet to queue its first Shape is owed no change', async (t) => {

@@ -97,6 +97,10 @@ export class ShapePublication {
     return this.#source.resolve()
   }
 
+  prepareShapeScope(): Promise<void> {
+    return this.#source.prepare()
+  }
+
   /** The Shape id of the app's source; null for one that can't be a Shape. It reads ahead for the scope's resolution. */
   sourceDigest(): Promise<string | null> {
     return this.#source.digest().catch(() => null)

@@ -7,11 +7,13 @@ import {
   readShapeSource,
   shapeIdOf,
   shapeSourceInventory,
+  shapeSourceSignature,
   sourceDependencyDigest,
 } from './shape-source.ts'
 
 const shapeOperations = {
   shapeSourceInventory,
+  shapeSourceSignature,
   readShapeSource(root: string, known?: KnownFiles) {
     const files = readShapeSource(root, known)
     return { files, shapeId: shapeIdOf(files.values()) }

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
+import { SingleFlight } from '../../core/async/single-flight.ts'
 import type { ShapeVersion } from '../../mesh/shapes/shape-scope.ts'
 import type { WorkspacePaths } from '../../workspaces/paths.ts'
 import { METADATA_FILE } from './bundle-files.ts'
@@ -26,6 +27,7 @@ export class SourceShape {
   #active: ShapeVersion | null = null
   #identified: { signature: string; shapeId: string | null } | null = null
   #walkedAt = 0
+  readonly #walkAhead = new SingleFlight<void>()
   /** The answer of this turn of the event loop: the Mesh asks several times for one message. */
   #resolved: { scope: ShapeVersion | null } | null = null
 
@@ -52,6 +54,18 @@ export class SourceShape {
     return shapeId
   }
 
+  /** Walks a large source off the main loop, if the next `resolve` would do it there. */
+  async prepare(): Promise<void> {
+    if (this.#known.size < LARGE_SOURCE.files || this.#isFresh()) return
+    const walk = this.#walkAhead.run(async () => {
+      const signature = await shapeWork.run('shapeSourceSignature', this.#paths.sourceDir)
+      if (signature === this.#identified?.signature) this.#walkedAt = performance.now()
+      else await this.digest()
+    })
+    // What a source that can't be read means is for `resolve` to say.
+    await walk.catch(() => {})
+  }
+
   /** Null when the source is no Shape that this device has published or activated. */
   resolve(): ShapeVersion | null {
     if (!this.#resolved) {
@@ -64,10 +78,13 @@ export class SourceShape {
     return this.#resolved.scope
   }
 
-  #presentId(): string | null {
+  #isFresh(): boolean {
     const isRecent = performance.now() - this.#walkedAt < LARGE_SOURCE.walkValidMs
-    if (this.#identified && isRecent && this.#known.size >= LARGE_SOURCE.files)
-      return this.#identified.shapeId
+    return isRecent && this.#known.size >= LARGE_SOURCE.files
+  }
+
+  #presentId(): string | null {
+    if (this.#identified && this.#isFresh()) return this.#identified.shapeId
     try {
       const signature = shapeSourceSignature(this.#paths.sourceDir)
       if (this.#identified?.signature !== signature) {

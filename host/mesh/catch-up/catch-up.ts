@@ -44,6 +44,7 @@ export class CatchUp {
 
   async catchUpPeer(peerId: string): Promise<CatchUpResult> {
     const { life, peers, shapes, replay, report, appReady, defer } = this.#deps
+    await shapes.prepareScope()
     if (!life.started || life.quiesced || !peers.protocolCurrent(peerId) || !appReady()) return skipped()
     if (this.#running.has(peerId)) {
       this.#running.set(peerId, true)

@@ -50,8 +50,9 @@ export class OperationsHandler {
   }
 
   async handle(envelope: MeshEnvelope, payload: Payload, claim: () => boolean): Promise<HandlerVerdict> {
-    const { db, rows, frontiers, ranges, diagnostics, appBridge, emit } = this.#deps
+    const { db, rows, shapes, frontiers, ranges, diagnostics, appBridge, emit } = this.#deps
     const from = envelope.senderDeviceId
+    await shapes.prepareScope()
     const batch = this.#objection(from, payload) ?? this.#validate(from, payload)
     if ('outcome' in batch) return batch
     if (!claim()) return INBOUND_BUSY

@@ -59,6 +59,7 @@ export class SyncControl {
   }
 
   async handleSyncControl(payload: Payload, { senderDeviceId }: MeshEnvelope): Promise<HandlerVerdict> {
+    await this.#deps.shapes.prepareScope()
     const kind = this.#checkKind(senderDeviceId, payload)
     const isSnapshot = kind === 'snapshot-manifest' || kind === 'snapshot-chunk'
     try {

@@ -31,6 +31,7 @@ export type ShapeWaitOptions = { timeoutMs?: number; signal?: AbortSignal }
 
 type Dependencies = MeshContext & {
   shapeScope(): unknown
+  prepareScope(): Promise<void>
   isMember(deviceId: string): boolean
   onLocalActivated(): void
   onPeerActivated(deviceId: string): void
@@ -46,6 +47,11 @@ export class ShapeActivationStore {
   constructor(deps: Dependencies) {
     this.#deps = deps
     this.#rows = new ShapeRows(deps)
+  }
+
+  /** For callers that can wait: `currentScope` then answers at once. */
+  prepareScope(): Promise<void> {
+    return this.#deps.prepareScope()
   }
 
   currentScope(): ShapeScope | null {
