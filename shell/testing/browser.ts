@@ -4,9 +4,10 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import type { BrowserContextOptions, Page } from 'playwright-core'
 import { build as bundle } from 'rolldown'
 import { build as buildPage } from 'vite'
+import { openHeadlessBrowser } from '../../tests/support/headless-browser.ts'
 import { PATIENCE_MS } from '../../tests/support/until.ts'
 import type { Scene } from './scenes.ts'
 
@@ -52,8 +53,7 @@ export async function openStage() {
   await buildPage({ configFile, logLevel: 'warn', build: { outDir: folder, emptyOutDir: true } })
   const script = await bridgeScript()
   const app = opening.use(await serveSampleApp())
-  const executablePath = process.env.CHROMIUM_PATH ?? '/usr/bin/chromium'
-  const browser = opening.use(await chromium.launch({ executablePath }))
+  const { browser } = opening.use(await openHeadlessBrowser())
   const opened = opening.move()
 
   return {

@@ -2,20 +2,20 @@ import assert from 'node:assert/strict'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync } from 'node:fs'
 import { cp, mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { createServer as createHttpServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { delimiter, join } from 'node:path'
+import { join } from 'node:path'
 import { after, before, test } from 'node:test'
-import { type Browser, chromium, type Page } from 'playwright-core'
+import type { Page } from 'playwright-core'
 import { freePort } from '../../platform/sandbox/testing/free-port.ts'
+import { type HeadlessBrowser, openHeadlessBrowser } from '../support/headless-browser.ts'
 import { endOf, PATIENCE_MS, until } from '../support/until.ts'
 
 const token = 'a-token-of-this-test-only'
 const root = join(import.meta.dirname, '../..')
 let folder: string
-let browser: Browser
+let opened: HeadlessBrowser
 let server: ChildProcess
 let port: number
 
@@ -76,20 +76,17 @@ before(async () => {
   port = await freePort()
   await makeApp()
   await startServer()
-  const names = ['chromium', 'chromium-browser', 'google-chrome-stable']
-  const folders = (process.env.PATH ?? '').split(delimiter)
-  const programs = folders.flatMap((path) => names.map((name) => join(path, name)))
-  browser = await chromium.launch({ executablePath: programs.find(existsSync) })
+  opened = await openHeadlessBrowser()
 })
 
 after(async () => {
-  await browser?.close()
+  await opened?.[Symbol.asyncDispose]()
   if (server) await stopServer('SIGTERM')
   await rm(folder, { recursive: true, force: true })
 })
 
 async function openWindow(url = `http://127.0.0.1:${port}/`): Promise<Page> {
-  const page = await browser.newPage()
+  const page = await opened.browser.newPage()
   page.setDefaultTimeout(PATIENCE_MS)
   await page.goto(url)
   return page

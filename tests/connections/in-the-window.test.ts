@@ -4,7 +4,6 @@ import { readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { test } from 'node:test'
-import { chromium } from 'playwright-core'
 import { filesHolding } from '../../host/connections/testing/files-holding.ts'
 import { driveSlot, keySlot } from '../../host/connections/testing/test-device.ts'
 import { ChatWindow } from '../chat/chat-window.ts'
@@ -13,6 +12,7 @@ import { serveEcho } from '../stand-ins/echo/echo-service.ts'
 import { GoogleDrive } from '../stand-ins/google-drive/google-drive.ts'
 import { SignInServer } from '../stand-ins/sign-in-server/sign-in-server.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
+import { openHeadlessBrowser } from '../support/headless-browser.ts'
 import { PATIENCE_MS } from '../support/until.ts'
 
 const world = await enterClosedWorld()
@@ -33,10 +33,8 @@ export const routes = {
 }`
 
 async function signInWithBrowser(address: string): Promise<void> {
-  await using browser = await chromium.launch({
-    executablePath: process.env.CHROMIUM_PATH ?? '/usr/bin/chromium',
-  })
-  const page = await browser.newPage({ ignoreHTTPSErrors: true })
+  await using opened = await openHeadlessBrowser()
+  const page = await opened.browser.newPage({ ignoreHTTPSErrors: true })
   page.setDefaultTimeout(PATIENCE_MS)
   await page.goto(address)
   await page.locator('[name=login]').fill('ada')
