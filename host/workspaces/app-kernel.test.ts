@@ -91,6 +91,17 @@ test('a start that another Connect service will end opens no other app', async (
   )
 })
 
+test('a start that can open nothing leaves no new app behind', async () => {
+  using app = openKernel()
+  await app.registry.create({ name: 'Plants' })
+  for (const name of ['Plants', 'Untitled app']) app.broken.set(name, new Error('no sandbox'))
+  await assert.rejects(app.kernel.openAtStartup(), /no sandbox/)
+  assert.deepEqual(
+    app.registry.list({ includeTrash: true }).map(({ name }) => name),
+    ['Plants'],
+  )
+})
+
 test('a switch closes the old app first, and brings it back when the new one fails', async () => {
   using app = openKernel()
   const [first, second, bad] = [

@@ -146,7 +146,7 @@ export class AppKernel<S extends Session = Session> {
           failures.push({ record, error })
         }
       }
-      return this.#openNew(await this.registry.create({ pendingOnboarding: true }))
+      return this.#openNewOrDiscard(await this.registry.create({ pendingOnboarding: true }))
     })
     if (failures.length > 0) this.#notice = startupNotice(failures)
     return failures
@@ -184,15 +184,7 @@ export class AppKernel<S extends Session = Session> {
         sourceState: 'shaped',
         prepare: (entry) => this.#options.stagePrivateRecoveryImport?.(entry, archiveRoot, point),
       })
-      try {
-        return await this.#openNew(created)
-      } catch (error) {
-        // It holds nothing that the archive doesn't, and would be listed without ever opening.
-        await this.#discard(created).catch(() => {
-          // The person can still delete it, and the first error tells why the import failed.
-        })
-        throw error
-      }
+      return this.#openNewOrDiscard(created)
     }, 'Recovery archive imported')
   }
 
@@ -345,6 +337,18 @@ export class AppKernel<S extends Session = Session> {
     await this.#switchTo(record.localWorkspaceId)
     this.#listChanged()
     return this.#currentRecord()
+  }
+
+  /** For an app that holds nothing of its own yet: when it can't open, it is not left in the list. */
+  async #openNewOrDiscard(record: WorkspaceRecord): Promise<WorkspaceRecord> {
+    try {
+      return await this.#openNew(record)
+    } catch (error) {
+      await this.#discard(record).catch(() => {
+        // The person can still delete it, and the first error tells why it could not open.
+      })
+      throw error
+    }
   }
 
   async #discard({ localWorkspaceId }: WorkspaceRecord): Promise<void> {
