@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import {
   chmodSync,
   cpSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -17,6 +18,7 @@ import { join } from 'node:path'
 import { after, before, mock, test } from 'node:test'
 import { packAndSign } from '../../../platform/guest-image/signed-archive.ts'
 import { writeSandboxPackages } from '../../../platform/sandbox/package.ts'
+import { until } from '../../../tests/support/until.ts'
 import type { RuntimeSetupStatus } from '../../core/records/runtime-records.ts'
 import { resolveMicrosandboxAssets } from '../sandbox/sandbox-assets.ts'
 import { runRuntimeDoctor } from './runtime-doctor.ts'
@@ -115,6 +117,18 @@ test('a sound computer becomes ready, and stays so at little cost', async () => 
   assert.equal(asked().length, 3, 'neither a second trial guest nor a second look at the image')
   await next.repairImage()
   assert.deepEqual(asked().slice(3), ['load', 'image'])
+})
+
+test('old images are removed after the start, also when the app and its folders are gone by then', async (t) => {
+  const { options, within, asked } = setUp()
+  const imageCacheDir = within('data/images')
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  await createRuntimeSetup({ ...options, packaged: false, imageCacheDir }).prepare()
+  rmSync(imageCacheDir, { recursive: true })
+  t.mock.timers.tick(10_000)
+  t.mock.timers.reset()
+  await until('the removal', () => asked().includes('load'))
+  assert.equal(existsSync(imageCacheDir), false)
 })
 
 test('what fails is reported with what helps', async () => {

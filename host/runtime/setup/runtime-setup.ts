@@ -133,7 +133,7 @@ export class LocalRuntimeSetup
 
   /** Loads and verifies the image again, for a sandbox library that has lost it. */
   repairImage({ signal }: { signal?: AbortSignal } = {}) {
-    return setupQueue.run(() => this.#loadImage(signal))
+    return setupQueue.run(async () => this.#loadImage(await this.#imageArchive(), signal))
   }
 
   #change(fields: Partial<RuntimeSetupStatus>): void {
@@ -192,9 +192,9 @@ export class LocalRuntimeSetup
     if (await holdsImage) {
       // A load now only removes images that no app starts from any more. The first app doesn't wait for that, and a
       // failure is tried again at the next start.
-      setTimeout(() => this.#loadImage(undefined).catch(() => {}), CLEAN_UP_AFTER_MS).unref()
+      setTimeout(() => this.#loadImage(archivePath).catch(() => {}), CLEAN_UP_AFTER_MS).unref()
     } else {
-      await this.#loadImage(signal)
+      await this.#loadImage(archivePath, signal)
     }
     loadedImages.add(image)
     return archivePath
@@ -207,10 +207,8 @@ export class LocalRuntimeSetup
     return !error && status === 0 && reportedDigest(stdout) === this.release.manifestDigest
   }
 
-  async #loadImage(signal: AbortSignal | undefined) {
+  async #loadImage(archivePath: string, signal?: AbortSignal) {
     const { imageReference, manifestDigest } = this.release
-    requireRunning(signal)
-    const archivePath = await this.#imageArchive()
     requireRunning(signal)
     const load = ['load', '--input', archivePath, '--tag', imageReference, '--quiet']
     const loaded = await this.#msb(load, LOAD_TIMEOUT_MS)
