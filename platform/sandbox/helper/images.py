@@ -117,6 +117,8 @@ def _unpack(archive, manifest, folder):
         _, status = os.waitpid(guest_ids.start_as_guest_root(layers[-1], _write_network_files), 0)
         if status != 0:
             raise Problem(f'{staging} could not be written.')
+        # Else a power cut can leave an image of empty files, which every later load takes for whole.
+        subprocess.run(['sync', '--file-system', staging], check=True)
         os.rename(staging, folder)
     except BaseException:
         guest_ids.run_with_guest_ids(lambda: layer_files.remove(staging))
