@@ -11,7 +11,11 @@ test('edits, a picture and a newcomer’s first data travel over Iroh, and go on
   await using group = await MeshGroup.start(2, overIroh)
   const [a, b] = group.abc
   await a.membership.connect.setMailboxDelivery(a.membership.workspace, false)
+  // The other device learns of it in this pass. Until then, a first connection that is slow means an upload.
+  await group.refresh()
   await group.settle()
+  const uploads = () => group.connect.count('POST /v1/mailbox')
+  const earlierUploads = uploads()
   const picture = await storeFile(a.bridge, randomBytes(1_500_000))
   a.store.create('notes', { picture })
   a.write(10, { text: 'x'.repeat(200_000) })
@@ -37,5 +41,5 @@ test('edits, a picture and a newcomer’s first data travel over Iroh, and go on
     return group.inStep
   })
   assert.equal(joiner.records().length, 12)
-  assert.equal(group.connect.count('POST /v1/mailbox'), 0)
+  assert.equal(uploads(), earlierUploads)
 })
