@@ -75,7 +75,8 @@ test('both engines are installed, get a key and list their models; all that outl
     const { card, press, shows } = provider(name)
     await shows('Not installed')
     await press('Install')
-    await press('Use an API key instead')
+    // Fetching, unpacking and checking half a gigabyte takes minutes beside other tests.
+    await card.getByRole('button', { name: 'Use an API key instead' }).click({ timeout: 15 * 60_000 })
     await card.getByLabel(`${name} API key`).fill(` ${key} `)
     await press('Save key')
     await shows('Connected · API key')
