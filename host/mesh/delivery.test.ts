@@ -314,7 +314,7 @@ test('an operation that fits no batch is set aside, and the next one goes on', a
   assert.deepEqual(a.reasons(), ['oversized-operation'])
 })
 
-test('neither an app nor a member that sends junk without end can fill the quarantine', async () => {
+test('no app, member or Connect service that sends junk without end can fill the quarantine', async () => {
   await using group = await MeshGroup.start(2, { live: false })
   const [a, b] = group.abc
   for (let count = 0; count < 10; count++)
@@ -322,6 +322,12 @@ test('neither an app nor a member that sends junk without end can fill the quara
   assert.equal(a.mesh.status().quarantined, 3)
   for (let count = 0; count < 300; count++) await a.mesh.receiveEnvelope(b.seal('sync-control', {}))
   assert.equal(a.mesh.status().quarantined, 3 + 256)
+  group.connect.store.run(
+    `${manyRows(300)} INSERT INTO mailbox SELECT NULL, 'junk-' || i, ?, 'invented-' || i, ?, i, ?, '' FROM n`,
+    ...[a.mesh.crypto.workspace.workspaceId, a.id, group.connect.now() + DAY_MS],
+  )
+  await a.mesh.pollMailbox()
+  assert.equal(a.mesh.status().quarantined, 3 + 256 + 256)
 })
 
 test('a page that the peer’s app refuses is set aside once, and tried ever more rarely', async (t) => {

@@ -18,12 +18,13 @@ const INTO_QUARANTINE =
 
 /** Refused messages, for the diagnostics. They are never pruned, and an app or a member can send junk without end. */
 export class Quarantine {
-  /** Since the Mesh was built, by sender. */
+  /** Since the Mesh was built, by member. All others share one budget: Connect could invent senders without end. */
   readonly #used = new Map<string | null, { entries: number; bytes: number }>()
 
-  record({ db, timestamp, emit }: Dependencies, entry: QuarantineEntry): void {
+  record({ db, crypto, timestamp, emit }: Dependencies, entry: QuarantineEntry): void {
     const { senderId = null, envelope = null, reason } = entry
-    const used = this.#used.getOrInsert(senderId, { entries: 0, bytes: 0 })
+    const member = senderId !== null && crypto.members.has(senderId) ? senderId : null
+    const used = this.#used.getOrInsert(member, { entries: 0, bytes: 0 })
     if (used.entries >= SENDER_BUDGET.entries || used.bytes >= SENDER_BUDGET.bytes) return
     const generation = Number.isSafeInteger(entry.generation) ? (entry.generation as number) : null
     const text = JSON.stringify(envelope)
