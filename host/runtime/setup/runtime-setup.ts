@@ -190,8 +190,8 @@ export class LocalRuntimeSetup
     const holdsImage = this.#holdsImage()
     const archivePath = await this.#imageArchive()
     if (await holdsImage) {
-      // A load now only removes images that no app starts from any more. The first app doesn't wait for that, and a
-      // failure is tried again at the next start.
+      // A load now only removes images that no app starts from any more. In the queue, the next app to open would wait
+      // for it; the helper's own lock keeps two loads apart. A failure is tried again at the next start.
       setTimeout(() => this.#loadImage(archivePath).catch(() => {}), CLEAN_UP_AFTER_MS).unref()
     } else {
       await this.#loadImage(archivePath, signal)
