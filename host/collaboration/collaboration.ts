@@ -39,6 +39,8 @@ export interface CollaborationOptions
 export class WorkspaceCollaboration {
   readonly bootstrap: SharedBootstrap
   readonly generations: SharedRecoveryJobs
+  /** The app is stopped meanwhile, which is no failure of the sync. */
+  savingRecoveryPoint = false
   readonly #shapes: ShapePublication
   readonly #approvals: JoinApprovals
   readonly #meshes: MeshLifecycle
@@ -80,6 +82,7 @@ export class WorkspaceCollaboration {
       generations: this.generations,
       initialEnrollmentPending,
       syncBootstrapPending: () => this.bootstrap.pending,
+      savingRecoveryPoint: () => this.savingRecoveryPoint,
       onAccessRemoved: (access) => this.#observeAccess(access),
     })
     this.bootstrap = new SharedBootstrap(session, { ...options, meshes: this.#meshes })
@@ -211,11 +214,6 @@ export class WorkspaceCollaboration {
     const confirmation = await session.activeMesh.confirmRepair(peerId, { confirmed: true, evidenceId: id })
     session.sendEvent('recovery-changed', { reason: 'sync-repair-evidence', id })
     return { ...confirmation, consequencePreserved: true }
-  }
-
-  /** The app is stopped meanwhile, which is no failure of the sync. */
-  setSavingRecoveryPoint(saving: boolean): void {
-    this.#meshes.savingRecoveryPoint = saving
   }
 
   /** A restore that is not published yet is rolled back here, while Recovery and the app can still do that. */

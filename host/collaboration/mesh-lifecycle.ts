@@ -14,6 +14,7 @@ import type { SharingSession } from './sharing-session.ts'
 export interface MeshLifecycleOptions extends MeshParts {
   approvals: JoinApprovals
   syncBootstrapPending(): boolean
+  savingRecoveryPoint(): boolean
   onAccessRemoved(access: WorkspaceAccessState): void
 }
 
@@ -31,7 +32,6 @@ type BuiltMesh = ReturnType<typeof buildMesh>
  * bridge or key gets a new one. Stops and builds take turns on a queue; the slow start of a Mesh runs outside it.
  */
 export class MeshLifecycle {
-  savingRecoveryPoint = false
   readonly #session: SharingSession
   readonly #options: MeshLifecycleOptions
   readonly #transitions = new SerialQueue()
@@ -138,7 +138,7 @@ export class MeshLifecycle {
   }
 
   #stoppedForRecoveryPoint(): boolean {
-    return this.savingRecoveryPoint && this.#session.getRuntime().status().rawState !== 'running'
+    return this.#options.savingRecoveryPoint() && this.#session.getRuntime().status().rawState !== 'running'
   }
 
   #build(appBridge: MeshAppBridge): BuiltMesh | null {

@@ -191,7 +191,9 @@ export class OpenApp {
       runtime: { ...this.runtime, start: () => this.runtime.start(), invalidateDependencies: nothing },
       getAssistant: () => null,
       applyDeclaredPackages: nothing,
-      onCapture: (capturing) => collaboration.setSavingRecoveryPoint(capturing),
+      onCapture(capturing) {
+        collaboration.savingRecoveryPoint = capturing
+      },
       onPreferencesRestored: nothing,
     })
     const opened: RecoverableApp = await openRecoverableApp(device.root, {

@@ -10,19 +10,15 @@ export function createAppView(
 ) {
   const runtimeAllowed = () => collaboration.workspaceAccess.runtimeAllowed !== false
   const readyListeners: (() => void)[] = []
-  let savingRecoveryPoint = false
 
   return {
     runtimeAllowed,
     /** A status as it may reach the window. */
     shownStatus(status: AppRuntimeStatus): AppRuntimeStatus {
-      const isSaving = savingRecoveryPoint && ['stopping', 'stopped'].includes(status.state)
+      const isSaving = collaboration.savingRecoveryPoint && ['stopping', 'stopped'].includes(status.state)
       return collaboration.shownRuntimeStatus(
         isSaving ? { ...status, state: 'restarting', phase: 'saving a recovery point' } : status,
       )
-    },
-    setSavingRecoveryPoint(saving: boolean): void {
-      savingRecoveryPoint = saving
     },
     /** For services that show the app or talk to it: they start anew, in the order of these calls. */
     onAppReady(listener: () => void): void {

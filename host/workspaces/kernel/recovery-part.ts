@@ -92,8 +92,7 @@ export async function buildRecovery(context: KernelContext, needs: Needs): Promi
       ...needs,
       applyDeclaredPackages: () => systemPackages && restoreSystemPackages(systemPackages, audit),
       onCapture(capturing) {
-        collaboration.setSavingRecoveryPoint(capturing)
-        view.setSavingRecoveryPoint(capturing)
+        collaboration.savingRecoveryPoint = capturing
         sendEvent('app-runtime-status', view.shownStatus(runtime.status()))
       },
     }),
