@@ -6,6 +6,7 @@ import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { validateFileValue } from '../../core/files/json-file.ts'
+import { prettyJsonChunks } from '../../core/files/pretty-json-chunks.ts'
 import type { ConversationInfo, ConversationMessage } from '../../core/records/assistant-records.ts'
 import {
   type Conversation,
@@ -16,7 +17,6 @@ import {
   newConversation,
   now,
 } from './conversation.ts'
-import { prettyJsonChunks } from './pretty-json-chunks.ts'
 
 const FILE_NAME = /^([0-9a-f-]{36})\.json$/
 const conversationId = z.uuid()

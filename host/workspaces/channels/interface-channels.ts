@@ -1,4 +1,5 @@
-import { writeJsonAtomic } from '../../core/files/json-file.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { prettyJsonChunks } from '../../core/files/pretty-json-chunks.ts'
 import { sanitizeRendererDiagnostic } from '../../core/ipc/renderer-diagnostic.ts'
 import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
 import { diagnosticMetadata } from '../kernel/diagnostic-metadata.ts'
@@ -23,7 +24,7 @@ export function registerInterfaceChannels(
   ipc.handle('diagnostics-export', async () => {
     const path = await dialogs.chooseDiagnosticsExport()
     if (path === null) return { cancelled: true }
-    writeJsonAtomic(path, await journal.exportData(diagnosticMetadata(kernel)))
+    await writeFileAtomic(path, prettyJsonChunks(await journal.exportData(diagnosticMetadata(kernel))))
     return { exported: true }
   })
 
