@@ -69,10 +69,11 @@ export function installSystemPackages(wanted, isRoot = process.getuid?.() === 0)
     env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     stdio: ['ignore', 'ignore', 'inherit'],
   }
+  // Apt fails at once where another run of it reads lists or downloads, as beside a second set-up on a new machine.
+  const aptGet = (...words) => run('/usr/bin/flock', ['/var/lib/dpkg', 'apt-get', ...words], options)
   // The lists that a new machine comes with lack the security updates. One dead source fails the update, not the install.
-  run('apt-get', ['update'], options)
-  const install = ['install', '-y', '--no-install-recommends', '-o', 'DPkg::Lock::Timeout=300', ...names]
-  if (!run('apt-get', install, options))
+  aptGet('update')
+  if (!aptGet('install', '-y', '--no-install-recommends', '-o', 'DPkg::Lock::Timeout=300', ...names))
     throw new SetupFailure('The system’s packages could not be installed.')
   const tooOld = missing.filter((one) => !isUsable(one))
   if (tooOld.length > 0) {
