@@ -25,7 +25,9 @@ test('while Connect is down local work goes on, and sync resumes when it is back
       code: 'WORKSPACE_ACCESS_RESTRICTED',
     })
     member.store.create('notes', { id: 'offline' })
+    assert.equal((await owner.status()).remoteSyncDisabled, true)
   }
+  await owner.collaboration.publishSharingShape()
   await eventually('Connect is back', async () => (await member.status()).sync)
   await allHold([owner, member], ['early', 'offline'])
 })

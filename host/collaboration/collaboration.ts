@@ -237,6 +237,8 @@ export class WorkspaceCollaboration {
 
   /** For a call that needs the other devices. Without Connect there is no Mesh, although the app runs. */
   async #reachable(): Promise<void> {
+    // Connect may have missed one request only, and the next refresh is half a minute away.
+    if (!this.#session.access.remoteSyncAllowed) await this.#refreshAuthority()
     await this.connected()
     const { remoteSyncAllowed, message } = this.#session.access
     if (!remoteSyncAllowed && message && this.isSharedWorkspace())
