@@ -12,6 +12,8 @@ import _ctypes, _signal as signal
 PR_SET_CHILD_SUBREAPER = 36
 BACKGROUND = (b'persistent background processes are not allowed in command sessions; '
               b'run services through the app runtime\n')
+# On a busy machine, a process that has only its end before it may wait long for its turn.
+PATIENCE_SECONDS = 2
 stopping = False
 
 def descendants():
@@ -50,6 +52,15 @@ def anything_left():
         except ChildProcessError:
             return False
 
+def left_after_patience(meanwhile=lambda: None):
+    deadline = time.monotonic() + PATIENCE_SECONDS
+    while anything_left():
+        if time.monotonic() > deadline:
+            return True
+        meanwhile()
+        time.sleep(0.02)
+    return False
+
 def begin(argv):
     signal.pthread_sigmask(signal.SIG_BLOCK, [signal.SIGTERM])
     try:
@@ -80,18 +91,10 @@ def supervise(argv):
     while stopping and anything_left():
         os.wait()
     # What ends by itself right after the command, as the end of a pipe does, is no background process.
-    for _ in range(10):
-        if not anything_left():
-            break
-        time.sleep(0.02)
-    persistent = anything_left()
-    for _ in range(20):
-        if not anything_left():
-            break
-        send(signal.SIGKILL)
-        time.sleep(0.02)
+    persistent = left_after_patience()
+    immortal = left_after_patience(lambda: send(signal.SIGKILL))
     code = os.waitstatus_to_exitcode(status)
-    if anything_left() or (persistent and code == 0):
+    if immortal or (persistent and code == 0):
         os.write(2, BACKGROUND)
         return 125
     return code if code >= 0 else 128 - code
