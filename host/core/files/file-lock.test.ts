@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { spawn, spawnSync } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -10,7 +10,8 @@ import { acquireFileLock, withFileLock } from './file-lock.ts'
 const folder = mkdtempSync(join(tmpdir(), 'file-lock-'))
 after(() => rmSync(folder, { recursive: true, force: true }))
 
-const deadPid = spawnSync(process.execPath, ['-e', '']).pid
+/** No process has this number: the kernel's stay below 2 ** 22, and a busy machine soon gives a free one away again. */
+const deadPid = 2 ** 31 - 1
 
 function lockRecord(pid: number, acquiredAt = new Date().toISOString()): string {
   return JSON.stringify({ schemaVersion: 1, pid, token: 'other', acquiredAt })
