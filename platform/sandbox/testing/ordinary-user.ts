@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto'
 import { appendFileSync, chmodSync, chownSync, copyFileSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 
@@ -16,8 +17,9 @@ export interface OrdinaryUser {
  * `useradd` replaces the machine's account files, which takes away what any other namespace has mounted over them.
  */
 export function makeOrdinaryUser(folder: string): OrdinaryUser {
-  // The kernel's limits on watches and namespaces are per user, and test files run side by side.
-  const id = 2_000_000 + process.pid
+  // The kernel's limits on watches and namespaces are per user, and test files run side by side. Not from the process's
+  // number: two runs on a machine have namespaces of their own, with the same numbers.
+  const id = randomInt(2_000_000, 1_000_000_000)
   const home = join(folder, 'home')
   chmodSync(folder, 0o755)
   mkdirSync(home)
