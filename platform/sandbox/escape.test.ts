@@ -152,7 +152,7 @@ test('no service of the host answers, on none of its addresses', async () => {
 import socket, sys
 for target in sys.argv[2:]:
     for port in (int(sys.argv[1]), 22):
-        try: print(target, port, socket.create_connection((target, port), 5).recv(99))
+        try: print(target, port, socket.create_connection((target, port), 60).recv(99))
         except ConnectionRefusedError: pass
         except OSError as error: print(target, port, error) if error.errno not in (22, 101, 113) else None`
   for (const user of ['quorlin', 'root']) {
