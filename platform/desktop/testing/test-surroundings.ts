@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import http, { type RequestListener } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { RequestListener } from 'node:http'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import type { TestContext } from 'node:test'
+import { type LoopbackServer, serveOnLoopback } from '../../../tests/support/loopback-server.ts'
 import { createDesktop } from '../create-desktop.ts'
 import type { Desktop } from '../desktop.ts'
 
@@ -14,7 +14,7 @@ export class TestSurroundings {
   readonly environment: NodeJS.ProcessEnv
   #tools = path.join(this.folder, 'tools')
   #children: ChildProcess[] = []
-  #servers: http.Server[] = []
+  #servers: LoopbackServer[] = []
 
   constructor() {
     mkdirSync(this.#tools)
@@ -93,11 +93,10 @@ export class TestSurroundings {
     this.environment.XDG_RUNTIME_DIR = this.folder
   }
 
-  async serve(listener: RequestListener): Promise<{ url: string; server: http.Server }> {
-    const server = http.createServer(listener)
+  async serve(listener: RequestListener): Promise<{ url: string; server: LoopbackServer }> {
+    const server = await serveOnLoopback(listener)
     this.#servers.push(server)
-    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-    return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`, server }
+    return { url: `${server.url}/`, server }
   }
 
   async close(): Promise<void> {
