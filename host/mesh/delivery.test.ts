@@ -24,7 +24,7 @@ const batch = (operations: unknown[], more = {}) => ({
 const queues = (device: MeshDevice) => device.mesh.diagnosticSummary().queues
 
 test('an edit reaches every device without a refresh pass, and then nothing is left to do', async () => {
-  await using group = await MeshGroup.start(3)
+  await using group = await MeshGroup.start(3, { clockStands: true })
   const [a, b, c] = group.abc
   const note = a.store.create('notes', { text: 'Water the plants' })
   await group.until('the note everywhere', () => c.store.get('notes', note.id) && group.inStep)
@@ -120,7 +120,7 @@ test('after the clock is set back, nothing waits for the old time to come again'
 })
 
 test('a device that is far behind gets one page after the other', async () => {
-  await using group = await MeshGroup.start(2, { live: false })
+  await using group = await MeshGroup.start(2, { live: false, clockStands: true })
   const [a, b] = group.abc
   const seen: unknown[] = []
   group.network.fate = ({ envelope }) => {
@@ -331,7 +331,7 @@ test('no app, member or Connect service that sends junk without end can fill the
 })
 
 test('a page that the peer’s app refuses is set aside once, and tried ever more rarely', async (t) => {
-  await using group = await MeshGroup.start(2, { live: false })
+  await using group = await MeshGroup.start(2, { live: false, clockStands: true })
   const [a, b] = group.abc
   const apply = t.mock.method(b.bridge, 'apply', async () => ({ outcome: 'rejected', code: 'NO', error: '' }))
   for (let pass = 0; pass < 20; pass++) {

@@ -8,7 +8,11 @@ import { MeshDevice, type Surroundings } from './mesh-device.ts'
 export const DAY_MS = 86_400_000
 const PASS_MS = 31_000
 
-type GroupOptions = Partial<Omit<Surroundings, 'now'>> & { live?: boolean }
+type GroupOptions = Partial<Omit<Surroundings, 'now'>> & {
+  live?: boolean
+  /** The group's time passes only with `refresh`: however busy the machine, nothing is sent again for being late. */
+  clockStands?: boolean
+}
 
 /** Needs the closed world: even without relays, Iroh asks public discovery servers. */
 export const overIroh: Omit<Surroundings, 'now'> = {
@@ -41,7 +45,9 @@ export class MeshGroup {
 
   /** All devices run and have met. */
   static async start(size: number, options: GroupOptions = {}): Promise<MeshGroup> {
-    const group = new MeshGroup(await SharingDevices.start({ members: size - 1 }), options)
+    const start = Date.now()
+    const now = options.clockStands ? () => start : undefined
+    const group = new MeshGroup(await SharingDevices.start({ members: size - 1, now }), options)
     for (const device of group.devices) await device.start(options)
     await group.refresh()
     return group
