@@ -20,6 +20,7 @@ test('a fault is found by its code or its text, however deep it lies', async () 
     [noSpace, 'full-disk'],
     [noSpace.message, 'full-disk'],
     [await failureOf(fillDatabase), 'full-disk'],
+    [{ code: 'ERR_SQLITE_ERROR', errcode: 4874, message: 'disk I/O error' }, 'full-disk'],
     [new AggregateError([new Error('first'), new Error('second', { cause: noSpace })]), 'full-disk'],
     [new TypeError('fetch failed', { cause: { code: 'EAI_AGAIN' } }), 'no-network'],
     [new Error('Install failed', { cause: new Error('npm error code ENOTFOUND') }), 'no-network'],

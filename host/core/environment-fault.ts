@@ -5,7 +5,8 @@ export interface EnvironmentFault {
   kind: 'full-disk' | 'no-network' | 'locked-keyring'
   cause: string
   advice: string
-  codes: string[]
+  /** An error's `code`, or SQLite's own in `errcode`. */
+  codes: (string | number)[]
   /** How it reads where no code has survived, as in a program's output. */
   text: RegExp
   /** Matches a message for the person that says as much already. */
@@ -17,7 +18,8 @@ const FAULTS: EnvironmentFault[] = [
     kind: 'full-disk',
     cause: 'The disk is full.',
     advice: 'Free up some space and try again.',
-    codes: ['ENOSPC', 'EDQUOT'],
+    // SQLITE_IOERR_SHMSIZE: a database can't be opened without room for the file that its users share.
+    codes: ['ENOSPC', 'EDQUOT', 4874],
     // Not the bare code: a file watcher that has reached its limit prints ENOSPC as well.
     text: /no space left on device|disk quota (?:exceeded|reached)|database or disk is full/i,
     said: /disk is full|enough (?:free disk )?space/,
@@ -43,6 +45,7 @@ const FAULTS: EnvironmentFault[] = [
 
 interface Failure {
   code?: unknown
+  errcode?: unknown
   message?: unknown
   cause?: unknown
   errors?: unknown
@@ -58,8 +61,8 @@ function withCauses(failure: unknown): Failure[] {
   return Array.from(found, (each) => Object(each))
 }
 
-function shows({ code, message }: Failure, { codes, text, cause }: EnvironmentFault): boolean {
-  if (codes.includes(code as string)) return true
+function shows({ code, errcode, message }: Failure, { codes, text, cause }: EnvironmentFault): boolean {
+  if ([code, errcode].some((one) => codes.includes(one as string))) return true
   return typeof message === 'string' && (text.test(message) || message.startsWith(cause))
 }
 
