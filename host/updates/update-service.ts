@@ -80,7 +80,9 @@ export class UpdateService {
   }
 
   start(): void {
-    if (this.#updater) this.#schedule.start()
+    if (!this.#updater) return
+    this.#schedule.start()
+    this.#updater.installer.cleanUp?.().catch(this.#options.diagnose)
   }
 
   /** The computer has woken up. */

@@ -1,6 +1,15 @@
 import assert from 'node:assert/strict'
 import { spawnSync } from 'node:child_process'
-import { copyFileSync, mkdirSync, mkdtempSync, readdirSync, symlinkSync, truncateSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
@@ -20,7 +29,9 @@ test('the packaged file replaces itself with the signed release, and opens the s
   const press = (name: string) => quorlin.page.getByRole('button', { name }).click()
   const turn = [{ text: 'Working on it.' }, { tool: 'bash', args: { command: 'sleep 600' } }]
   const engine = new ScriptedEngine(quorlin.surroundings.folder, 'openai', { turn })
-  giveTo(releases.person, dirname(engine.executable))
+  // As a kill during an earlier update leaves it.
+  writeFileSync(join(dirname(file), `.quorlin-update-${randomUUID()}`), '')
+  giveTo(releases.person, dirname(engine.executable), dirname(file))
   const page = await quorlin.start(engine.variables)
   const address = await quorlin.appIsLive()
   await quorlin.call('auth-login', { provider: 'openai' })

@@ -2,7 +2,7 @@ import { dirname } from 'node:path'
 import type { DesktopApplication } from '../../../platform/desktop/desktop.ts'
 import { plainObject } from '../../core/loose-values.ts'
 import type { UpdateCandidate } from '../feed/download-store.ts'
-import { assertUpdatableAppImage, replaceAppImage } from './app-image.ts'
+import { assertUpdatableAppImage, removeCutOffReplacements, replaceAppImage } from './app-image.ts'
 import type { Installer } from './installer.ts'
 import { startDetached } from './start-detached.ts'
 
@@ -43,6 +43,10 @@ export class VerifiedAppImageUpdater implements Installer {
   constructor(appImage: string, application: Application) {
     this.#appImage = appImage
     this.#application = application
+  }
+
+  cleanUp(): Promise<void> {
+    return removeCutOffReplacements(this.#appImage)
   }
 
   preflight(): void {

@@ -16,7 +16,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { actAsOrdinaryUser, hashOf } from '../testing/sample-release.ts'
-import { assertUpdatableAppImage, replaceAppImage } from './app-image.ts'
+import { assertUpdatableAppImage, removeCutOffReplacements, replaceAppImage } from './app-image.ts'
 import { VerifiedAppImageUpdater } from './app-image-updater.ts'
 
 const NEW = '#!/bin/sh\n'
@@ -77,7 +77,7 @@ test('after a failed start the lock is taken again, and a retry only starts', as
   assert.deepEqual([log, files.contents()['image.previous']], [['release', 'take', 'release', 'quit'], 'old'])
 })
 
-test('killed at any moment, the image and the previous one are whole releases', async () => {
+test('killed at any moment, the image and the previous one are whole releases, and the next start removes the rest', async () => {
   for (let kill = 0; kill < Number(process.env.QUORLIN_KILLS ?? 4); kill++) {
     using folder = mkdtempDisposableSync(join(tmpdir(), 'app-image-'))
     chmodSync(folder.path, 0o777)
@@ -96,5 +96,15 @@ test('killed at any moment, the image and the previous one are whole releases', 
       const content = readFileSync(join(folder.path, name))
       assert.ok(content.equals(Buffer.alloc(1024 * 1024, content[0])), `${name} is torn after ${moment} ms`)
     }
+    writeFileSync(join(folder.path, '.quorlin-update-notes'), '')
+    using _user = actAsOrdinaryUser()
+    await removeCutOffReplacements(join(folder.path, 'image'))
+    assert.deepEqual(readdirSync(folder.path).sort(), [
+      '.quorlin-update-notes',
+      'a',
+      'b',
+      'image',
+      'image.previous',
+    ])
   }
 })

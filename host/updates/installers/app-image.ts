@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import { accessSync, constants, lstatSync, realpathSync, type Stats } from 'node:fs'
-import { copyFile, link, open, rename, rm } from 'node:fs/promises'
+import { copyFile, link, lstat, open, readdir, rename, rm } from 'node:fs/promises'
 import { dirname, isAbsolute, join } from 'node:path'
 import { flushFolder } from '../../core/files/atomic-file.ts'
 import { type ArtifactHash, hashArtifactFile, verifyDownloadedArtifact } from '../feed/artifact-hash.ts'
 import { check } from '../feed/update-checks.ts'
 
 const ROOT = 0
+const TEMPORARY_NAME = /^\.quorlin-update-[0-9a-f-]{36}(?:\.previous)?$/
 
 export function assertUpdatableAppImage(path: string): Stats {
   check(
@@ -72,5 +73,15 @@ export async function replaceAppImage(
     throw Object.assign(error as Error, { replacementCompleted })
   } finally {
     await Promise.allSettled([copy, oldImage].map((path) => rm(path, { force: true })))
+  }
+}
+
+/** Removes what a kill during a replacement has left beside the image. None may be under way. */
+export async function removeCutOffReplacements(appImage: string): Promise<void> {
+  const folder = dirname(appImage)
+  for (const name of (await readdir(folder)).filter((one) => TEMPORARY_NAME.test(one))) {
+    const path = join(folder, name)
+    // Another person's Quorlin may be at work in the same folder.
+    if ((await lstat(path)).uid === process.geteuid?.()) await rm(path)
   }
 }
