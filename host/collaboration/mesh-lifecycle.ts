@@ -22,6 +22,8 @@ export interface MeshLifecycleOptions extends MeshParts {
 export interface BootstrapMount {
   bridge: MeshAppBridge
   onShapeActivated(shapeId: string): Promise<void>
+  /** The Mesh tries again by itself. */
+  onShapeFailed(error: unknown): void
   onInitialStateApplied(event: OperationsEvent): void
 }
 
@@ -210,6 +212,7 @@ export class MeshLifecycle {
       return activation
     } catch (error) {
       this.#session.report('mesh-shape', error)
+      this.#bootstrap?.onShapeFailed(error)
       throw error
     } finally {
       this.#shapeActivations--

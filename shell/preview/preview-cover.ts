@@ -1,4 +1,9 @@
-import type { AppRuntimeStatus, RuntimeSetupStatus } from '../../host/core/records/runtime-records.ts'
+import { explainFailure } from '../../host/core/environment-fault.ts'
+import type {
+  AppRuntimeStatus,
+  RuntimeSetupStatus,
+  SharedAppLate,
+} from '../../host/core/records/runtime-records.ts'
 import { switcherTexts } from '../apps/texts.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
@@ -9,7 +14,7 @@ export type PreviewCover =
   | { kind: 'none' }
   | { kind: 'progress'; text: string }
   | { kind: 'blocked' }
-  | { kind: 'crashed' }
+  | { kind: 'crashed'; text: string }
   | { kind: 'paused' }
 
 export interface PreviewSituation {
@@ -23,6 +28,13 @@ export interface PreviewSituation {
 
 export function runtimePhaseLabel({ state, phase }: Pick<AppRuntimeStatus, 'state' | 'phase'>): string {
   return (phase && phaseTexts[phase]) ?? (state === 'restarting' ? previewTexts.updating : previewTexts.ready)
+}
+
+const sharedAppLate: SharedAppLate = 'Timed out waiting for the owner app Shape and initial state'
+
+function crashText(error: string | null): string {
+  const { text, late } = previewTexts.crashed
+  return error === sharedAppLate ? late : (explainFailure(error, null) ?? text)
 }
 
 export function previewCover({
@@ -40,7 +52,7 @@ export function previewCover({
   if (acting) return { kind: 'progress', text: previewTexts.ready }
   if (state !== 'crashed' && state !== 'stopped') return { kind: 'none' }
   if (setup.state === 'degraded' && setup.canRetry === false) return { kind: 'blocked' }
-  return { kind: state === 'crashed' ? 'crashed' : 'paused' }
+  return state === 'crashed' ? { kind: 'crashed', text: crashText(runtime.error) } : { kind: 'paused' }
 }
 
 /** Starts a paused app, restarts any other. */

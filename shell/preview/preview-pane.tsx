@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from 'react'
-import { explainFailure } from '../../host/core/environment-fault.ts'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { createAsyncAction } from '../bridge/async-action.ts'
 import { ReportIssueButton } from '../bug-report/report-issue-button.tsx'
@@ -74,11 +73,7 @@ export function PreviewPane({ framed, initialLoadTimeoutMs = 30_000 }: PreviewPa
       {cover.kind === 'progress' && <PreviewProgress text={cover.text} />}
       {cover.kind === 'blocked' && <PreviewCard {...previewTexts.blocked} />}
       {cover.kind === 'crashed' && (
-        <PreviewCard
-          alert
-          title={previewTexts.crashed.title}
-          text={explainFailure(runtimeStatus.error, null) ?? previewTexts.crashed.text}
-        >
+        <PreviewCard alert title={previewTexts.crashed.title} text={cover.text}>
           <Button onClick={bringUp}>{previewTexts.retry}</Button>
           <ReportIssueButton
             size="default"

@@ -19,7 +19,17 @@ test('each state of the app has its cover', () => {
     [installing, {}, 'Installing app dependencies…'],
     [runtimeStatus('restarting'), {}, 'Updating your app…'],
     [runtimeStatus('restarting'), { morphing: true }, 'none'],
-    [runtimeStatus('crashed'), {}, 'crashed'],
+    [runtimeStatus('crashed'), {}, 'Something went wrong while opening it. Try again.'],
+    [
+      runtimeStatus('crashed', { error: 'ENOSPC: no space left on device, write' }),
+      {},
+      'The disk is full. Free up some space and try again.',
+    ],
+    [
+      runtimeStatus('crashed', { error: 'Timed out waiting for the owner app Shape and initial state' }),
+      {},
+      'It hasn’t arrived from its owner yet. Ask them to open the app in Quorlin, then try again.',
+    ],
     [runtimeStatus('crashed'), { acting: true }, 'Getting your app ready…'],
     [runtimeStatus('crashed'), { setup: hopeless }, 'blocked'],
     [runtimeStatus('stopped'), {}, 'paused'],
@@ -36,7 +46,7 @@ test('each state of the app has its cover', () => {
       morphing: false,
       ...more,
     })
-    assert.equal(cover.kind === 'progress' ? cover.text : cover.kind, expected)
+    assert.equal('text' in cover ? cover.text : cover.kind, expected)
   }
 })
 

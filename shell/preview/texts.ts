@@ -16,6 +16,7 @@ export const previewTexts = {
   crashed: {
     title: 'Your app couldn’t start',
     text: 'Something went wrong while opening it. Try again.',
+    late: 'It hasn’t arrived from its owner yet. Ask them to open the app in Quorlin, then try again.',
   },
   paused: { title: 'Your app is paused', text: 'Start it whenever you’re ready.' },
   unopened: { title: 'Your app didn’t finish opening', text: 'Try opening the preview again.' },

@@ -34,6 +34,27 @@ test('a joiner that gets no data in time says so, and its next start succeeds', 
   await assert.rejects(joiner.open(), /Shared bootstrap state is invalid/)
 })
 
+test('a joiner on which the owner’s version can’t start says why', async (t) => {
+  const { approve, eventually } = await shareApp(t)
+  const joiner = await approve()
+  const { collaboration, runtime, diagnostics } = joiner
+  joiner.brokenVersion = 'first'
+  let timeOut = () => {}
+  const holdTimer = (expired: () => void) => {
+    timeOut = expired
+    return { unref() {} }
+  }
+  t.mock.method(globalThis, 'setTimeout', holdTimer as unknown as typeof setTimeout, { times: 1 })
+  const started = collaboration.bootstrap.bootstrapSharedWorkspace()
+  await eventually('the failed start', () => diagnostics.includes('mesh-shape: The app has crashed'))
+  timeOut()
+  await assert.rejects(started, /^Error: The app has crashed$/)
+  assert.partialDeepStrictEqual(collaboration.shownRuntimeStatus(runtime.status()), {
+    state: 'crashed',
+    error: 'The app has crashed',
+  })
+})
+
 test('an approval that Connect refuses for good is given up, and one whose answer was lost goes on', async (t) => {
   const { devices, owner, eventually } = await shareApp(t)
   const { collaboration } = owner

@@ -4,7 +4,7 @@ import { SingleFlight } from '../../core/async/single-flight.ts'
 import { untilAborted } from '../../core/async/until-aborted.ts'
 import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { explainFailure } from '../../core/environment-fault.ts'
-import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
+import type { AppRuntimeStatus, SharedAppLate } from '../../core/records/runtime-records.ts'
 import { createAppBridge, dropAppBridge, startApp } from '../app-bridge.ts'
 import type { MeshLifecycle } from '../mesh-lifecycle.ts'
 import { shapeSourceDigest } from '../shapes/shape-bundle.ts'
@@ -32,6 +32,8 @@ export class SharedBootstrap {
   readonly #marker: BootstrapMarker
   readonly #run = new SingleFlight<AppRuntimeStatus>()
   #phase: Phase = { name: 'idle' }
+  /** Why the owner's version has not started here in the present run. */
+  #shapeFailure: unknown
 
   constructor(session: SharingSession, options: SharedBootstrapOptions) {
     this.#session = session
@@ -97,9 +99,10 @@ export class SharedBootstrap {
     this.#marker.begin({ requestId: record.joinRequestId, ...owner })
     this.#marker.walkTo('shape-pending', owner)
     const controller = new AbortController()
-    const timedOut = 'Timed out waiting for the owner app Shape and initial state'
+    this.#shapeFailure = undefined
+    const timedOut: SharedAppLate = 'Timed out waiting for the owner app Shape and initial state'
     const timer = setTimeout(
-      () => controller.abort(new CodedError('SYNC_BOOTSTRAP_TIMEOUT', timedOut)),
+      () => controller.abort(this.#shapeFailure ?? new CodedError('SYNC_BOOTSTRAP_TIMEOUT', timedOut)),
       timeoutMs,
     )
     timer.unref()
@@ -152,11 +155,15 @@ export class SharedBootstrap {
     signal.throwIfAborted()
     await meshes.startForBootstrap({
       bridge,
-      async onShapeActivated(shapeId) {
+      onShapeActivated: async (shapeId) => {
         signal.throwIfAborted()
+        this.#shapeFailure = undefined
         // After a kill the source can already be this Shape while the record still says blank.
         onShaped()
         await attachApp(shapeId)
+      },
+      onShapeFailed: (error) => {
+        this.#shapeFailure = error
       },
       onInitialStateApplied({ snapshotId, frontier }) {
         complete({ ...(snapshotId && { snapshotId }), snapshotFrontier: frontier ?? null })

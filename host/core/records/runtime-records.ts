@@ -80,6 +80,9 @@ export interface RuntimeDoctorReport {
   checks: RuntimeDoctorCheck[]
 }
 
+/** The error of a joined app whose owner has not sent it in time. The page has its own words for it. */
+export type SharedAppLate = 'Timed out waiting for the owner app Shape and initial state'
+
 export interface RuntimeSetupStatus {
   state: 'idle' | 'verifying' | 'ready' | 'degraded' | 'blocked'
   executionAllowed: boolean
