@@ -1,11 +1,11 @@
 import assert from 'node:assert/strict'
 import { execFile, spawnSync } from 'node:child_process'
-import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { promisify } from 'node:util'
 import { testAsOrdinaryUser } from './testing/test-as-ordinary-user.ts'
-import { IMAGE, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
+import { ACCOUNTS, IMAGE, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
 
 const run = promisify(execFile)
 
@@ -54,6 +54,25 @@ test('several may load an image at once, and one that nothing starts from any mo
   const left = await readdir(images)
   assert.equal(left.length, 3)
   assert.ok(left.includes('kept') && left.includes('used'))
+})
+
+test('a repair unpacks an image again only when its files are not as they were', async () => {
+  const home = join(opened.home, 'repair')
+  const load = ['load', '--input', join(opened.home, 'image/archive.tar'), '--tag', IMAGE]
+  const repair = [...load, '--repair']
+  assert.equal(msb(load, { home }).status, 0)
+  const images = join(home, 'cache/images')
+  const image = join(images, (await readdir(images))[0]!)
+  const { ino } = await stat(image)
+  assert.equal(msb(repair, { home }).status, 0)
+  assert.equal((await stat(image)).ino, ino)
+  for (const lost of ['system/000/etc/passwd', 'system/001', 'system/000', 'system']) {
+    msb(['layer', 'remove', join(image, lost)], { home })
+    assert.equal(msb(repair, { home }).status, 0)
+    assert.equal(await readFile(join(image, 'system/000/etc/passwd'), 'utf8'), ACCOUNTS['etc/passwd'])
+    assert.deepEqual(await readdir(join(image, 'system')), ['000', '001', '002'])
+    assert.equal((await readdir(images)).length, 1)
+  }
 })
 
 test('a damaged archive leaves no image', async () => {

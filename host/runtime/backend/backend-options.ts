@@ -41,7 +41,7 @@ export interface MicrosandboxBackendOptions extends Partial<BackendLimits> {
   /** Gets the ports that earlier attempts of the same boot have tried. */
   allocatePort?: (tried: readonly number[]) => Promise<number>
   importSdk?: () => Promise<SandboxLibrary>
-  /** Loads the guest image again when the library has lost it. */
+  /** Loads the guest image again when the library has lost it, or files of it. */
   repairImage?: () => Promise<unknown>
   removeOnDispose?: boolean
   removeVolumesOnDispose?: boolean

@@ -101,6 +101,7 @@ test('a taken port is replaced, a lost image repaired, and any other failure tol
     [Array(9).fill(failure('port 4 is in use')), 4, 0, /port 4 is in use/],
     [[new Error('no start', { cause: failure('image not cached: x', 'image') })], 2, 1, null],
     [Array(9).fill(failure('image not cached: x', 'image')), 2, 1, /image not cached/],
+    [[failure('The guest ended while it started: bwrap: execvp /usr/bin/python3')], 2, 1, null],
     [[failure('something else')], 1, 0, /something else/],
   ]
   for (const [failures, attempts, repairs, error] of cases) {

@@ -20,6 +20,8 @@ import { allocateLoopbackPort } from './loopback-port.ts'
 
 const MAX_FAILURE = 2000
 const PORT_IN_USE = /address already in use|eaddrinuse|\bport\b.*in use|\bbind\b.*failed/is
+/** How a start fails when the image has lost files that every guest needs. */
+const CANNOT_RUN = /^The guest ended while it started|^Could not initialize|getpwnam/
 const CLOSED_STATES: BackendState[] = ['stopping', 'disposing', 'disposed']
 
 /** What a guest sees of this computer besides its own volumes. */
@@ -34,7 +36,8 @@ interface Boot {
   sandbox: Promise<RunningSandbox>
 }
 
-function isImageMissing(error: unknown): boolean {
+function mayLackImage(error: unknown): boolean {
+  if (CANNOT_RUN.test(errorMessage(error))) return true
   for (let cause = error; cause instanceof Error; cause = cause.cause) {
     if (hasErrorCode(cause, 'image') && cause.message.includes('image not cached')) return true
   }
@@ -131,7 +134,7 @@ export class GuestMachine {
         return await this.#attempt(source, generation, triedPorts)
       } catch (error) {
         if (generation !== this.generation) throw superseded(error)
-        if (!repaired && repairImage && isImageMissing(error)) {
+        if (!repaired && repairImage && mayLackImage(error)) {
           repaired = true
           triedPorts.pop()
           await repairImage().catch((repairError) => {

@@ -131,9 +131,9 @@ export class LocalRuntimeSetup
     return setupQueue.run(() => this.#prepare(signal))
   }
 
-  /** Loads and verifies the image again, for a sandbox library that has lost it. */
+  /** Loads the image again, for a sandbox library that has lost it or some of its files. */
   repairImage({ signal }: { signal?: AbortSignal } = {}) {
-    return setupQueue.run(async () => this.#loadImage(await this.#imageArchive(), signal))
+    return setupQueue.run(async () => this.#loadImage(await this.#imageArchive(), signal, ['--repair']))
   }
 
   #change(fields: Partial<RuntimeSetupStatus>): void {
@@ -207,10 +207,10 @@ export class LocalRuntimeSetup
     return !error && status === 0 && reportedDigest(stdout) === this.release.manifestDigest
   }
 
-  async #loadImage(archivePath: string, signal?: AbortSignal) {
+  async #loadImage(archivePath: string, signal?: AbortSignal, options: string[] = []) {
     const { imageReference, manifestDigest } = this.release
     requireRunning(signal)
-    const load = ['load', '--input', archivePath, '--tag', imageReference, '--quiet']
+    const load = ['load', '--input', archivePath, '--tag', imageReference, '--quiet', ...options]
     const loaded = await this.#msb(load, LOAD_TIMEOUT_MS)
     if (loaded.error || loaded.status !== 0) {
       const reason = runReport(loaded, `msb load exited ${loaded.status}`)

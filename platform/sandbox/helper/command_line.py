@@ -11,7 +11,7 @@ from library_home import LibraryHome
 from problem import Problem
 
 VERSION = '0.7.8'
-USAGE = """usage: msb load --input <archive> --tag <reference> [--quiet]
+USAGE = """usage: msb load --input <archive> --tag <reference> [--repair] [--quiet]
        msb image inspect <reference> [--format json]
        msb doctor
        msb --version"""
@@ -20,11 +20,12 @@ USAGE = """usage: msb load --input <archive> --tag <reference> [--quiet]
 def load(words):
     import images
 
-    words = [word for word in words if word != '--quiet']
+    repair = '--repair' in words
+    words = [word for word in words if word not in ('--quiet', '--repair')]
     options = dict(zip(words[::2], words[1::2]))
     if options.keys() != {'--input', '--tag'}:
         raise Problem(USAGE)
-    images.load(LibraryHome(), options['--input'], options['--tag'])
+    images.load(LibraryHome(), options['--input'], options['--tag'], repair)
 
 
 def image(words):

@@ -20,13 +20,16 @@ from stored_images import reference_file
 COMPRESSIONS = {b'\x28\xb5\x2f\xfd': ['--zstd'], b'\x1f\x8b': ['--gzip']}
 DIGEST = re.compile(r'sha256:[0-9a-f]{64}')
 WHITEOUT = '.wh.'
+# Device files can't be made here, and every guest gets its own.
+FROM_ARCHIVE = ['--file=-', '--numeric-owner', '--anchored', '--exclude=./dev/*', '--exclude=dev/*']
 NETWORK_FILES = {
     'resolv.conf': f'nameserver {network.RESOLVER}\noptions timeout:4\n',
     'hosts': '127.0.0.1 localhost quorlin\n::1 localhost ip6-localhost\n',
 }
 
 
-def load(home, archive_path, reference):
+def load(home, archive_path, reference, repair=False):
+    """Unpacks the image when it is new; with `repair` also when its files are no longer the archive's."""
     images = f'{home.cache}/images'
     os.makedirs(images, exist_ok=True)
     with open(f'{home.cache}/loading', 'w') as lock:
@@ -34,7 +37,7 @@ def load(home, archive_path, reference):
         fcntl.flock(lock, fcntl.LOCK_EX)
         try:
             with tarfile.open(archive_path, 'r:') as archive:
-                digest, environment = _unpack_if_new(images, archive)
+                digest, environment = _unpack_if_needed(images, archive, repair)
         except (KeyError, ValueError, tarfile.TarError) as error:
             raise Problem(f'{archive_path} is no sound OCI archive: {error}') from None
         file = reference_file(home, reference)
@@ -49,7 +52,7 @@ def load(home, archive_path, reference):
             print(f'An unused image stays: {error}', file=sys.stderr)
 
 
-def _unpack_if_new(images, archive):
+def _unpack_if_needed(images, archive, repair):
     """Returns the image's digest and its environment."""
     manifests = json.load(archive.extractfile('index.json'))['manifests']
     if len(manifests) != 1:
@@ -58,7 +61,7 @@ def _unpack_if_new(images, archive):
     manifest = _json_blob(archive, digest)
     settings = _json_blob(archive, manifest['config']['digest']).get('config', {})
     folder = f'{images}/{_hex(digest)}'
-    if not os.path.isdir(f'{folder}/system'):
+    if not os.path.isdir(f'{folder}/system') or (repair and not _is_whole(archive, manifest, folder)):
         _unpack(archive, manifest, folder)
     return digest, dict(variable.split('=', 1) for variable in settings.get('Env', []))
 
@@ -104,34 +107,50 @@ def _json_blob(archive, digest):
     return json.loads(content)
 
 
+def _layers(manifest, folder):
+    """In the order of their numbers. The last one, on top, is not from the archive."""
+    return [f'{folder}/system/{number:03}' for number in range(len(manifest['layers']) + 1)]
+
+
+def _is_whole(archive, manifest, folder):
+    try:
+        for described, layer in zip(manifest['layers'], _layers(manifest, folder)):
+            _pass_to_guest_root(archive, described['digest'], layer, _compare)
+        return True
+    except (OSError, Problem):
+        return False
+
+
 def _unpack(archive, manifest, folder):
     staging = f'{folder}.{os.getpid()}'
-    # In the order of their numbers, the last on top.
-    layers = [f'{staging}/system/{number:03}' for number in range(len(manifest['layers']) + 1)]
+    layers = _layers(manifest, staging)
     for layer in layers:
         os.makedirs(layer)
     os.chmod(f'{staging}/system', 0o755)
     try:
         for described, layer in zip(manifest['layers'], layers):
-            _unpack_layer(archive, described['digest'], layer)
+            _pass_to_guest_root(archive, described['digest'], layer, _extract)
         _, status = os.waitpid(guest_ids.start_as_guest_root(layers[-1], _write_network_files), 0)
         if status != 0:
             raise Problem(f'{staging} could not be written.')
         # Else a power cut can leave an image of empty files, which every later load takes for whole.
         subprocess.run(['sync', '--file-system', staging], check=True)
+        if os.path.exists(folder):
+            # It goes with the images that nothing starts from.
+            os.rename(folder, f'{staging}.damaged')
         os.rename(staging, folder)
     except BaseException:
         guest_ids.run_with_guest_ids(lambda: layer_files.remove(staging))
         raise
 
 
-def _unpack_layer(archive, digest, layer):
+def _pass_to_guest_root(archive, digest, layer, work):
     blob = _blob(archive, digest)
     start = blob.read(4)
     compression = next((option for magic, option in COMPRESSIONS.items() if start.startswith(magic)), [])
     blob.seek(0)
     read, write = os.pipe()
-    unpacking = guest_ids.start_as_guest_root(layer, lambda: _extract(read, write, compression))
+    unpacking = guest_ids.start_as_guest_root(layer, lambda: work(read, write, compression))
     os.close(read)
     seen = hashlib.sha256()
     with open(write, 'wb', buffering=0) as pipe:
@@ -148,12 +167,17 @@ def _unpack_layer(archive, digest, layer):
 
 def _extract(read, write, compression):
     os.close(write)
-    # Device files can't be made here, and every guest gets its own.
-    command = ['tar', '--extract', '--file=-', '--numeric-owner', '--same-owner', '--preserve-permissions']
-    command += ['--anchored', '--exclude=./dev/*', '--exclude=dev/*', *compression]
+    command = ['tar', '--extract', '--same-owner', '--preserve-permissions', *FROM_ARCHIVE, *compression]
     status = subprocess.run(command, stdin=read).returncode
     _translate_whiteouts()
     return status
+
+
+def _compare(read, write, compression):
+    os.close(write)
+    # A whiteout has another form on disk.
+    command = ['tar', '--compare', f'--exclude={WHITEOUT}*', *FROM_ARCHIVE, *compression]
+    return subprocess.run(command, stdin=read, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL).returncode
 
 
 def _translate_whiteouts():

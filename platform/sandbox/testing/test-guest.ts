@@ -60,7 +60,7 @@ export async function loadTestLibrary(home: string): Promise<SandboxLibrary> {
   return library
 }
 
-const ACCOUNTS = {
+export const ACCOUNTS = {
   'etc/passwd': 'root:x:0:0::/root:/bin/sh\nquorlin:x:10001:10001::/home/quorlin:/bin/sh\n',
   'etc/group': 'root:x:0:\nquorlin:x:10001:\n',
 }
