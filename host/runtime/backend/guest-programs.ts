@@ -52,15 +52,6 @@ def anything_left():
         except ChildProcessError:
             return False
 
-def left_after_patience(meanwhile=lambda: None):
-    deadline = time.monotonic() + PATIENCE_SECONDS
-    while anything_left():
-        if time.monotonic() > deadline:
-            return True
-        meanwhile()
-        time.sleep(0.02)
-    return False
-
 def begin(argv):
     signal.pthread_sigmask(signal.SIG_BLOCK, [signal.SIGTERM])
     try:
@@ -91,10 +82,17 @@ def supervise(argv):
     while stopping and anything_left():
         os.wait()
     # What ends by itself right after the command, as the end of a pipe does, is no background process.
-    persistent = left_after_patience()
-    immortal = left_after_patience(lambda: send(signal.SIGKILL))
+    deadline = time.monotonic() + PATIENCE_SECONDS
+    while anything_left() and time.monotonic() < deadline:
+        time.sleep(0.02)
+    persistent = anything_left()
+    for _ in range(20):
+        if not anything_left():
+            break
+        send(signal.SIGKILL)
+        time.sleep(0.02)
     code = os.waitstatus_to_exitcode(status)
-    if immortal or (persistent and code == 0):
+    if anything_left() or (persistent and code == 0):
         os.write(2, BACKGROUND)
         return 125
     return code if code >= 0 else 128 - code
