@@ -82,6 +82,13 @@ test('commands get what they were given, and tell how they ended', async () => {
   assert.equal((await copy.collect()).stdout, sent.toString())
 })
 
+test('a command that times out while others start ends alone', async () => {
+  for (let round = 0; round < 50; round++) {
+    await assert.rejects(sandbox.execWith('yes', { timeoutMs: 10 + round }), { code: 'execTimeout' })
+    assert.equal((await shell(sandbox, 'echo alive')).stdout, 'alive\n')
+  }
+})
+
 test('a command ends with its process, though a stray one holds its output open', async () => {
   const stream = await sandbox.execStreamWith('/bin/sh', { args: ['-c', 'echo out; sleep 60 & exit 3'] })
   const started = performance.now()

@@ -349,8 +349,8 @@ class Agent:
         waits = [one.deadline - time.monotonic() for one in self.commands.values() if one.deadline]
         timeout = max(0.02, min(waits)) if waits else longest_wait
         for key, events in self.selector.select(timeout):
-            # An earlier callback of this round may have closed it.
-            if key.fd in self.selector.get_map():
+            # An earlier callback of this round may have closed it, and opened another with its number.
+            if self.selector.get_map().get(key.fd) is key:
                 key.data(events)
         strangers = []
         for pid, exit_code in ended_children():
