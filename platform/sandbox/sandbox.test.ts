@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { existsSync } from 'node:fs'
 import { access, mkdir, readdir, stat, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
@@ -129,6 +130,19 @@ os.execv('/bin/sh', ['sh', '-c', sys.argv[1]])`
   assert.match(stderr, IS_FULL)
   await deep.stopWithTimeout(PATIENCE_MS)
   await library.Volume.remove('deep-deps')
+})
+
+test('a guest that is let go of while it writes goes on', async () => {
+  const left = await library.Sandbox.create(await describe('left'))
+  const source = join(opened.home, 'source/left')
+  // More than a pipe holds, so that some of it is on its way to this process.
+  const script = 'head -c 100000 /dev/zero; touch written; sleep 1; touch later'
+  await left.execStreamWith('/bin/sh', { args: ['-c', script] })
+  // Without a turn of the main loop, which would read it.
+  while (!existsSync(join(source, 'written')));
+  await left.detach()
+  await until('the app to go on', () => existsSync(join(source, 'later')), { seconds: 60 })
+  await (await library.Sandbox.get('left')).stopWithTimeout(PATIENCE_MS)
 })
 
 test('text that is no Unicode fails what it was given to, and nothing else', async () => {

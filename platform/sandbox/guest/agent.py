@@ -73,7 +73,11 @@ class HostSocket:
             self.flush()
         if not events & selectors.EVENT_READ:
             return
-        data = self.connection.recv(CHUNK * 4)
+        try:
+            data = self.connection.recv(CHUNK * 4)
+        except ConnectionResetError:
+            # The host went before it had read everything.
+            data = b''
         if not data:
             self.selector.unregister(self.connection)
             self.connection.close()
