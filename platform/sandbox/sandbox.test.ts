@@ -107,6 +107,13 @@ test('whoever asks at the same time hears what the guest uses', async () => {
   for (const { memoryBytes, memoryLimitBytes, uptimeMs } of asked) {
     assert.ok(memoryBytes > 0 && memoryBytes < memoryLimitBytes && uptimeMs > 0)
   }
+
+  // The kernel cuts a process's name to 15 bytes, here in the middle of a letter.
+  const program = `/tmp/${'é'.repeat(8)}`
+  await shell(sandbox, `ln -s /bin/sleep ${program}`)
+  const named = await sandbox.execStreamWith(program, { args: ['60'] })
+  assert.ok((await sandbox.metrics()).memoryBytes > 0)
+  await named.kill()
 })
 
 // A busy machine measures its volumes more rarely than once a minute.

@@ -43,5 +43,6 @@ def of_guest(init):
 
 
 def _text(path):
-    with open(path) as file:
+    # The kernel cuts a process's name to 15 bytes, perhaps in the middle of a letter.
+    with open(path, errors='replace') as file:
         return file.read()

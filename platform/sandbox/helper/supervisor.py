@@ -124,7 +124,12 @@ class Supervisor:
     def on_order(self):
         order = os.read(0, 64)
         if order == b'measure\n':
-            self.tell({'measured': measurement.of_guest(self.processes['init'])})
+            try:
+                measured = measurement.of_guest(self.processes['init'])
+            except OSError:
+                # The guest has just ended, as the next round shows.
+                measured = {}
+            self.tell({'measured': measured})
         elif order == b'detach\n':
             self.detached = True
         elif not order:
