@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawnSync } from 'node:child_process'
-import { mkdir, mkdtempDisposable } from 'node:fs/promises'
+import { mkdir, mkdtempDisposable, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -37,6 +37,31 @@ try:
     print('mounted')
 except Exception as error:
     print(error)`
+
+/** Looks at a folder beyond its quota that is being emptied, while no process can start and when one can again. */
+const MEASURE = `
+import os, subprocess, sys, quotas
+def look():
+    print(watch.are_outgrown(), watch.seconds_to_next() > 1)
+def refuse(*_, **__):
+    raise BlockingIOError('Resource temporarily unavailable')
+folder = {'kind': 'volume', 'isImage': False, 'folder': sys.argv[1], 'quotaMib': 0}
+watch = quotas.Quotas({'mounts': [folder]}, os.open('/', os.O_RDONLY))
+look()
+real, subprocess.run = subprocess.run, refuse
+look()
+subprocess.run = real
+look()`
+
+test('a volume that can not be measured for a while ends nobody', async () => {
+  await using folder = await mkdtempDisposable(join(tmpdir(), 'quota-'))
+  await writeFile(join(folder.path, 'file'), 'content')
+  const { stdout, stderr } = spawnSync('python3', ['-B', '-c', MEASURE, folder.path], {
+    cwd: join(import.meta.dirname, 'helper'),
+    encoding: 'utf8',
+  })
+  assert.equal(stdout + stderr, 'True True\nFalse True\nFalse True\n')
+})
 
 for (const [name, mounts, expected] of [
   ['has mounted before anyone looks', true, /^mounted/],

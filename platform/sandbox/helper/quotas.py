@@ -29,6 +29,8 @@ class Quotas:
         outgrown = False
         for folder, limit in self.limits.items():
             size = size_of(folder)
+            if size is None:
+                continue
             outgrown = outgrown or size > max(limit, self.sizes.get(folder, 0))
             self.sizes[folder] = size
         # Files that were deleted while open lie in no folder, and fill the machine's disk all the same.
@@ -46,7 +48,13 @@ def free_bytes(disk):
 
 
 def size_of(folder):
+    """None when it can't be measured now: this machine may be short of processes or memory for a while."""
     # Python's own walk leaves out, without a word, what lies deeper than a path can be long.
     command = ['du', '--summarize', '--block-size=1', f'/proc/self/fd/{folder}/']
-    measured = subprocess.run(command, pass_fds=[folder], stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
-    return int(measured.stdout.partition(b'\t')[0] or 0)
+    try:
+        measured = subprocess.run(command, pass_fds=[folder], stdout=subprocess.PIPE, stderr=subprocess.DEVNULL)
+    except OSError:
+        return None
+    # `du` also fails when a file vanishes meanwhile, and tells the size all the same.
+    size = measured.stdout.partition(b'\t')[0]
+    return int(size) if size else None
