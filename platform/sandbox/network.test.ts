@@ -2,7 +2,8 @@ import assert from 'node:assert/strict'
 import { execFileSync, spawn, spawnSync } from 'node:child_process'
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
-import { chmod, writeFile } from 'node:fs/promises'
+import { existsSync } from 'node:fs'
+import { chmod, mkdir, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
@@ -50,7 +51,7 @@ before(async () => {
   const resolvers = join(opened.home, 'resolv.conf')
   await writeFile(resolvers, `search company.example\nnameserver ${NAME_SERVER}\n`)
   const helper = join(opened.home, 'helper')
-  const start = `mount --bind ${resolvers} /etc/resolv.conf && exec "$0" "$@"`
+  const start = `mount --bind ${resolvers} /etc/resolv.conf && PATH=${await writeFailingPrograms()}:$PATH exec "$0" "$@"`
   await writeFile(helper, `#!/bin/sh\nexec unshare --mount sh -c '${start}' ${opened.helper} "$@"\n`)
   await chmod(helper, 0o755)
   process.env.MSB_PATH = helper
@@ -62,6 +63,20 @@ after(async () => {
   await opened?.[Symbol.asyncDispose]()
   for (const end of cleanUp) end()
 })
+
+/** `ip` and `nft`, each of which fails once for a file beside it; the guest's root runs them too. */
+async function writeFailingPrograms(): Promise<string> {
+  const folder = join(opened.home, 'programs')
+  await mkdir(folder)
+  await chmod(folder, 0o777)
+  await chmod(opened.home, 0o755)
+  for (const name of ['ip', 'nft']) {
+    const real = `PATH=/usr/sbin:/usr/bin:/sbin:/bin exec ${name} "$@"`
+    const script = `#!/bin/sh\nrm "$0.fails" 2>/dev/null && exit 1\n${real}\n`
+    await writeFile(join(folder, name), script, { mode: 0o755 })
+  }
+  return folder
+}
 
 async function startHosts(): Promise<void> {
   const outer = 'outer'
@@ -175,7 +190,9 @@ print(socket.gethostbyname('public.example'))`
   assert.equal(await python(script), `${PUBLIC_HOST}\n`)
 })
 
-test('an address that the host gets later is closed as well', { skip }, async () => {
+test('an address that the host gets later is closed as well, if not at once', { skip }, async () => {
+  const failures = ['ip', 'nft'].map((name) => join(opened.home, 'programs', `${name}.fails`))
+  for (const file of failures) await writeFile(file, '')
   const address = '10.87.66.1'
   ip(`address add ${address}/32 dev lo`)
   const script = `
@@ -191,6 +208,7 @@ for _ in range(1200):
     await python(script, address, String((server.address() as { port: number }).port)),
     'refused\n',
   )
+  assert.deepEqual(failures.filter(existsSync), [])
 })
 
 test('no more connections at a time than allowed', { skip }, async () => {

@@ -24,7 +24,7 @@ MAX_MOUNTS = 250
 
 
 def run(plan, volumes, host_addresses, agent, link):
-    """Lives as long as the guest; `link` is the socket to the supervisor."""
+    """Lives as long as the guest, and returns its exit code; `link` is the socket to the supervisor."""
     for number in (signal.SIGTERM, signal.SIGUSR1):
         signal.signal(number, signal.SIG_DFL)
     try:
@@ -53,17 +53,35 @@ def run(plan, volumes, host_addresses, agent, link):
         memory_limit.enforce(init, plan['memoryMib'])
     ended = os.pidfd_open(guest.pid)
     watched = [link, ended]
-    while ended not in (ready := select.select(watched, [], [], quotas.seconds_to_next())[0]):
-        if ready and (rules := link.recv(65536)):
-            network.apply_rules(rules.decode())
-        elif ready:
+    rules = b''
+    while True:
+        wait = network.SECONDS_TO_RETRY if rules else quotas.seconds_to_next()
+        ready = select.select(watched, [], [], wait)[0]
+        if ended in ready:
+            break
+        if ready and not (rules := link.recv(65536)):
             # The supervisor gave up, or was killed. Killing this process instead could orphan a starting bubblewrap.
             watched.remove(link)
-            os.kill(init, signal.SIGKILL)
-        elif quotas.are_outgrown():
-            os.kill(init, signal.SIGUSR1)
-    guest.wait()
+            send_signal(init, signal.SIGKILL)
+        if rules:
+            try:
+                network.apply_rules(rules.decode())
+                rules = b''
+            except (Problem, OSError):
+                # The earlier rules still hold; these are tried again.
+                pass
+        if quotas.seconds_to_next() == 0 and quotas.are_outgrown():
+            send_signal(init, signal.SIGUSR1)
+    exit_code = guest.wait()
     mounts.release(volumes)
+    return exit_code
+
+
+def send_signal(pid, number):
+    try:
+        os.kill(pid, number)
+    except ProcessLookupError:
+        pass
 
 
 def tell(link, message):

@@ -32,6 +32,8 @@ GROUPS = {
     'reserved': (['0.0.0.0/8', '240.0.0.0/4'], ['::/96']),
 }
 NOT_PUBLIC = ('loopback', 'private', 'link-local', 'multicast', 'reserved')
+# After listing or closing this machine's new addresses failed, as when no process can start for a while.
+SECONDS_TO_RETRY = 0.5
 PROTOCOLS = {'tcp': 'tcp', 'udp': 'udp', 'icmpv4': 'icmp', 'icmpv6': 'ipv6-icmp'}
 
 
@@ -138,7 +140,9 @@ def open_resolver_sockets():
 
 def host_addresses():
     """Every address of this machine, without its loopback ones: a guest has those itself."""
-    done = subprocess.run(['ip', '-json', 'address'], capture_output=True, text=True, check=True)
+    done = subprocess.run(['ip', '-json', 'address'], capture_output=True, text=True)
+    if done.returncode != 0:
+        raise Problem(f"This machine's addresses could not be listed: {done.stderr.strip()}")
     found = [one['local'] for link in json.loads(done.stdout) for one in link['addr_info'] if 'local' in one]
     return sorted({one for one in found if one != '::1' and not one.startswith('127.')})
 

@@ -25,6 +25,7 @@ class Supervisor:
         self.selector = selectors.DefaultSelector()
         self.volumes = mounts.Volumes(with_kernel=os.geteuid() == 0)
         self.addresses = network.host_addresses()
+        self.addresses_changed = False
         self.running_file = f'{plan["folder"]}/running.json'
         # Pids by role. They go into running.json, so that they can be ended if this process is killed.
         self.processes = {}
@@ -98,25 +99,35 @@ class Supervisor:
     def serve(self):
         watch = network.watch_host_addresses()
         ended = os.pidfd_open(self.processes['inner'])
-        self.selector.register(watch, 1, lambda: self.on_new_addresses(watch))
+        self.selector.register(watch, 1, lambda: self.on_address_change(watch))
         self.selector.register(0, 1, self.on_order)
         self.selector.register(ended, 1, None)
         while True:
-            for key, _ in self.selector.select(self.resolver.seconds_to_next()):
+            wait = network.SECONDS_TO_RETRY if self.addresses_changed else self.resolver.seconds_to_next()
+            for key, _ in self.selector.select(wait):
                 if key.fd == ended:
                     return
                 # An earlier callback of this round may have closed it.
                 if key.fd in self.selector.get_map():
                     key.data()
             self.resolver.drop_late()
+            if self.addresses_changed:
+                self.close_new_addresses()
 
-    def on_new_addresses(self, watch):
+    def on_address_change(self, watch):
+        self.addresses_changed = True
         try:
             watch.recv(65536)
         except OSError:
             # So many changes at once that some were dropped; the list below has them all.
             pass
-        addresses = network.host_addresses()
+
+    def close_new_addresses(self):
+        try:
+            addresses = network.host_addresses()
+        except (Problem, OSError):
+            return
+        self.addresses_changed = False
         if addresses != self.addresses:
             self.addresses = addresses
             self.link.send(network.host_address_rules(addresses).encode())
@@ -141,7 +152,7 @@ class Supervisor:
     def end_guest(self, how):
         self.note('draining')
         if 'init' in self.processes:
-            send_signal(self.processes['init'], how)
+            inside.send_signal(self.processes['init'], how)
         else:
             # The inner process ends a half-started guest when the link closes.
             self.link.shutdown(socket.SHUT_RDWR)
@@ -183,13 +194,6 @@ def process_identity(pid):
             return {'pid': pid, 'started': int(file.read().rpartition(') ')[2].split()[19])}
     except OSError:
         return None
-
-
-def send_signal(pid, number):
-    try:
-        os.kill(pid, number)
-    except ProcessLookupError:
-        pass
 
 
 def remove_folder(folder):
