@@ -31,7 +31,7 @@ def host_resolvers():
     """The name servers and the search domains of this machine, as they are now."""
     servers, domains = [], []
     try:
-        with open('/etc/resolv.conf') as file:
+        with open('/etc/resolv.conf', errors='replace') as file:
             for fields in map(str.split, file):
                 if fields[:1] == ['nameserver'] and len(fields) > 1:
                     servers.append(fields[1])
