@@ -150,7 +150,11 @@ class Supervisor:
                 self.end_guest(signal.SIGTERM)
 
     def end_guest(self, how):
-        self.note('draining')
+        try:
+            self.note('draining')
+        except OSError:
+            # The disk is full, and the earlier note stays.
+            pass
         if 'init' in self.processes:
             inside.send_signal(self.processes['init'], how)
         else:
