@@ -433,6 +433,7 @@ def serve_root(connection, users_agent):
     while users_agent not in agent.work(0.02 if stopping else None):
         if stopping and (time.monotonic() > stopping[0] or only_agents_left(users_agent)):
             return
+    sys.exit('The agent for ordinary users ended.')
 
 
 def only_agents_left(users_agent):

@@ -38,6 +38,9 @@ def run(plan, volumes, host_addresses, agent, link):
         rules = network.ruleset(plan['network']['policy'], plan['network']['maxConnections'])
         network.apply_rules(rules + network.host_address_rules(host_addresses))
         message, trees, _, _ = socket.recv_fds(link, 4096, MAX_MOUNTS)
+        if not message:
+            # The supervisor gave up, and tells why.
+            return
         limits = json.loads(message)
         kernel.keep_mounts_inside()
         trees = trees or mounts.gather(plan, volumes)

@@ -5,6 +5,7 @@ import os
 import selectors
 import signal
 import socket
+import sys
 import zlib
 
 import guest_ids
@@ -47,7 +48,9 @@ class Supervisor:
             self.tell({'ready': True, 'limits': self.limits})
             self.serve()
         except (Problem, OSError) as error:
+            # Who asked for the start hears of it; when the guest was running, only the log tells.
             self.tell({'error': str(error)})
+            print(error, file=sys.stderr)
         finally:
             self.take_down()
             for folder in self.made_folders:
@@ -164,7 +167,9 @@ class Supervisor:
     def take_down(self):
         if 'inner' in self.processes:
             self.end_guest(signal.SIGKILL)
-            os.waitpid(self.processes['inner'], 0)
+            _, status = os.waitpid(self.processes['inner'], 0)
+            if status != 0:
+                print(f'The guest ended with exit code {os.waitstatus_to_exitcode(status)}.', file=sys.stderr)
         if self.pasta:
             self.pasta.stop()
         self.volumes.wait_until_written()

@@ -1,9 +1,10 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
+import { globSync, readFileSync } from 'node:fs'
 import { lstat, mkdir, mkdtemp, readlink, symlink, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { gzipSync, zstdCompressSync } from 'node:zlib'
 import { PATIENCE_MS } from '../../../tests/support/until.ts'
@@ -34,6 +35,11 @@ export async function openTestLibrary(): Promise<TestLibrary> {
     home,
     helper,
     async [Symbol.asyncDispose]() {
+      // What ended a guest before its time stands here, and nothing in most runs.
+      for (const log of globSync(join(home, 'logs/*.log'))) {
+        const text = readFileSync(log, 'utf8')
+        if (text) console.error(`${basename(log)}: ${text}`)
+      }
       for (const sandbox of (await library.Sandbox.list()).sandboxes)
         await sandbox.killWithTimeout(PATIENCE_MS)
       // Files of other guest users than the app's are not ours to remove.
