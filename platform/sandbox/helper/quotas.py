@@ -19,6 +19,7 @@ class Quotas:
         self.disk = disk
         self.free = free_bytes(disk)
         self.next = time.monotonic() + SECONDS_BETWEEN
+        self.said_so = False
 
     def seconds_to_next(self):
         return max(0, self.next - time.monotonic())
@@ -39,7 +40,9 @@ class Quotas:
         self.free = free
         taken = time.monotonic() - started
         self.next = time.monotonic() + max(SECONDS_BETWEEN, taken / BUSY_SHARE)
-        return outgrown
+        # What was written until the writers had ended is no new growth.
+        self.said_so = outgrown and not self.said_so
+        return self.said_so
 
 
 def free_bytes(disk):
