@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { mkdir, readFile, readlink, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { DesktopError } from '../desktop-error.ts'
@@ -29,6 +30,8 @@ const OFF_FEATURES = [
   'OptimizationHints',
   'MediaRouter',
   'DialMediaRouteProvider',
+  // A process for a page that may come next, made while the window's own page and the app want the processors.
+  'SpareRendererForSitePerProcess',
 ]
 
 const SWITCHES = [
@@ -46,6 +49,9 @@ const SWITCHES = [
   // A page that is blocked in `confirm` would be reported as unresponsive.
   '--disable-hang-monitor',
   '--disable-sync',
+  // Without these two, a page's first process is thrown away when its headers ask for one of its own.
+  '--enable-features=OriginKeyedProcessesByDefault',
+  '--disable-back-forward-cache',
   '--no-pings',
   `--component-updater=url-source=${NOWHERE}`,
   `--gcm-checkin-url=${NOWHERE}`,
@@ -59,6 +65,9 @@ const SWITCHES = [
   '--dns-prefetch-disable',
   '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
 ]
+
+/** What programs draw with, on Linux itself and under Windows. */
+const GRAPHICS_DEVICES = ['/dev/dri', '/dev/nvidiactl', '/dev/dxg']
 
 const COMPLAINTS_LENGTH = 1000
 const START_LIMIT_MS = 30_000
@@ -93,6 +102,8 @@ export async function launchBrowser(options: BrowserLaunchOptions): Promise<Runn
   const [program, parameters] = tools.tethered(findBrowser(tools), [
     ...SWITCHES,
     ...rootSwitches(),
+    // The browser would look for one in vain, and then draw more slowly than without.
+    ...(GRAPHICS_DEVICES.some((device) => existsSync(device)) ? [] : ['--disable-gpu']),
     `--user-data-dir=${options.profileDirectory}`,
     `--proxy-server=${options.proxyUrl}`,
     ...joinFeatures(options.switches),

@@ -9,6 +9,8 @@ const IDLE_SERVICE = [
   '--object-path=/org/gnome/Mutter/IdleMonitor/Core',
 ]
 const TOOL_TIMEOUT_MS = 2000
+/** The start of the application needs the processors itself. */
+const LISTEN_AFTER_MS = 1000
 
 export class SystemPowerMonitor implements PowerMonitor {
   #tools: ExternalTools
@@ -56,6 +58,10 @@ export class SystemPowerMonitor implements PowerMonitor {
   #watch(): void {
     if (this.#watching) return
     this.#watching = true
+    setTimeout(() => this.#listen(), LISTEN_AFTER_MS).unref()
+  }
+
+  #listen(): void {
     if (!this.#tools.find('gdbus')) return
     const monitor = this.#tools.start('gdbus', ['monitor', '--system', ...LOGIN_SERVICE])
     monitor.on('error', () => {})
