@@ -27,6 +27,10 @@ PROGRAMS = {
 }
 PROGRAMS_FOR_USERS = {'newuidmap': 'uidmap', 'newgidmap': 'uidmap', 'fuse2fs': 'fuse2fs'}
 OLDEST_BUBBLEWRAP = (0, 8)
+# What may forbid user namespaces.
+APPARMOR_RULE = 'kernel/apparmor_restrict_unprivileged_userns'
+DEBIAN_RULE = 'kernel/unprivileged_userns_clone'
+NAMESPACE_RULES = (APPARMOR_RULE, DEBIAN_RULE, 'user/max_user_namespaces')
 DEVICES_FOR_USERS = ('/dev/fuse', '/dev/net/tun')
 
 
@@ -37,7 +41,6 @@ def examine(home):
     if not is_root:
         check_devices()
     guest_ids.guest_maps()
-    check_user_namespaces()
     held = trial_result(home)
     own = [name for name in ('memory', 'cpu', 'pids') if name not in held]
     limits = f'{", ".join(own)} without a control group' if own else 'all by control groups'
@@ -48,6 +51,9 @@ def check_programs(programs):
     missing = sorted({package for program, package in programs.items() if not shutil.which(program)})
     if missing:
         raise Problem(f'Missing: {", ".join(missing)}.', f'sudo apt-get install {" ".join(missing)}')
+
+
+def check_bubblewrap():
     version = subprocess.run(['bwrap', '--version'], capture_output=True, text=True).stdout
     numbers = tuple(map(int, re.findall(r'\d+', version)[:2]))
     if numbers < OLDEST_BUBBLEWRAP:
@@ -76,12 +82,12 @@ def check_user_namespaces():
 
 
 def namespace_remedy():
-    if setting('kernel/apparmor_restrict_unprivileged_userns') == '1':
+    if setting(APPARMOR_RULE) == '1':
         helper = os.path.realpath(sys.argv[0])
         profile = f'abi <abi/4.0>,\nprofile quorlin-msb "{helper}" flags=(unconfined) {{\n  userns,\n}}'
         file = '/etc/apparmor.d/quorlin-msb'
         return f'echo {shlex.quote(profile)} | sudo tee {file} && sudo apparmor_parser --replace {file}'
-    if setting('kernel/unprivileged_userns_clone') == '0':
+    if setting(DEBIAN_RULE) == '0':
         return 'sudo sysctl -w kernel.unprivileged_userns_clone=1'
     return 'sudo sysctl -w user.max_user_namespaces=15000'
 
@@ -105,6 +111,8 @@ def trial_result(home):
     except (OSError, ValueError, KeyError, TypeError):
         # Without a sound note there is a trial.
         pass
+    check_bubblewrap()
+    check_user_namespaces()
     held = start_trial_guest(home)
     try:
         with open(note, 'w') as file:
@@ -116,13 +124,14 @@ def trial_result(home):
 
 
 def circumstances():
-    """What a trial depends on: this boot of the machine, this user and container, the programs and the helper itself."""
+    """What a trial depends on: this boot of the machine, its rules, this user and container, and all programs."""
     programs = filter(None, map(shutil.which, PROGRAMS | PROGRAMS_FOR_USERS))
     helper = os.path.dirname(__file__)
     own_files = sorted(entry.path for entry in os.scandir(helper) if entry.is_file())
     return {
         'boot': setting('kernel/random/boot_id'),
         'user': os.geteuid(),
+        'rules': [setting(name) for name in NAMESPACE_RULES],
         'namespaces': [os.readlink(f'/proc/self/ns/{kind}') for kind in ('user', 'mnt', 'pid')],
         'changed': [os.stat(path).st_mtime_ns for path in (*programs, *own_files)],
     }
