@@ -105,6 +105,7 @@ class Supervisor:
         self.selector.register(watch, 1, lambda: self.on_address_change(watch))
         self.selector.register(0, 1, self.on_order)
         self.selector.register(ended, 1, None)
+        self.end_network_with_guest()
         while True:
             wait = network.SECONDS_TO_RETRY if self.addresses_changed else self.resolver.seconds_to_next()
             for key, _ in self.selector.select(wait):
@@ -134,6 +135,20 @@ class Supervisor:
         if addresses != self.addresses:
             self.addresses = addresses
             self.link.send(network.host_address_rules(addresses).encode())
+
+    def end_network_with_guest(self):
+        """Without a process there is no use for it, and it takes as long to end as the disks, which end meanwhile."""
+        try:
+            empty = os.pidfd_open(self.processes['init'])
+        except ProcessLookupError:
+            return
+
+        def end():
+            self.selector.unregister(empty)
+            if self.pasta:
+                self.pasta.process.kill()
+
+        self.selector.register(empty, 1, end)
 
     def on_order(self):
         order = os.read(0, 64)
