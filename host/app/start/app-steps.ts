@@ -122,7 +122,7 @@ export function joinApps(host: Host): { openLastApp: () => Promise<void> } {
     () => host.connect,
   )
   // The opening of the first app waits for both.
-  void prepareAhead(runtimeLocations(host))
+  prepareAhead(runtimeLocations(host))
   startSourceWorkerAhead()
   setWatchdogPauseHook((load) => (host.watchdog ? host.watchdog.whilePaused(load) : load()))
 

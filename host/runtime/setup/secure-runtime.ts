@@ -7,6 +7,7 @@ import { MicrosandboxExecutionBackend } from '../backend/execution-backend.ts'
 import type { ExecutionBackend } from '../contract/execution-contract.ts'
 import { GUEST_APP_SYNC } from '../policy/guest-layout.ts'
 import type { RuntimeQuotas } from '../policy/runtime-quotas.ts'
+import { importMicrosandboxSdk } from '../sandbox/sandbox-library.ts'
 import type { SourceWork } from '../source/source-work.ts'
 import {
   type ApplicationResources,
@@ -71,7 +72,7 @@ function requireAppSyncRuntime({ appSyncRuntimeDir }: ApplicationResources): str
   return appSyncRuntimeDir
 }
 
-function createSetup(options: SetupOptions): LocalRuntimeSetup {
+function createSetup(options: SetupOptions, onConfigured?: () => void): LocalRuntimeSetup {
   const { packaged, arch = process.arch, setupRuntime = createRuntimeSetup } = options
   const { msbHome, runtimeRoot, trustedRoots } = runtimePlaces(options)
   mkdirSync(msbHome, { recursive: true, mode: 0o700 })
@@ -85,19 +86,29 @@ function createSetup(options: SetupOptions): LocalRuntimeSetup {
     platformSlug: arch === 'arm64' ? 'linux-arm64' : 'linux-amd64',
     imageCacheDir: options.paths.imagesDir,
     imageArchivePath: archive ? resolve(archive) : undefined,
+    onConfigured,
   })
 }
 
-/**
- * Does ahead what the first app to open would wait for: this process remembers what it has checked.
- * A failure is told when that app opens.
- */
-export async function prepareAhead(locations: RuntimeLocations): Promise<void> {
-  try {
-    await createSetup(locations).prepare()
-  } catch {
-    // The opening of the app meets the same fault, and has somebody to tell.
-  }
+/** What `prepareAhead` has begun, until the first app to open takes it over. Null where it has failed. */
+let begunSetup: Promise<LocalRuntimeSetup | null> | null = null
+
+/** Does ahead what the first app to open would wait for, which meets the same fault and has somebody to tell. */
+export function prepareAhead(locations: RuntimeLocations): void {
+  const importAhead = () => void importMicrosandboxSdk().catch(() => {})
+  begunSetup = prepareSetup(locations, importAhead).catch(() => null)
+}
+
+async function prepareSetup(...options: Parameters<typeof createSetup>): Promise<LocalRuntimeSetup> {
+  const setup = createSetup(...options)
+  await setup.prepare()
+  return setup
+}
+
+function takeBegunSetup(): Promise<LocalRuntimeSetup | null> | null {
+  const taken = begunSetup
+  begunSetup = null
+  return taken
 }
 
 /** What runs this app's code; on a computer that can't, something that refuses and says why. */
@@ -109,8 +120,11 @@ export async function createSecureRuntime(options: SecureRuntimeOptions): Promis
   const { instanceId, quotas, sourceWork, audit } = options
   let setup: LocalRuntimeSetup | null = null
   try {
-    setup = createSetup(options)
-    await setup.prepare()
+    setup = await takeBegunSetup()
+    if (!setup) {
+      setup = createSetup(options)
+      await setup.prepare()
+    }
     const { assets, release } = setup
     const ports = new AppPorts(options.paths.appPortsPath)
     const backend = new MicrosandboxExecutionBackend({

@@ -5,6 +5,7 @@ Each command imports what it needs: an app's start waits for most of them, and i
 """
 
 import json
+import os
 import sys
 
 from library_home import LibraryHome
@@ -43,10 +44,18 @@ def doctor(_):
 
 
 def guest(words):
+    """Reads what to build from standard input, which may come long after the start, or never."""
     from supervisor import Supervisor
 
     with open(0, 'rb', buffering=0, closefd=False) as orders:
-        plan = json.loads(orders.readline())
+        line = orders.readline()
+    if not line:
+        return
+    plan = json.loads(line)
+    if 'log' in plan:
+        log = os.open(plan['log'], os.O_WRONLY | os.O_APPEND)
+        os.dup2(log, 2)
+        os.close(log)
     with open(plan['agent'], 'rb') as file:
         agent_program = file.read()
     Supervisor(plan, agent_program, [int(word) for word in words]).run()

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { closeSync, openSync, readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import type { Duplex } from 'node:stream'
 
 /** One request to an agent in the guest, with all frames that belong to it. */
@@ -92,6 +92,51 @@ export class AgentSocket {
   }
 }
 
+/** Longer than a start of an app, which needs the processors itself. */
+const STANDBY_DELAY_MS = 2000
+
+/** Waits for the next guest's plan. */
+let standby: ChildProcess | null = null
+
+/** Starts the next guest's helper ahead: the start of an app would wait for Python. */
+export function standBy(path: string): void {
+  if (standby) return
+  const helper = startHelper(path)
+  standby = helper
+  const forget = () => {
+    if (standby === helper) standby = null
+  }
+  helper.once('exit', forget).once('error', forget)
+  setInUse(helper, false)
+}
+
+// When this process ends otherwise, the helper notices by itself.
+process.once('exit', () => standby?.kill('SIGKILL'))
+
+function startHelper(path: string): ChildProcess {
+  return spawn(path, ['guest', '3', '4'], {
+    stdio: ['pipe', 'pipe', 'inherit', 'pipe', 'pipe'],
+    // A session of its own: a signal to the host's process group would tear the guest apart.
+    detached: true,
+  })
+}
+
+function takeHelper(path: string): ChildProcess {
+  const helper = standby?.spawnfile === path ? standby : startHelper(path)
+  if (helper === standby) standby = null
+  setInUse(helper, true)
+  setTimeout(() => standBy(path), STANDBY_DELAY_MS).unref()
+  return helper
+}
+
+/** Whether this process must stay because of the helper. */
+function setInUse(helper: ChildProcess, inUse: boolean): void {
+  for (const one of [helper, ...helper.stdio] as ({ ref(): void; unref(): void } | null)[]) {
+    if (inUse) one?.ref()
+    else one?.unref()
+  }
+}
+
 /** The helper that holds a guest, and the sockets to its agents: one serves root, the other all other users. */
 export class GuestLink {
   readonly forRoot: AgentSocket
@@ -103,18 +148,11 @@ export class GuestLink {
 
   /** Resolves when the guest takes commands; `plan` tells the helper what to build. */
   static async start(helperPath: string, plan: object, logPath: string): Promise<GuestLink> {
-    const log = openSync(logPath, 'w', 0o600)
-    const link = new GuestLink(
-      spawn(helperPath, ['guest', '3', '4'], {
-        stdio: ['pipe', 'pipe', log, 'pipe', 'pipe'],
-        // A session of its own: a signal to the host's process group would tear the guest apart.
-        detached: true,
-      }),
-    )
-    closeSync(log)
+    writeFileSync(logPath, '', { mode: 0o600 })
+    const link = new GuestLink(takeHelper(helperPath))
     const exited = new Promise<void>((resolve) => link.#helper.once('close', () => resolve()))
     const greeting = link.forRoot.greeting()
-    link.#helper.stdin!.write(`${JSON.stringify(plan)}\n`)
+    link.#helper.stdin!.write(`${JSON.stringify({ ...plan, log: logPath })}\n`)
     const report = await link.#report.promise
     if ((await greeting) && report.ready === true) return link
     await exited

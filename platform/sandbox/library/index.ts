@@ -1,4 +1,5 @@
 import type { SandboxLibrary } from '../sandbox.ts'
+import { helperPath, loadBinding } from './helper.ts'
 
 export { setRuntimeLibkrunfwPath } from './helper.ts'
 export { Image } from './images.ts'
@@ -9,4 +10,5 @@ export { Volume } from './volumes.ts'
 /** Guests run on this machine, and nowhere else. */
 export const setDefaultBackend: SandboxLibrary['setDefaultBackend'] = (backend) => {
   if (backend !== 'local') throw new Error(`There is no backend "${backend}"`)
+  loadBinding().standBy(helperPath())
 }
