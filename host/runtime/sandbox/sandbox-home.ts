@@ -11,6 +11,7 @@ import {
   symlinkSync,
 } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
 import { isInside } from '../../core/files/is-inside.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
@@ -91,7 +92,9 @@ function configureHome(home: string, link: string, alias: string): string {
   const configuration = readConfiguration(path)
   const folders = Object.fromEntries(HOME_FOLDERS.map((name) => [name, join(home, name)]))
   const paths = { ...folders, ...plainObject(configuration.paths), sandboxes: alias }
-  writeJsonAtomic(path, { ...configuration, home: link, paths })
+  const complete = { ...configuration, home: link, paths }
+  // A write waits for the disk, and each start of an app comes by here.
+  if (!isDeepStrictEqual(complete, configuration)) writeJsonAtomic(path, complete)
   return path
 }
 
