@@ -124,14 +124,14 @@ export async function initializeOwnership(
   const changeOwner = ['-uid', '0', '-exec', 'chown', '-h', OWNER, '{}', '+']
   const { guestPath: workspace } = layout.workspace
   const walks = [
-    [volumePaths[0]!, '-mindepth', '1', '-maxdepth', '1', ...changeOwner],
     [workspace, '-xdev', ...changeOwner],
+    [volumePaths[0]!, '-mindepth', '1', '-maxdepth', '1', ...changeOwner],
   ]
   const walkTimeoutMs = Math.min(10_000, operationTimeoutMs / 4)
   await Promise.all([
+    // The longest first. A file that stays the root's is a nuisance to one command, not a reason to refuse the app.
+    Promise.allSettled(walks.map((args) => asRoot('/usr/bin/find', args, walkTimeoutMs))),
     required('persistent volume ownership', '/bin/chown', [OWNER, ...volumePaths]),
     required('guest temporary storage', '/bin/chmod', ['1777', layout.tmp.guestPath]),
-    // A file that stays the root's is a nuisance to one command, not a reason to refuse the app.
-    Promise.allSettled(walks.map((args) => asRoot('/usr/bin/find', args, walkTimeoutMs))),
   ])
 }
