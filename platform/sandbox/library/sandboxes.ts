@@ -1,5 +1,6 @@
+import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { existsSync } from 'node:fs'
+import { existsSync, readdirSync } from 'node:fs'
 import { mkdir, readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import type {
@@ -28,6 +29,7 @@ import { storedVolume, volumeFolder } from './volumes.ts'
 
 const PAGE = 100
 const REMOVED = '.removed-'
+const REMOVAL_DELAY_MS = 3000
 const DEFAULT_DNS = { rebindProtection: true, queryTimeoutMs: 3000 }
 
 export const Sandbox: Sandboxes = {
@@ -80,11 +82,27 @@ async function replace(name: string, withinMs: number): Promise<void> {
   if (existsSync(sandboxFolder(name))) await discard(name)
 }
 
-/** Frees the name at once. Removing the layer takes as long as a start; what a crash leaves goes with the next one. */
+let removal: NodeJS.Timeout | undefined
+
+/** Frees the name at once. Its files go later: another app may be starting now, which needs the processors. */
 async function discard(name: string): Promise<void> {
   await rename(sandboxFolder(name), join(homeFolder('sandboxes'), `${REMOVED}${randomUUID()}`))
-  const removed = (await readdir(homeFolder('sandboxes'))).filter((one) => one.startsWith(REMOVED))
-  for (const one of removed) runHelper('layer', 'remove', join(homeFolder('sandboxes'), one)).catch(() => {})
+  removal ??= setTimeout(removeDiscarded, REMOVAL_DELAY_MS).unref()
+}
+
+process.once('exit', () => {
+  if (removal) removeDiscarded()
+})
+
+/** What a crash has left goes too. The helper may outlive this process. */
+function removeDiscarded(): void {
+  removal = undefined
+  const sandboxes = homeFolder('sandboxes')
+  if (!existsSync(sandboxes)) return
+  const discarded = readdirSync(sandboxes).filter((one) => one.startsWith(REMOVED))
+  const paths = discarded.map((one) => join(sandboxes, one))
+  const remover = spawn(helperPath(), ['layer', 'remove', ...paths], { stdio: 'ignore', detached: true })
+  remover.on('error', () => {}).unref()
 }
 
 async function start(
