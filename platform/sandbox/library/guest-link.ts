@@ -101,13 +101,17 @@ let standby: ChildProcess | null = null
 /** Starts the next guest's helper ahead: the start of an app would wait for Python. */
 export function standBy(path: string): void {
   if (standby) return
-  const helper = startHelper(path)
-  standby = helper
-  const forget = () => {
-    if (standby === helper) standby = null
+  try {
+    const helper = startHelper(path)
+    standby = helper
+    const forget = () => {
+      if (standby === helper) standby = null
+    }
+    helper.once('exit', forget).once('error', forget)
+    setInUse(helper, false)
+  } catch {
+    // Too little memory or too many open files, perhaps only now: the next guest starts its helper itself.
   }
-  helper.once('exit', forget).once('error', forget)
-  setInUse(helper, false)
 }
 
 // When this process ends otherwise, the helper notices by itself.

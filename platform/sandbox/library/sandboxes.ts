@@ -98,11 +98,14 @@ process.once('exit', () => {
 function removeDiscarded(): void {
   removal = undefined
   const sandboxes = homeFolder('sandboxes')
-  if (!existsSync(sandboxes)) return
-  const discarded = readdirSync(sandboxes).filter((one) => one.startsWith(REMOVED))
-  const paths = discarded.map((one) => join(sandboxes, one))
-  const remover = spawn(helperPath(), ['layer', 'remove', ...paths], { stdio: 'ignore', detached: true })
-  remover.on('error', () => {}).unref()
+  try {
+    const discarded = readdirSync(sandboxes).filter((one) => one.startsWith(REMOVED))
+    const paths = discarded.map((one) => join(sandboxes, one))
+    const remover = spawn(helperPath(), ['layer', 'remove', ...paths], { stdio: 'ignore', detached: true })
+    remover.on('error', () => {}).unref()
+  } catch {
+    // The home is gone, or memory is short: what is left goes with the next one.
+  }
 }
 
 async function start(
