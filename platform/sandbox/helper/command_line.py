@@ -70,7 +70,7 @@ def layer(words):
     work = {
         'merge': lambda: layers.merge(paths[0], paths[2:], paths[1]),
         'digest': lambda: layers.digest(paths[0]),
-        'remove': lambda: [layers.remove(path) for path in paths],
+        'remove': lambda: layers.remove_all(paths),
     }[action]
     print(json.dumps(guest_ids.run_with_guest_ids(work)))
 

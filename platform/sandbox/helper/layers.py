@@ -66,12 +66,17 @@ def copy_attributes(source, target):
 
 def remove(path):
     if os.path.isdir(path) and not os.path.islink(path):
-        # `shutil.rmtree` gives up on folders nested a thousand deep, which any app can leave.
-        done = subprocess.run(['rm', '--recursive', '--force', '--', path], capture_output=True, text=True)
-        if done.returncode != 0:
-            raise Problem(done.stderr.strip())
+        remove_all([path])
     elif os.path.lexists(path):
         os.unlink(path)
+
+
+def remove_all(paths):
+    """Removes whatever can be removed, and only then complains of the rest."""
+    # `shutil.rmtree` gives up on folders nested a thousand deep, which any app can leave.
+    done = subprocess.run(['rm', '--recursive', '--force', '--', *paths], capture_output=True, text=True)
+    if done.returncode != 0:
+        raise Problem(done.stderr.strip())
 
 
 def digest(layer):
