@@ -5,7 +5,6 @@ import os
 import selectors
 import signal
 import socket
-import sys
 import zlib
 
 import guest_ids
@@ -50,7 +49,7 @@ class Supervisor:
         except (Problem, OSError) as error:
             # Who asked for the start hears of it; when the guest was running, only the log tells.
             self.tell({'error': str(error)})
-            print(error, file=sys.stderr)
+            log(error)
         finally:
             self.take_down()
             for folder in self.made_folders:
@@ -184,7 +183,7 @@ class Supervisor:
             self.end_guest(signal.SIGKILL)
             _, status = os.waitpid(self.processes['inner'], 0)
             if status != 0:
-                print(f'The guest ended with exit code {os.waitstatus_to_exitcode(status)}.', file=sys.stderr)
+                log(f'The guest ended with exit code {os.waitstatus_to_exitcode(status)}.')
         if self.pasta:
             self.pasta.stop()
         self.volumes.wait_until_written()
@@ -209,6 +208,14 @@ class Supervisor:
             os.write(1, json.dumps(message).encode() + b'\n')
         except BrokenPipeError:
             pass
+
+
+def log(text):
+    try:
+        os.write(2, f'{text}\n'.encode(errors='replace'))
+    except OSError:
+        # The disk may be full, and what follows must happen all the same.
+        pass
 
 
 def process_identity(pid):
