@@ -15,6 +15,7 @@ import mounts
 import network
 from problem import Problem
 from quotas import Quotas
+from resolver import receive
 
 GUEST_ROOT_CAPABILITIES = ('CHOWN', 'DAC_OVERRIDE', 'FOWNER', 'FSETID', 'KILL', 'SETGID', 'SETUID')
 # They tell about the whole machine, not about the guest.
@@ -62,7 +63,7 @@ def run(plan, volumes, host_addresses, agent, link):
         ready = select.select(watched, [], [], wait)[0]
         if ended in ready:
             break
-        if ready and not (rules := link.recv(65536)):
+        if ready and not (rules := receive(link)):
             # The supervisor gave up, or was killed. Killing this process instead could orphan a starting bubblewrap.
             watched.remove(link)
             send_signal(init, signal.SIGKILL)

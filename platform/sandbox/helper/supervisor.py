@@ -58,10 +58,14 @@ class Supervisor:
 
     def start(self):
         kernel.join_new_session_keyring()
+
+        def run_inside():
+            # With a copy of this end, the inner process would not notice that the supervisor was killed.
+            self.link.close()
+            return inside.run(self.plan, self.volumes, self.addresses, self.agent, self.inner_link)
+
         self.processes['inner'] = guest_ids.enter_namespaces(
-            lambda: inside.run(self.plan, self.volumes, self.addresses, self.agent, self.inner_link),
-            kernel.CLONE_NEWNS | kernel.CLONE_NEWNET,
-            dies_with_parent=False,
+            run_inside, kernel.CLONE_NEWNS | kernel.CLONE_NEWNET, dies_with_parent=False
         )
         self.inner_link.close()
         # With these copies open, the host would see no end of file when the agents end.
