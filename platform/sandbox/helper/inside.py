@@ -50,6 +50,9 @@ def run(plan, volumes, host_addresses, agent, link):
         guest, information = start_guest(agent, limits['own'], plan['memoryMib'], system, folders)
     except (Problem, OSError) as error:
         tell(link, str(error).encode())
+        # If this end closed with messages unread, the supervisor would get a reset in place of the reason.
+        while receive(link):
+            pass
         return
     tell(link, information)
     init = json.loads(information)['child-pid']
