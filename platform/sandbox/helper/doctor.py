@@ -158,9 +158,8 @@ def start_trial_guest(home):
         agent_answers = bool(ours.recv(1))
         _, errors = helper.communicate()
         if 'ready' not in report or not agent_answers:
-            # bubblewrap tells its own reason only on standard error.
-            reason = report.get('error') or 'A trial guest ended at once.'
-            raise Problem(f'{reason} {errors.decode(errors="replace").strip()}'.rstrip())
+            # The supervisor's reason stands there, after bubblewrap's own.
+            raise Problem(errors.decode(errors='replace').strip() or 'A trial guest ended at once.')
         return report['limits']
     finally:
         guest_ids.run_with_guest_ids(lambda: layers.remove(folder))
