@@ -132,6 +132,8 @@ def circumstances():
         'boot': setting('kernel/random/boot_id'),
         'user': os.geteuid(),
         'rules': [setting(name) for name in NAMESPACE_RULES],
+        # An AppArmor profile allows user namespaces to a program by its path, which an update changes.
+        'helper': helper,
         'namespaces': [os.readlink(f'/proc/self/ns/{kind}') for kind in ('user', 'mnt', 'pid')],
         'changed': [os.stat(path).st_mtime_ns for path in (*programs, *own_files)],
     }
