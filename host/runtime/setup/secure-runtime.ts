@@ -93,7 +93,7 @@ function createSetup(options: SetupOptions, onConfigured?: () => void): LocalRun
 /** What `prepareAhead` has begun, until the first app to open takes it over. Null where it has failed. */
 let begunSetup: Promise<LocalRuntimeSetup | null> | null = null
 
-/** Does ahead what the first app to open would wait for, which meets the same fault and has somebody to tell. */
+/** Does ahead what the first app to open would wait for. After a failure, that app tries again and tells. */
 export function prepareAhead(locations: RuntimeLocations): void {
   const importAhead = () => void importMicrosandboxSdk().catch(() => {})
   begunSetup = prepareSetup(locations, importAhead).catch(() => null)

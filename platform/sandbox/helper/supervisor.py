@@ -133,6 +133,7 @@ class Supervisor:
         try:
             addresses = network.host_addresses()
         except (Problem, OSError):
+            # The next round tries again.
             return
         self.addresses_changed = False
         if addresses != self.addresses:
@@ -140,7 +141,7 @@ class Supervisor:
             self.link.send(network.host_address_rules(addresses).encode())
 
     def end_network_with_guest(self):
-        """Without a process there is no use for it, and it takes as long to end as the disks, which end meanwhile."""
+        """pasta takes as long to end as the disks, so it ends beside them, once the guest has no process left."""
         try:
             empty = os.pidfd_open(self.processes['init'])
         except ProcessLookupError:
