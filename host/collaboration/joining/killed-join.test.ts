@@ -6,7 +6,7 @@ import { APPROVAL_TRANSFER_STEPS } from '../jobs/approval-runner.ts'
 import { killAtEach } from '../testing/killed-app.ts'
 import { shareApp } from '../testing/shared-app.ts'
 
-await enterClosedWorld()
+await enterClosedWorld({ endAfterTests: true })
 
 test('an owner that is killed at every step of an approval goes on, and approves once', async (t) => {
   const { devices, owner, enter, run, bootstrap, allHold } = await shareApp(t)
