@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { globSync, readFileSync } from 'node:fs'
-import { lstat, mkdir, mkdtemp, readlink, symlink, writeFile } from 'node:fs/promises'
+import { globSync, readdirSync, readFileSync } from 'node:fs'
+import { lstat, mkdir, mkdtemp, readlink, rm, symlink, writeFile } from 'node:fs/promises'
 import { createRequire } from 'node:module'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
@@ -43,7 +43,10 @@ export async function openTestLibrary(): Promise<TestLibrary> {
       for (const sandbox of (await library.Sandbox.list()).sandboxes)
         await sandbox.killWithTimeout(PATIENCE_MS)
       // Files of other guest users than the app's are not ours to remove.
-      await run(helper, ['layer', 'remove', home])
+      const theirs = readdirSync(home).filter((name) => name !== 'packages')
+      await run(helper, ['layer', 'remove', ...theirs.map((name) => join(home, name))])
+      // A helper that starts ahead just now still writes compiled files there.
+      await rm(home, { recursive: true, force: true, maxRetries: 5 })
     },
   }
 }
