@@ -40,12 +40,35 @@ async function replaceFolder(source: string, target: string, without: string[] =
   await rename(staged, target)
 }
 
+/**
+ * An import of this module reads everything that it exports, and two of its getters load Node's whole web client.
+ * That takes longer than all that the application does before it starts its first app.
+ */
+const plainHttp = {
+  name: 'plain-http',
+  resolveId: (id: string) => (id === 'node:http' ? '\0node:http' : null),
+  load: (id: string) => (id === '\0node:http' ? PLAIN_HTTP : null),
+}
+const PLAIN_HTTP = `const http = process.getBuiltinModule('node:http')
+export const { Agent, createServer, get, request } = http
+export default http`
+
 function bundleHost(entry: string, name: string, external: string[] = []): Promise<unknown> {
   return bundle({
     input: join(root, 'host', entry),
     platform: 'node',
     external,
-    output: { file: join(dist, 'host', `${name}.mjs`), format: 'esm', codeSplitting: false, sourcemap: true },
+    plugins: [plainHttp],
+    output: {
+      dir: join(dist, 'host'),
+      entryFileNames: `${name}.mjs`,
+      format: 'esm',
+      // One letter of another alphabet doubles the memory that the whole text takes.
+      charset: 'ascii',
+      comments: { jsdoc: false },
+      chunkFileNames: '[name].mjs',
+      sourcemap: true,
+    },
   })
 }
 
@@ -119,7 +142,7 @@ const parts: Part[] = [
   },
   {
     name: 'the main process',
-    inputs: ['host', 'platform/desktop', 'runtime', 'package-lock.json'],
+    inputs: ['host', 'platform/desktop', 'runtime', 'package-lock.json', 'scripts/build.ts'],
     build: async () => {
       const target = join(dist, 'host')
       await rm(target, { recursive: true, force: true })

@@ -5,17 +5,15 @@ import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
 import { redactText } from '../../core/redaction.ts'
 import { stagePrivateRecoveryImport } from '../../recovery/archive/private-import.ts'
 import { createSandboxDataRemoval } from '../../runtime/sandbox/sandbox-data.ts'
-import type { RuntimeLocations } from '../../runtime/setup/runtime-places.ts'
-import { prepareAhead } from '../../runtime/setup/secure-runtime.ts'
 import { SourceWork, startSourceWorkerAhead } from '../../runtime/source/source-work.ts'
 import { AppKernel } from '../../workspaces/app-kernel.ts'
 import { registerWorkspaceIpc } from '../../workspaces/channels/app-channels.ts'
 import { WorkspaceIpcRouter } from '../../workspaces/channels/ipc-router.ts'
 import { diagnosticMetadata } from '../../workspaces/kernel/diagnostic-metadata.ts'
-import { globalPaths } from '../../workspaces/paths.ts'
 import { WorkspaceRegistry } from '../../workspaces/registry/workspace-registry.ts'
 import { WorkspaceSession } from '../../workspaces/workspace-session.ts'
 import type { Apps, Host, OpenApp } from '../host.ts'
+import { runtimeLocations } from './locations.ts'
 
 type Kernel = AppKernel<WorkspaceSession>
 
@@ -98,16 +96,11 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
   return appKernel
 }
 
-function runtimeLocations({ dataRoot, locations }: Host): RuntimeLocations {
-  const { packaged, projectRoot, compiledRoot, resources } = locations
-  return { packaged, projectRoot, compiledRoot, resourcesPath: resources, paths: globalPaths(dataRoot) }
-}
-
 export function readRegistry(host: Host): void {
   host.registry = new WorkspaceRegistry({
     globalRoot: host.dataRoot,
     templateDir: host.locations.workspaceTemplate,
-    removeRuntimeData: createSandboxDataRemoval(runtimeLocations(host)),
+    removeRuntimeData: createSandboxDataRemoval(runtimeLocations(host.locations, host.dataRoot)),
     applyDesignPack: (sourceDir, packId, starterDir) => applyDesignPack(sourceDir, packId, { starterDir }),
   })
 }
@@ -121,8 +114,7 @@ export function joinApps(host: Host): { openLastApp: () => Promise<void> } {
     () => appKernel,
     () => host.connect,
   )
-  // The opening of the first app waits for both.
-  prepareAhead(runtimeLocations(host))
+  // The opening of the first app waits for it.
   startSourceWorkerAhead()
   setWatchdogPauseHook((load) => (host.watchdog ? host.watchdog.whilePaused(load) : load()))
 

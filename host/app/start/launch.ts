@@ -20,7 +20,7 @@ function requireBuiltParts({ compiledRoot, workspaceTemplate }: Locations): void
 export async function launch(
   desktop: Desktop,
   locations: Locations,
-  loadStart: () => Promise<(options: HostOptions) => unknown>,
+  loadStart: (dataRoot: string) => Promise<(options: HostOptions) => unknown>,
 ): Promise<void> {
   const { application, dialogs } = desktop
   const environment = process.env
@@ -32,7 +32,7 @@ export async function launch(
     const dataRoot = prepareDataRoot(application, environment)
     application.paths.data = join(dataRoot, 'desktop')
     if (!(await application.requestSingleInstanceLock({ dataRoot }))) return application.exit(0)
-    const start = await loadStart()
+    const start = await loadStart(dataRoot)
     start({ desktop, locations, dataRoot })
   } catch (error) {
     console.error(error)

@@ -1,4 +1,6 @@
 import { dirname, extname, join } from 'node:path'
+import type { RuntimeLocations } from '../../runtime/setup/runtime-places.ts'
+import { globalPaths } from '../../workspaces/paths.ts'
 
 /** Where the parts of the application lie. */
 export interface Locations {
@@ -15,7 +17,12 @@ export interface Locations {
   watchdogModule: string
 }
 
-/** An installed application runs as one bundle, `<root>/host/main.mjs`; a development run starts from the source. */
+export function runtimeLocations(locations: Locations, dataRoot: string): RuntimeLocations {
+  const { packaged, projectRoot, compiledRoot, resources } = locations
+  return { packaged, projectRoot, compiledRoot, resourcesPath: resources, paths: globalPaths(dataRoot) }
+}
+
+/** An installed application begins with `<root>/host/main.mjs`; a development run starts from the source. */
 export function locate(mainModule: string): Locations {
   const folder = dirname(mainModule)
   const packaged = extname(mainModule) !== '.ts'

@@ -10,7 +10,7 @@ import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
 import { redactText } from '../../core/redaction.ts'
 import type { Apps, Host, Observation, ReadyStep } from '../host.ts'
 import { ScriptedDesktop } from '../testing/scripted-desktop.ts'
-import { inBackground } from './background-step.ts'
+import { inBackground, withHeadStart } from './background-step.ts'
 import { prepareDataRoot } from './data-root.ts'
 import { locate } from './locations.ts'
 import { startHost } from './start-host.ts'
@@ -29,18 +29,17 @@ function consoleErrors({ mock }: TestContext): () => string {
   return () => written.calls.map((call) => String(call.arguments[0]).split('\n')[0]).join('\n')
 }
 
-function startScripted(scripted: ScriptedDesktop, openApps: ReadyStep = () => {}): Host {
+function startScripted(
+  scripted: ScriptedDesktop,
+  openApps: ReadyStep = () => {},
+  steps: ReadyStep[] = [openWindow, startWatchdog, openApps, loadPage],
+): Host {
   const locations = {
     ...locate(join(folder, 'host', 'main.mjs')),
     watchdogModule: join(import.meta.dirname, '..', 'watchdog', 'main-watchdog.ts'),
   }
   const dataRoot = mkdtempSync(join(folder, 'root-'))
-  const host = startHost({ desktop: scripted.desktop, locations, dataRoot }, () => [
-    openWindow,
-    startWatchdog,
-    openApps,
-    loadPage,
-  ])
+  const host = startHost({ desktop: scripted.desktop, locations, dataRoot }, () => steps)
   hosts.push(host)
   return host
 }
@@ -258,6 +257,30 @@ test('a start that fails after an app was opened closes that app', async (contex
   })
   await until('the exit', () => scripted.exits.length > 0)
   assert.deepEqual([log, scripted.exits, written()], [['shutdown'], [1], 'Error: no window'])
+})
+
+test('the window comes after the app, whose page it shows at once', async () => {
+  const scripted = new ScriptedDesktop()
+  const { apps } = scriptedApps()
+  const openApp = (host: Host) => {
+    assert.equal(host.window.exists, false)
+    host.apps = apps
+  }
+  const opening = withHeadStart(openApp, openWindow, { pauseMs: 1, limitMs: 60_000 })
+  startScripted(scripted, undefined, [opening, loadPage])
+  await until('the page', () => scripted.loaded.length > 0)
+  assert.match(scripted.loaded[0]!, /^file:/)
+})
+
+test('an app that takes long to open holds no window back', async () => {
+  const scripted = new ScriptedDesktop()
+  const opened = Promise.withResolvers<void>()
+  const opening = withHeadStart(() => opened.promise, openWindow, { pauseMs: 1, limitMs: 1 })
+  startScripted(scripted, undefined, [opening, loadPage])
+  await until('the start-up page', () => scripted.loaded.length === 1)
+  assert.match(scripted.loaded[0]!, /^data:/)
+  opened.resolve()
+  await until('the page', () => scripted.loaded.length === 2)
 })
 
 test('a crashed browser shuts the open app down and leaves the watchdog armed', async () => {

@@ -1,7 +1,7 @@
 import type { Host } from '../host.ts'
 import { quitOnSignals } from '../termination-signals.ts'
 import { joinApps, readRegistry } from './app-steps.ts'
-import { inBackground } from './background-step.ts'
+import { inBackground, withHeadStart } from './background-step.ts'
 import { contactConnect, startConnect } from './connect-steps.ts'
 import { startConnections } from './connection-steps.ts'
 import type { HostOptions } from './create-host.ts'
@@ -22,13 +22,18 @@ import {
 import { reportStrayFailures } from './stray-failures.ts'
 import { joinBugReports } from './support-steps.ts'
 
+/**
+ * A starting browser keeps all processors busy, and an app takes longer to come up than the window. So the app goes
+ * first, until its server starts. One that has more to prepare doesn't keep the person from seeing a window.
+ */
+const APP_HEAD_START = { pauseMs: 120, limitMs: 500 }
+
 /** Starts the application with all its services. Each joins here, with its own place in the order. */
 export function start(options: HostOptions): Host {
   return startHost(options, (host) => {
     const { openLastApp } = joinApps(host)
     const { startModelService, recordModelDiagnostics } = joinModels(host)
-    // The app's guest boots meanwhile: it needs none of these.
-    const window = inBackground(openWindow)
+    // The app's guest boots meanwhile: it needs neither of them.
     const skills = inBackground(installSkills)
     const firstContact = inBackground(contactConnect)
     joinBugReports(host)
@@ -47,11 +52,9 @@ export function start(options: HostOptions): Host {
       startConnect,
       firstContact.begin,
       startConnections,
-      window.begin,
-      openLastApp,
+      withHeadStart(openLastApp, openWindow, APP_HEAD_START),
       recordModelDiagnostics,
       skills.finish,
-      window.finish,
       awaitPageServer,
       loadPage,
       firstContact.finish,

@@ -81,7 +81,9 @@ export class ShellWindow {
     window.onFinishedLoading((url) => this.#replayDiagnostics(url))
     this.#guard(window)
     window.setTitle(this.#title)
-    window.loadUrl(startupPage).then(started.resolve, started.reject)
+    // With an app open already, its page follows at once.
+    if (this.#options.getApps()?.open) started.resolve()
+    else window.loadUrl(startupPage).then(started.resolve, started.reject)
     await started.promise
     reportCrash = onCrashed
   }

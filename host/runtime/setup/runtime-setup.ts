@@ -41,8 +41,6 @@ export interface RuntimeSetupOptions {
   imageArchivePath?: string
   spawnImpl?: RunProgram
   doctor?: (options: RuntimeDoctorOptions) => Promise<RuntimeDoctorReport>
-  /** Called while the helper is examined. */
-  onConfigured?: () => void
 }
 
 type StatusListener = (status: RuntimeSetupStatus) => void
@@ -152,7 +150,6 @@ export class LocalRuntimeSetup
       const ask = rememberExaminations(spawnImpl)
       // The answers are there by the time that the image is.
       for (const question of EXAMINATIONS) void this.#msb([question], HELPER_TIMEOUT_MS, ask)
-      this.#options.onConfigured?.()
       const archivePath = await this.#ensureImage(signal)
       requireRunning(signal)
       const doctor = await this.#examine(archivePath, ask)

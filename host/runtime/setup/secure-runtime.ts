@@ -1,5 +1,5 @@
-import { lstatSync, mkdirSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { lstatSync } from 'node:fs'
+import { join } from 'node:path'
 import type { RuntimeRemediation } from '../../core/records/runtime-records.ts'
 import type { Audit } from '../../workspaces/diagnostics/audit.ts'
 import { AppPorts } from '../backend/app-ports.ts'
@@ -7,15 +7,10 @@ import { MicrosandboxExecutionBackend } from '../backend/execution-backend.ts'
 import type { ExecutionBackend } from '../contract/execution-contract.ts'
 import { GUEST_APP_SYNC } from '../policy/guest-layout.ts'
 import type { RuntimeQuotas } from '../policy/runtime-quotas.ts'
-import { importMicrosandboxSdk } from '../sandbox/sandbox-library.ts'
 import type { SourceWork } from '../source/source-work.ts'
-import {
-  type ApplicationResources,
-  applicationResourceRoots,
-  type RuntimeLocations,
-  runtimePlaces,
-} from './runtime-places.ts'
-import { createRuntimeSetup, type LocalRuntimeSetup, type RuntimeSetup } from './runtime-setup.ts'
+import { type ApplicationResources, applicationResourceRoots, runtimePlaces } from './runtime-places.ts'
+import type { LocalRuntimeSetup, RuntimeSetup } from './runtime-setup.ts'
+import { createSetup, type SetupOptions, takeBegunSetup } from './setup-ahead.ts'
 import { UnavailableExecutionBackend, unavailableRuntimeSetup } from './unavailable-runtime.ts'
 
 const GUEST_PORT = 3000
@@ -42,11 +37,6 @@ const DEVELOPMENT_SETUP: RuntimeRemediation = {
   detail: null,
 }
 
-interface SetupOptions extends RuntimeLocations {
-  arch?: string
-  setupRuntime?: typeof createRuntimeSetup
-}
-
 export interface SecureRuntimeOptions extends SetupOptions {
   instanceId: string
   quotas: RuntimeQuotas
@@ -70,45 +60,6 @@ function requireAppSyncRuntime({ appSyncRuntimeDir }: ApplicationResources): str
     }
   }
   return appSyncRuntimeDir
-}
-
-function createSetup(options: SetupOptions, onConfigured?: () => void): LocalRuntimeSetup {
-  const { packaged, arch = process.arch, setupRuntime = createRuntimeSetup } = options
-  const { msbHome, runtimeRoot, trustedRoots } = runtimePlaces(options)
-  mkdirSync(msbHome, { recursive: true, mode: 0o700 })
-  const archive = packaged ? undefined : process.env.QUORLIN_GUEST_IMAGE_ARCHIVE
-  return setupRuntime({
-    packaged,
-    trustedRoots,
-    guestImageDir: applicationResourceRoots(options).guestImageDir,
-    runtimeRoot,
-    msbHome,
-    platformSlug: arch === 'arm64' ? 'linux-arm64' : 'linux-amd64',
-    imageCacheDir: options.paths.imagesDir,
-    imageArchivePath: archive ? resolve(archive) : undefined,
-    onConfigured,
-  })
-}
-
-/** What `prepareAhead` has begun, until the first app to open takes it over. Null where it has failed. */
-let begunSetup: Promise<LocalRuntimeSetup | null> | null = null
-
-/** Does ahead what the first app to open would wait for. After a failure, that app tries again and tells. */
-export function prepareAhead(locations: RuntimeLocations): void {
-  const importAhead = () => void importMicrosandboxSdk().catch(() => {})
-  begunSetup = prepareSetup(locations, importAhead).catch(() => null)
-}
-
-async function prepareSetup(...options: Parameters<typeof createSetup>): Promise<LocalRuntimeSetup> {
-  const setup = createSetup(...options)
-  await setup.prepare()
-  return setup
-}
-
-function takeBegunSetup(): Promise<LocalRuntimeSetup | null> | null {
-  const taken = begunSetup
-  begunSetup = null
-  return taken
 }
 
 /** What runs this app's code; on a computer that can't, something that refuses and says why. */

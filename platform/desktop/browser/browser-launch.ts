@@ -34,6 +34,12 @@ const OFF_FEATURES = [
   'SpareRendererForSitePerProcess',
 ]
 
+const ON_FEATURES = [
+  'OriginKeyedProcessesByDefault',
+  // One process less to start. On Linux it would have all rights of the browser.
+  'NetworkServiceInProcess2',
+]
+
 const SWITCHES = [
   '--remote-debugging-pipe',
   '--no-first-run',
@@ -49,8 +55,8 @@ const SWITCHES = [
   // A page that is blocked in `confirm` would be reported as unresponsive.
   '--disable-hang-monitor',
   '--disable-sync',
-  // Without these two, a page's first process is thrown away when its headers ask for one of its own.
-  '--enable-features=OriginKeyedProcessesByDefault',
+  `--enable-features=${ON_FEATURES.join(',')}`,
+  // Like the first of those features: without both, a page's process is thrown away when its headers ask for its own.
   '--disable-back-forward-cache',
   '--no-pings',
   `--component-updater=url-source=${NOWHERE}`,

@@ -47,14 +47,17 @@ export class PageGate {
     const { session, bridge, pageHost, askPerson } = options
     const addScript = (source: string, worldName?: string) =>
       session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName })
-    // First of all scripts: it must already listen when the other side hands over its port.
-    await addScript(pageScripts.bridge(bridge.name, bridge.calls, bridge.events, HANDSHAKE))
     const questions = pageHost.offer(async (text) => ((await askPerson(JSON.parse(text))) ? 'yes' : 'no'))
-    await addScript(pageScripts.questions(questions))
-    await addScript(pageScripts.menu, OWN_WORLD)
-    await gate.#addTitleScript()
-    await session.send('Runtime.enable')
-    await session.send('Runtime.addBinding', { name: BINDING, executionContextName: OWN_WORLD })
+    // The browser does all this in the order in which it is asked.
+    await Promise.all([
+      // First of all scripts: it must already listen when the other side hands over its port.
+      addScript(pageScripts.bridge(bridge.name, bridge.calls, bridge.events, HANDSHAKE)),
+      addScript(pageScripts.questions(questions)),
+      addScript(pageScripts.menu, OWN_WORLD),
+      gate.#addTitleScript(),
+      session.send('Runtime.enable'),
+      session.send('Runtime.addBinding', { name: BINDING, executionContextName: OWN_WORLD }),
+    ])
     return gate
   }
 

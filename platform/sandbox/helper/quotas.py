@@ -19,7 +19,7 @@ class Quotas:
         self.disk = disk
         self.free = free_bytes(disk)
         self.next = time.monotonic() + SECONDS_BETWEEN
-        self.said_so = False
+        self.ended_writers = False
 
     def seconds_to_next(self):
         return max(0, self.next - time.monotonic())
@@ -41,8 +41,8 @@ class Quotas:
         taken = time.monotonic() - started
         self.next = time.monotonic() + max(SECONDS_BETWEEN, taken / BUSY_SHARE)
         # What was written until the writers had ended is no new growth.
-        self.said_so = outgrown and not self.said_so
-        return self.said_so
+        self.ended_writers = outgrown and not self.ended_writers
+        return self.ended_writers
 
 
 def free_bytes(disk):

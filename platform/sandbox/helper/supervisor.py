@@ -114,8 +114,8 @@ class Supervisor:
             for key, _ in self.selector.select(wait):
                 if key.fd == ended:
                     return
-                # An earlier callback of this round may have closed it.
-                if key.fd in self.selector.get_map():
+                # An earlier callback of this round may have closed it, and opened another with its number.
+                if self.selector.get_map().get(key.fd) is key:
                     key.data()
             self.resolver.drop_late()
             if self.addresses_changed:
