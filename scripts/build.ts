@@ -42,7 +42,7 @@ async function replaceFolder(source: string, target: string, without: string[] =
 
 /**
  * An import of this module reads everything that it exports, and two of its getters load Node's whole web client.
- * That takes longer than all that the application does before it starts its first app.
+ * The application would wait for that at every start. Here stands what it uses.
  */
 const plainHttp = {
   name: 'plain-http',
@@ -66,7 +66,7 @@ function bundleHost(entry: string, name: string, external: string[] = []): Promi
       // One letter of another alphabet doubles the memory that the whole text takes.
       charset: 'ascii',
       comments: { jsdoc: false },
-      chunkFileNames: '[name].mjs',
+      chunkFileNames: `${name}-[name].mjs`,
       sourcemap: true,
     },
   })

@@ -71,7 +71,7 @@ test('every channel has its handler, and every event a sender', async () => {
   )
 
   // The bundle holds only what the start-up can reach.
-  const bundle = readFileSync(join(DIST, 'host', 'start.mjs'), 'utf8')
+  const bundle = readFileSync(join(DIST, 'host', 'application-start.mjs'), 'utf8')
   const isSent = (event: string) =>
     new RegExp(`(?:Event|emit)(?:\\?\\.)?\\(\\s*["'\`]${event}["'\`]`).test(bundle)
   assert.deepEqual(

@@ -12,9 +12,10 @@ const desktop = createDesktop({
   packaged: locations.packaged,
   resourcesDirectory: locations.resources,
 })
+// Not awaited: what it imports, once built, imports this module in turn, and the two would wait for each other.
 void launch(desktop, locations, async (dataRoot) => {
   prepareAhead(runtimeLocations(locations, dataRoot))
-  // What that starts comes first: the larger this process has grown, the longer it takes to start another.
+  // Lets its helpers start first: that takes longer once this process has loaded everything.
   await setImmediate()
   const { start } = await import('./start/start.ts')
   return start

@@ -21,7 +21,7 @@ const WILL_QUIT_LIMIT_MS = 2000
 export interface ApplicationWindows {
   focus(): Promise<void>
   closeAll(): Promise<void>
-  versions(): { browser: string; engine: string }
+  browserVersion(): string
 }
 
 export class DesktopProcess implements DesktopApplication {
@@ -30,6 +30,7 @@ export class DesktopProcess implements DesktopApplication {
   readonly packaged: boolean
   readonly platform: NodeJS.Platform
   readonly paths: ApplicationPaths
+  readonly engineVersion = process.versions.v8
   readonly executable = process.execPath
   readonly launchArguments: readonly string[] = process.argv.slice(1)
   accessibilityEnabled = false
@@ -63,10 +64,7 @@ export class DesktopProcess implements DesktopApplication {
   }
 
   get frameworkVersion(): string {
-    return this.#windows.versions().browser
-  }
-  get engineVersion(): string {
-    return this.#windows.versions().engine
+    return this.#windows.browserVersion()
   }
   get isReady(): boolean {
     return this.#isReady

@@ -40,7 +40,7 @@ class ChromiumDesktop implements Desktop {
   readonly clipboard = { writeText: (text: string) => this.#openWindow().copyText(text) }
   #tools: ExternalTools
   #mainWindow: ChromiumMainWindow | undefined
-  #versions = { browser: '', engine: '' }
+  #browserVersion = ''
   #display: Promise<X11Display | undefined> | undefined
 
   constructor(options: DesktopOptions) {
@@ -48,7 +48,7 @@ class ChromiumDesktop implements Desktop {
     this.application = new DesktopProcess(options, this.#tools, {
       focus: async () => this.#mainWindow?.focus(),
       closeAll: async () => this.#mainWindow?.close(),
-      versions: () => this.#versions,
+      browserVersion: () => this.#browserVersion,
     })
     this.dialogs = new ZenityDialogs(this.#tools, () => this.#dialogParent())
     this.secureStorage = new KeyringStorage(this.#tools, () => this.application.paths.data)
@@ -76,7 +76,7 @@ class ChromiumDesktop implements Desktop {
     display?.veilWindowOf(parts.browser.process.pid!, colorNumber(options.backgroundColor))
     const { calls, dialogs, menu, application } = this
     this.#mainWindow = await openOrEnd(parts.browser, async () => {
-      this.#versions = await parts.browser.versions
+      this.#browserVersion = await parts.browser.version
       const { packaged } = application
       return ChromiumMainWindow.open({ ...parts, display, calls, dialogs, menu, packaged }, options)
     })
@@ -140,7 +140,7 @@ async function openOrEnd<Window>(browser: RunningBrowser, open: () => Promise<Wi
   })
   ended.catch(() => {})
   try {
-    await browser.versions
+    await browser.version
     return await Promise.race([ended, open()])
   } catch (error) {
     killBrowser(browser.process)

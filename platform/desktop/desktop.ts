@@ -37,8 +37,9 @@ export interface DesktopApplication {
   readonly packaged: boolean
   readonly platform: NodeJS.Platform
   readonly paths: ApplicationPaths
-  /** Versions of the browser and of its script engine; empty until the first window is open. */
+  /** The browser's; empty until the first window is open. */
   readonly frameworkVersion: string
+  /** Of the script engine that runs this process. */
   readonly engineVersion: string
   /**
    * This program. Started with a script's path as its first argument it runs that script and nothing else;

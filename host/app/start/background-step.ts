@@ -14,7 +14,7 @@ export function inBackground(step: ReadyStep): { begin: ReadyStep; finish: Ready
   }
 }
 
-/** Makes one step of two: `other` begins a while after `first` is over, or when that takes too long. */
+/** Makes one step of two: `other` begins `pauseMs` after the end of `first`, and at the latest after `limitMs`. */
 export function withHeadStart(
   first: ReadyStep,
   other: ReadyStep,

@@ -15,7 +15,7 @@ function requireBuiltParts({ compiledRoot, workspaceTemplate }: Locations): void
 
 /**
  * Takes a data root for this process alone, then loads the application. A second start on the same root ends here,
- * before it has loaded anything.
+ * before it has loaded the rest.
  */
 export async function launch(
   desktop: Desktop,

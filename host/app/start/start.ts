@@ -23,8 +23,8 @@ import { reportStrayFailures } from './stray-failures.ts'
 import { joinBugReports } from './support-steps.ts'
 
 /**
- * A starting browser keeps all processors busy, and an app takes longer to come up than the window. So the app goes
- * first, until its server starts. One that has more to prepare doesn't keep the person from seeing a window.
+ * A starting browser keeps all processors busy, and an app takes longer to come up than the window. So the browser
+ * starts when the app is open and its server has had time to start, too. Nobody waits longer than that for a window.
  */
 const APP_HEAD_START = { pauseMs: 120, limitMs: 500 }
 

@@ -17,5 +17,5 @@ const html = `<!doctype html>
 <body role="status">Starting Quorlin…<i></i><small>The first time takes a little longer.</small></body>
 </html>`
 
-/** Shown from the moment the window is there until the services are. */
+/** Shown when the window is there before an app is. */
 export const startupPage = `data:text/html;charset=utf-8,${encodeURIComponent(html)}`

@@ -6,7 +6,7 @@ const WORKER = workerEntry('source-worker', import.meta.url)
 /** A worker keeps no state, so the next app takes over the last one's instead of waiting for a new one. */
 const worker = new WorkerPool<SourceOperations>(WORKER, { size: 1 })
 
-/** Starts the worker of the first app while the window opens. */
+/** Starts the worker of the first app while the application starts. */
 export function startSourceWorkerAhead(): void {
   worker.startAhead()
 }

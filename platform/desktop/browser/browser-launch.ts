@@ -18,7 +18,7 @@ export interface RunningBrowser {
   connection: BrowserConnection
   process: ChildProcess
   /** Settles when it has started, or has failed to. */
-  versions: Promise<{ browser: string; engine: string }>
+  version: Promise<string>
 }
 
 /** Chromium refuses to connect to port 1, so the background services that are pointed here send nothing. */
@@ -36,7 +36,7 @@ const OFF_FEATURES = [
 
 const ON_FEATURES = [
   'OriginKeyedProcessesByDefault',
-  // One process less to start. On Linux it would have all rights of the browser.
+  // One process less to start. Alone it could crash without the browser, but on Linux it would have all its rights.
   'NetworkServiceInProcess2',
 ]
 
@@ -56,7 +56,7 @@ const SWITCHES = [
   '--disable-hang-monitor',
   '--disable-sync',
   `--enable-features=${ON_FEATURES.join(',')}`,
-  // Like the first of those features: without both, a page's process is thrown away when its headers ask for its own.
+  // With OriginKeyedProcessesByDefault: otherwise a page that asks for its own process first gets one for nothing.
   '--disable-back-forward-cache',
   '--no-pings',
   `--component-updater=url-source=${NOWHERE}`,
@@ -121,13 +121,13 @@ export async function launchBrowser(options: BrowserLaunchOptions): Promise<Runn
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   })
   const connection = new BrowserConnection(child)
-  const versions = readVersions(connection, child)
+  const version = readVersion(connection, child)
   // The caller awaits this later; until then a failure must not count as unhandled.
-  versions.catch(() => {})
-  return { connection, process: child, versions }
+  version.catch(() => {})
+  return { connection, process: child, version }
 }
 
-async function readVersions(connection: BrowserConnection, child: ChildProcess) {
+async function readVersion(connection: BrowserConnection, child: ChildProcess) {
   let complaints = ''
   child.stderr!.setEncoding('utf8').on('data', (text: string) => {
     complaints = (complaints + text).slice(-COMPLAINTS_LENGTH)
@@ -138,8 +138,8 @@ async function readVersions(connection: BrowserConnection, child: ChildProcess) 
     killBrowser(child)
   }, START_LIMIT_MS)
   try {
-    const { product, jsVersion } = await connection.browser.send('Browser.getVersion')
-    return { browser: product as string, engine: jsVersion as string }
+    const { product } = await connection.browser.send('Browser.getVersion')
+    return product as string
   } catch (cause) {
     const reason = timedOut ? `did not answer within ${START_LIMIT_MS} ms` : 'ended while it started'
     throw new DesktopError('BROWSER_FAILED', `Chromium ${reason}. ${complaints}`.trim(), { cause })

@@ -248,29 +248,27 @@ export class ChromiumMainWindow implements MainWindow {
     watchFrames(session, frameId, OWN_WORLD, (notice) => this.#notice(notice))
     if (isMainFrame) this.#hungFrames = new HungFrames(session)
     else void this.#hungFrames?.watch(session, frameId)
-    const { frameScript } = this.#options
-    await Promise.all([
-      isMainFrame && this.#preparePage(session, frameId),
-      !isMainFrame &&
-        frameScript &&
-        session.send('Page.addScriptToEvaluateOnNewDocument', { source: frameScript }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        worldName: OWN_WORLD,
-        source: pageScripts.watcher(this.#keys.map((key) => key.pattern)),
-      }),
-    ])
+    if (isMainFrame) await this.#preparePage(session, frameId)
+    else if (this.#options.frameScript) {
+      await session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#options.frameScript })
+    }
+    await session.send('Page.addScriptToEvaluateOnNewDocument', {
+      worldName: OWN_WORLD,
+      source: pageScripts.watcher(this.#keys.map((key) => key.pattern)),
+    })
   }
 
   async #preparePage(session: ProtocolSession, frameId: string): Promise<void> {
     const { bridge, title, backgroundColor } = this.#options
     const { calls, pageHost } = this.#parts
+    // The colour first: the window may be on the screen already.
+    const colored = setBackgroundColor(session, backgroundColor)
     const opening = PageGate.open({
       ...{ session, frameId, bridge, title, calls, pageHost },
       askPerson: (question) => this.#askPerson(question),
       trustedUrl: () => (this.#showsOwnPage() ? this.url : undefined),
     })
-    const [gate] = await Promise.all([opening, setBackgroundColor(session, backgroundColor)])
-    this.#gate = gate
+    this.#gate = (await Promise.all([opening, colored]))[0]
   }
 
   async #load(url: string): Promise<void> {
