@@ -114,6 +114,21 @@ test('an oversized message costs only itself, and hundreds after it arrive in or
   assert.deepEqual(receiver.warnings, ['Iroh message read failed: Message is oversized'])
 })
 
+test('hundreds of messages in a burst wait for no garbage collection', async (t) => {
+  const { transport, received, info } = await startDevice(t)
+  const peerScript = join(import.meta.dirname, 'iroh-peer.ts')
+  const child = fork(peerScript, [join(folder, 'burst.secret.json'), peerScript], {
+    // So much room that nothing is collected meanwhile.
+    execArgv: ['--min-semi-space-size=64'],
+  })
+  t.after(() => child.kill())
+  const [iroh] = await once(child, 'message', { signal: endOf(child) })
+  await transport.connect({ deviceId: 'other', iroh })
+  const sending = Array.from({ length: 300 }, (_, text) => transport.send('other', { text, replyTo: info }))
+  await until('all echoes', () => received.length === 300, { seconds: 60 })
+  await Promise.all(sending)
+})
+
 test('junk costs only itself, and a claimed device id gives no way to that device’s messages', async (t) => {
   const receiver = await startDevice(t)
   const iroh = await loadIrohBinding()

@@ -232,8 +232,8 @@ export class IrohTransport implements SyncTransport {
       // It fails when the connection is gone, which is how every connection ends.
       const stream = await connection.acceptBi().catch(() => null)
       if (!stream) return
-      // Nothing is sent back, and the sender may have stopped this half already.
-      stream.send.finish().catch(() => {})
+      // Nothing is sent back. Only a reset frees the stream at once: its sender may open a hundred, then it waits.
+      stream.send.reset(0n).catch(() => {})
       try {
         const bytes = await readBoundedBody(streamPieces(stream.recv), IROH_MESSAGE_MAX_BYTES, oversized)
         const message: unknown = JSON.parse(bytes.toString())
