@@ -23,7 +23,8 @@ import { prepareMsbHome, shortSandboxAlias } from './sandbox-home.ts'
 import { configureMicrosandbox, importMicrosandboxSdk, microsandboxProcessEnv } from './sandbox-library.ts'
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'sbx-')))
-after(() => rmSync(root, { recursive: true, force: true }))
+// The loaded library has a helper start ahead, which writes into its package until the library ends it at the exit.
+after(() => process.once('exit', () => rmSync(root, { recursive: true, force: true })))
 
 test('a long home gets a short private way to it', (t) => {
   const home = join(root, 'a'.repeat(40 - root.length - 1))
