@@ -46,6 +46,7 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions): Host 
     pageFolder: locations.pageFolder,
     address,
     getServerUrl,
+    pageIsAwaited: () => host.pageServer?.url === null,
     getApps: () => host.apps,
     openExternal: openExternalUrl,
     onClosed: () => application.quit(),

@@ -29,11 +29,11 @@ function consoleErrors({ mock }: TestContext): () => string {
   return () => written.calls.map((call) => String(call.arguments[0]).split('\n')[0]).join('\n')
 }
 
-function startScripted(
-  scripted: ScriptedDesktop,
-  openApps: ReadyStep = () => {},
-  steps: ReadyStep[] = [openWindow, startWatchdog, openApps, loadPage],
-): Host {
+function startScripted(scripted: ScriptedDesktop, openApps: ReadyStep): Host {
+  return startSteps(scripted, [openWindow, startWatchdog, openApps, loadPage])
+}
+
+function startSteps(scripted: ScriptedDesktop, steps: ReadyStep[]): Host {
   const locations = {
     ...locate(join(folder, 'host', 'main.mjs')),
     watchdogModule: join(import.meta.dirname, '..', 'watchdog', 'main-watchdog.ts'),
@@ -267,7 +267,7 @@ test('the window comes after the app, whose page it shows at once', async () => 
     host.apps = apps
   }
   const opening = withHeadStart(openApp, openWindow, { pauseMs: 1, limitMs: 60_000 })
-  startScripted(scripted, undefined, [opening, loadPage])
+  startSteps(scripted, [opening, loadPage])
   await until('the page', () => scripted.loaded.length > 0)
   assert.match(scripted.loaded[0]!, /^file:/)
 })
@@ -276,7 +276,7 @@ test('an app that takes long to open holds no window back', async () => {
   const scripted = new ScriptedDesktop()
   const opened = Promise.withResolvers<void>()
   const opening = withHeadStart(() => opened.promise, openWindow, { pauseMs: 1, limitMs: 1 })
-  startScripted(scripted, undefined, [opening, loadPage])
+  startSteps(scripted, [opening, loadPage])
   await until('the start-up page', () => scripted.loaded.length === 1)
   assert.match(scripted.loaded[0]!, /^data:/)
   opened.resolve()

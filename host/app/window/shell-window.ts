@@ -20,6 +20,8 @@ export interface ShellWindowOptions {
   pageFolder: string
   address: ShellAddress
   getServerUrl: () => string | null
+  /** Whether a server that builds it as it is edited still starts. */
+  pageIsAwaited: () => boolean
   getApps: () => Apps | null
   openExternal: OpenExternal
   onClosed: () => void
@@ -57,7 +59,7 @@ export class ShellWindow {
   }
 
   async #open(): Promise<void> {
-    const { desktop, onClosed, onCrashed, onSessionEnd } = this.#options
+    const { desktop, getApps, pageIsAwaited, onClosed, onCrashed, onSessionEnd } = this.#options
     const window = await desktop.createMainWindow({
       width: 1320,
       height: 860,
@@ -82,7 +84,7 @@ export class ShellWindow {
     this.#guard(window)
     window.setTitle(this.#title)
     // With an app open already, its page follows at once.
-    if (this.#options.getApps()?.open) started.resolve()
+    if (getApps()?.open && !pageIsAwaited()) started.resolve()
     else window.loadUrl(startupPage).then(started.resolve, started.reject)
     await started.promise
     reportCrash = onCrashed
