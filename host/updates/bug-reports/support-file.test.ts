@@ -39,6 +39,10 @@ test('events lose what an app printed and what tells who the person is', async (
       { detail: { code: 'DEPENDENCIES_FAILED', error: RAW, state: { error: RAW } } },
     ],
     [
+      { detail: { code: 'PROJECT_ACTIVATION_FAILED', error: 'my diary' } },
+      { detail: { code: 'PROJECT_ACTIVATION_FAILED', error: RAW } },
+    ],
+    [
       { message: `Rolled back: ${await failedBuildMessage('my\ndiary')}` },
       { message: `Rolled back: Design verification failed (1): ${RAW}` },
     ],

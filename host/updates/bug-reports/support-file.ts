@@ -1,6 +1,7 @@
 import { release } from 'node:os'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { DesktopApplication } from '../../../platform/desktop/desktop.ts'
+import { hasErrorCode } from '../../core/coded-error.ts'
 import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
 import type { DiagnosticsExport } from '../../core/records/support-records.ts'
 import { redactText, redactValue } from '../../core/redaction.ts'
@@ -15,6 +16,8 @@ const QUERY_BEFORE_POSITION = /[?#].*(?=:\d+:\d+\)?\s*$)/
 /** A design's failed build ends its message with what it printed, and other messages quote that one. */
 const BUILD_OUTPUT = /(?<=Design verification failed \(\w+\): ).+/s
 const APP_ERROR_DETAILS = new Set(['kind', 'level', 'stack', 'source', 'line', 'column'])
+/** Their cause may be a failed install, whose error is what the package manager and the app's own scripts printed. */
+const INSTALL_FAILURES = ['DEPENDENCIES_FAILED', 'PROJECT_ACTIVATION_FAILED', 'PROJECT_RECOVERY_FAILED']
 const EVENTS_PER_TURN = 50
 
 type Fields = Record<string, unknown>
@@ -57,7 +60,6 @@ function omitCrashError(holder: unknown): void {
   if (status.error) status.error = CRASHED
 }
 
-/** The error of a failed install is what the package manager and the app's own scripts printed. */
 function omitInstallError(detail: Fields): void {
   for (const holder of [detail, plainObject(detail.state)]) {
     if (holder.error) holder.error = REDACTED_RAW_CONTENT
@@ -80,10 +82,7 @@ function sanitizeEvent(original: unknown, appName: RegExp | null): unknown {
   } else if (subsystem === 'app-runtime' && operation === 'process-crash') {
     fields.message = CRASHED
     omitCrashError(fields.detail)
-  } else if (
-    operation === 'dependency-install' ||
-    plainObject(fields.detail).code === 'DEPENDENCIES_FAILED'
-  ) {
+  } else if (operation === 'dependency-install' || hasErrorCode(fields.detail, ...INSTALL_FAILURES)) {
     omitInstallError(plainObject(fields.detail))
   }
   return event
