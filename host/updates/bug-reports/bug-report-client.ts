@@ -17,6 +17,7 @@ import {
   ReportRefusal,
   validateReportSubmission,
 } from './report-submission.ts'
+import { supportFileText } from './support-file.ts'
 import { sendReport } from './support-service.ts'
 
 const STILL_SENDING = 'Wait for the current submission to finish.'
@@ -190,7 +191,7 @@ export class BugReportClient {
     const report = this.#report
     if (report.workspaceId !== this.#options.getWorkspaceId()) throw new ReportRefusal(APP_CHANGED)
     if (!report.supportFile) {
-      const text = JSON.stringify(await this.#options.getSupportData(), null, 2)
+      const text = supportFileText(await this.#options.getSupportData())
       if (Buffer.byteLength(text) > MAX_SUPPORT_BYTES) throw new ReportRefusal(SUPPORT_FILE_TOO_LARGE)
       report.supportFile ??= { id: randomUUID(), text }
     }

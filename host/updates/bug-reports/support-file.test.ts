@@ -3,7 +3,8 @@ import { test } from 'node:test'
 import { runDesignVerificationBuild } from '../../assistant/design/verification-build.ts'
 import { errorMessage } from '../../core/coded-error.ts'
 import type { WorkspaceCommandResult } from '../../runtime/processes/workspace-command.ts'
-import { sanitizeSupportFile } from './support-file.ts'
+import { MAX_SUPPORT_BYTES } from './report-submission.ts'
+import { sanitizeSupportFile, supportFileText } from './support-file.ts'
 
 const RAW = '[omitted: raw application content]'
 const CRASHED = 'Generated app process crashed'
@@ -102,4 +103,13 @@ test('the metadata keeps neither the app’s name nor the words of its crash', a
     workspace: { name: '[omitted: app name]' },
     runtime: { status: { state: 'crashed', error: CRASHED } },
   })
+})
+
+test('of a full journal the newest events are sent, as many as the support service takes', async () => {
+  const texts = Array.from({ length: 100 }, (_, index) => [`text${index}`, '€'.repeat(2000)])
+  const journal = Array.from({ length: 20 }, (_, id) => ({ id, detail: Object.fromEntries(texts) }))
+  const file = await sanitize({}, journal)
+  const ids = file.events.map((event) => (event as { id: number }).id)
+  assert.deepEqual([ids.length, ids[0], ids.at(-1)], [17, 3, 19])
+  assert.ok(Buffer.byteLength(supportFileText(file)) <= MAX_SUPPORT_BYTES)
 })

@@ -5,12 +5,14 @@ import { hasErrorCode } from '../../core/coded-error.ts'
 import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
 import type { DiagnosticsExport } from '../../core/records/support-records.ts'
 import { redactText, redactValue } from '../../core/redaction.ts'
+import { MAX_SUPPORT_BYTES } from './report-submission.ts'
 
 const REDACTED_RAW_CONTENT = '[omitted: raw application content]'
 const OMITTED_NAME = '[omitted: app name]'
 const CRASHED = 'Generated app process crashed'
 const RAW_CONTENT_KEY = /^(?:stdout|stderr|outputTail|output|body|requestBody|responseBody|payload)$/i
-const EMAIL = /\b[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}\b/gi
+/** The look-behind has each run of these characters read once, not again from every dot in it. */
+const EMAIL = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}\b/gi
 const STACK_LOCATION = /^(?:\s*at\s.+:\d+:\d+\)?|\S.*@.+:\d+:\d+)\s*$/
 const QUERY_BEFORE_POSITION = /[?#].*(?=:\d+:\d+\)?\s*$)/
 /** A design's failed build ends its message with what it printed, and other messages quote that one. */
@@ -18,7 +20,7 @@ const BUILD_OUTPUT = /(?<=Design verification failed \(\w+\): ).+/s
 const APP_ERROR_DETAILS = new Set(['kind', 'level', 'stack', 'source', 'line', 'column'])
 /** Their cause may be a failed install, whose error is what the package manager and the app's own scripts printed. */
 const INSTALL_FAILURES = ['DEPENDENCIES_FAILED', 'PROJECT_ACTIVATION_FAILED', 'PROJECT_RECOVERY_FAILED']
-const EVENTS_PER_TURN = 50
+const EVENTS_PER_TURN = 10
 
 type Fields = Record<string, unknown>
 
@@ -94,18 +96,28 @@ function appNamePattern(metadata: unknown): RegExp | null {
   return name ? new RegExp(`(?<![\\p{L}\\p{N}])${RegExp.escape(name)}(?![\\p{L}\\p{N}])`, 'gu') : null
 }
 
-/** A diagnostics export without anything that the app printed or that tells who the person is. */
+export const supportFileText = (file: object) => JSON.stringify(file, null, 2)
+
+/**
+ * A diagnostics export without anything that the app printed or that tells who the person is. A full journal is more
+ * than the support service takes, so the oldest events are left out.
+ */
 export async function sanitizeSupportFile(exported: DiagnosticsExport): Promise<DiagnosticsExport> {
   const appName = appNamePattern(exported.metadata)
   const metadata = sanitizeSupportValue(redactValue(exported.metadata), appName)
   const { workspace, runtime } = plainObject(metadata)
   plainObject(workspace).name = OMITTED_NAME
   omitCrashError(runtime)
-  const events: unknown[] = []
-  for (const event of exported.events) {
-    if (events.push(sanitizeEvent(event, appName)) % EVENTS_PER_TURN === 0) await nextTurn()
+  const file: DiagnosticsExport = { ...exported, metadata, events: [] }
+  let room = MAX_SUPPORT_BYTES - Buffer.byteLength(supportFileText(file))
+  for (const original of exported.events.toReversed()) {
+    const event = sanitizeEvent(original, appName)
+    room -= Buffer.byteLength(supportFileText({ events: [event] }))
+    if (room < 0) break
+    if (file.events.push(event) % EVENTS_PER_TURN === 0) await nextTurn()
   }
-  return { ...exported, metadata, events }
+  file.events.reverse()
+  return file
 }
 
 /** The support file while no app is open. */
