@@ -105,6 +105,8 @@ export class BackupCapture {
         'Recovery storage is full, and space cannot be reclaimed until the damaged Recovery point is deleted',
       )
     }
+    // The copy would take what is left, only to be deleted again.
+    if (!usage.hostFreeSpaceSafe) throw noRoom(usage)
     if (holdsHostLease) return this.#capture(reference)
     using lease = hostLease.tryAcquire()
     return lease ? await this.#capture(reference) : deferred('global-maintenance', reference)

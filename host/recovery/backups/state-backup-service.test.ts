@@ -89,11 +89,21 @@ test('over the quota the oldest unused backups go first, and then the new one fa
   assert.deepEqual([await ids(), chunkCount(), readdirSync(backupsDir).length], [[manual], 1, 2])
 })
 
-test('no backup is kept while the computer is below its reserve of free space', async (t) => {
-  const { service, backUp, chunkCount } = openService(t, { hostFreeBytes: () => GIB })
-  await assert.rejects(backUp('one'), /Automatic Recovery paused to preserve host free space/)
-  const { count, protectionState } = await service.status()
-  assert.deepEqual([count, protectionState, chunkCount()], [0, 'paused', 0])
+test('below the reserve of free space no disk is copied, and a backup that reaches it is not kept', async (t) => {
+  let free = GIB
+  const { service, disk, backUp, chunkCount } = openService(t, {
+    hostFreeBytes: () => free,
+    onStatus: ({ phase }) => {
+      if (phase === 'finalizing') free = GIB
+    },
+  })
+  for (const copies of [0, 1]) {
+    await assert.rejects(backUp('one'), /Automatic Recovery paused to preserve host free space/)
+    const { count, protectionState } = await service.status()
+    assert.deepEqual([count, protectionState, chunkCount()], [0, 'paused', 0])
+    assert.equal(disk.maintenances.length, copies)
+    free = 3 * GIB
+  }
 })
 
 test('a damaged backup keeps its chunks, and stops all clean-up while it is in use and can not name them', async (t) => {
