@@ -142,7 +142,7 @@ const parts: Part[] = [
   },
   {
     name: 'the main process',
-    inputs: ['host', 'platform/desktop', 'runtime', 'package-lock.json', 'scripts/build.ts'],
+    inputs: ['host', 'platform/desktop', 'runtime', 'package.json', 'package-lock.json', 'scripts/build.ts'],
     build: async () => {
       const target = join(dist, 'host')
       await rm(target, { recursive: true, force: true })
