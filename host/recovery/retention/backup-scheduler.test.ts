@@ -39,6 +39,14 @@ test('a backup is due a day after the newest one, whatever lies in the future', 
   assert.deepEqual(await schedule.runNow(), { due: false, nextInMs: 24 * HOUR })
 })
 
+test('on a computer that sleeps, when timers stand still, the day is over in time', async () => {
+  const delays: number[] = []
+  const { schedule } = startSchedule([1], { setTimer: (_, delayMs) => delays.push(delayMs) })
+  await schedule.runNow()
+  assert.deepEqual(delays, [MINUTE, 2 * HOUR])
+  assert.equal(schedule.status().nextRunAt, START + 23 * HOUR)
+})
+
 test('it waits for the app, the agent and the person; after three days no longer for idleness', async () => {
   const yes = () => true
   const cases: [number, Partial<StateBackupSchedulerOptions>, string[] | undefined][] = [

@@ -98,7 +98,9 @@ export function createStateBackupScheduler(options: StateBackupSchedulerOptions)
       armed = null
       void runNow()
     }
-    armed = { timer: setTimer(fire, delayMs), at: nowMs() + delayMs }
+    // Timers stand still while the computer sleeps, so a day's wait is made of several.
+    const timer = setTimer(fire, Math.min(delayMs, durations.retryMaxMs))
+    armed = { timer, at: nowMs() + delayMs }
   }
 
   function nextBackoff(): number {
