@@ -4,6 +4,8 @@
 set -eu
 
 fail() {
+  # The dialog may stay open for long; another start must not wait for it.
+  exec 8<&-
   printf '%s\n' "$1" >&2
   if [ ! -t 2 ] && [ -n "${DISPLAY-}${WAYLAND_DISPLAY-}" ]; then
     zenity --error --no-markup --title='Quorlin could not start' --text="$1" 2>/dev/null || :
