@@ -9,6 +9,7 @@ import {
   validateFileStreamHeader,
 } from '../../../runtime/app-sync/protocol/file-transfer.mts'
 import { withDeadline } from '../../../runtime/app-sync/protocol/wire.mts'
+import { untilAborted } from '../../core/async/until-aborted.ts'
 import { errorMessage } from '../../core/coded-error.ts'
 import { closeConnection, readExactly, writeBytes } from './iroh-streams.ts'
 import type { FileFetchOptions, FileFetchResult, FileRequestHandler, FileSource } from './sync-transport.ts'
@@ -92,7 +93,11 @@ export async function fetchFile(
   const hangUp = () => void dialling.then(closeConnection, () => {})
   signal?.addEventListener('abort', hangUp)
   try {
-    const connection = await withDeadline(() => dialling, FILE_CONNECT_TIMEOUT_MS, 'File stream connect')
+    const connection = await withDeadline(
+      () => untilAborted(dialling, signal),
+      FILE_CONNECT_TIMEOUT_MS,
+      'File stream connect',
+    )
     const { send, recv } = await step('File stream open', () => connection.openBi())
     await step('File request write', () => writeBytes(send, encodeFrame(signed)).then(() => send.finish()))
     const header = validateFileStreamHeader(await readFrame(recv, 'File stream read'))
