@@ -2,16 +2,27 @@ import assert from 'node:assert/strict'
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { hash } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { type TestContext, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { endOf, until } from '../../tests/support/until.ts'
 import { createSyncBridge, serverOptions } from './bridge.mts'
 import { insideOf, openSyncStore, type SyncStore } from './store.mts'
+import { chunkOf, importStep, pin } from './testing/host-requests.ts'
+import { serveStore } from './testing/served-store.ts'
 
 const [, , role, servedFolder] = process.argv
 
@@ -19,7 +30,14 @@ const [, , role, servedFolder] = process.argv
 if (role === 'serve') serve(servedFolder as string)
 else {
   test('every acknowledged write outlives kill -9', outlivesKills)
-  test('a full disk refuses writes and keeps all that was saved readable', survivesFullDisk)
+  test(
+    'a full disk refuses writes and keeps all that was saved readable',
+    onSmallDisk('4m', survivesFullDisk),
+  )
+  test(
+    'a piece of a snapshot that a full disk cut off is taken later',
+    onSmallDisk('24m', takesSnapshotLater),
+  )
   test('while nothing is written, the files are the same whether the app runs or not', restsAlike)
 }
 
@@ -100,40 +118,78 @@ function fillUp(store: SyncStore): number {
   }
 }
 
-function survivesFullDisk(context: { skip: (reason: string) => void }) {
-  return withFolder(async (folder) => {
+function onSmallDisk(size: string, work: (disk: string, context: TestContext) => Promise<void>) {
+  return withFolder(async (folder, context: TestContext) => {
     const disk = join(folder, 'disk')
     mkdirSync(disk)
-    if (spawnSync('mount', ['-t', 'tmpfs', '-o', 'size=4m', 'quorlin-test', disk]).status !== 0) {
+    if (spawnSync('mount', ['-t', 'tmpfs', '-o', `size=${size}`, 'quorlin-test', disk]).status !== 0) {
       return context.skip('mounting a small disk needs root')
     }
     try {
-      const directory = join(disk, 'store')
-      const filler = join(disk, 'filler')
-      writeFileSync(filler, Buffer.alloc(1_000_000))
-      let store = openSyncStore({ directory, environment: {} })
-      const saved = fillUp(store)
-      assert.ok(saved > 50)
-      for (let start = 0; start < 3; start++) {
-        assert.deepEqual(
-          store.list('notes').map((note) => note.saved),
-          Array.from({ length: saved }, (_, index) => index),
-        )
-        store.close()
-        rmSync(join(directory, 'store.sqlite-shm'), { force: true })
-        // Not even one byte is left for a file that a reader might need.
-        spawnSync('dd', ['if=/dev/zero', `of=${filler}${start}`, 'bs=512'])
-        store = openSyncStore({ directory, environment: {} })
-        assert.equal(fillUp(store), 0)
-      }
-      rmSync(filler)
-      store.create('notes', { saved })
-      assert.equal(store.list('notes').length, saved + 1)
-      store.close()
+      await work(disk, context)
     } finally {
       spawnSync('umount', [disk])
     }
-  })(context)
+  })
+}
+
+/** Not even one byte is left. */
+function writeFiller(path: string): void {
+  spawnSync('dd', ['if=/dev/zero', `of=${path}`, 'bs=512'])
+}
+
+async function survivesFullDisk(disk: string): Promise<void> {
+  const directory = join(disk, 'store')
+  const filler = join(disk, 'filler')
+  writeFileSync(filler, Buffer.alloc(1_000_000))
+  let store = openSyncStore({ directory, environment: {} })
+  const saved = fillUp(store)
+  assert.ok(saved > 50)
+  for (let start = 0; start < 3; start++) {
+    assert.deepEqual(
+      store.list('notes').map((note) => note.saved),
+      Array.from({ length: saved }, (_, index) => index),
+    )
+    store.close()
+    rmSync(join(directory, 'store.sqlite-shm'), { force: true })
+    // A reader might need a file of its own.
+    writeFiller(`${filler}${start}`)
+    store = openSyncStore({ directory, environment: {} })
+    assert.equal(fillUp(store), 0)
+  }
+  rmSync(filler)
+  store.create('notes', { saved })
+  assert.equal(store.list('notes').length, saved + 1)
+  store.close()
+}
+
+async function takesSnapshotLater(disk: string, context: TestContext): Promise<void> {
+  // SQLite's log would go when the store rests, and make room.
+  context.mock.timers.enable({ apis: ['setTimeout'] })
+  await using source = await serveStore('source')
+  await using target = await serveStore('target', { directory: join(disk, 'store') })
+  const text = 'x'.repeat(100_000)
+  for (let count = 0; count < 8; count++) source.store.create('notes', { text })
+  const { body: manifest } = await pin(source)
+  await importStep(target, 'begin', { manifest, mode: 'initial' })
+  // SQLite's log has reached its full size now: the database itself can write on without more room.
+  for (let count = 0; count < 60; count++) target.store.create('notes', { text })
+  const filler = join(disk, 'filler')
+  writeFiller(filler)
+  truncateSync(filler, statSync(filler).size - 100_000)
+  const takeAll = async () => {
+    const statuses: number[] = []
+    for (const { index } of manifest.chunks) {
+      const chunk = await chunkOf(source, manifest, index)
+      statuses.push((await importStep(target, 'chunk', { chunk })).status)
+    }
+    return statuses
+  }
+  assert.deepEqual(await takeAll(), [507, 507])
+  rmSync(filler)
+  assert.deepEqual(await takeAll(), [200, 200])
+  const { body } = await importStep(target, 'finalize', { snapshotId: manifest.id })
+  assert.equal(body.outcome, 'committed')
 }
 
 function digest(folder: string): Record<string, string> {

@@ -21,6 +21,7 @@ import {
   SNAPSHOT_IMPORT_RETENTION_MS,
 } from '../store-limits.mts'
 import { assertPlausible, assertPlausibleFrontier } from './counter-limit.mts'
+import { writeAll } from './files/content-folder.mts'
 import { isPartOf, latestLamport, PARTS, stateFromSnapshot } from './record-state.mts'
 import type { Replica } from './replica.mts'
 import type { Memory } from './replica-memory.mts'
@@ -151,7 +152,7 @@ export class SnapshotImports {
       try {
         // Pieces may come in any order: each has its place in the file.
         await using file = await open(this.#path(id), constants.O_RDWR | constants.O_CREAT, 0o600)
-        await file.write(text, offsetOf(manifest.chunks, chunk.index))
+        await writeAll(file, Buffer.from(text), offsetOf(manifest.chunks, chunk.index))
         await file.sync()
       } catch (error) {
         throw storageError(error)

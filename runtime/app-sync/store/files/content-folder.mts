@@ -158,7 +158,8 @@ export class ContentFolder {
   }
 }
 
-async function writeAll(file: FileHandle, piece: Uint8Array, position: number): Promise<void> {
+/** A disk that is nearly full may take a part of the bytes, without a failure. */
+export async function writeAll(file: FileHandle, piece: Uint8Array, position: number): Promise<void> {
   for (let written = 0; written < piece.byteLength; ) {
     const { bytesWritten } = await file.write(piece, written, piece.byteLength - written, position + written)
     written += bytesWritten
