@@ -48,15 +48,18 @@ function statusOf(error: unknown): number {
   return REFUSALS.has(code) ? 422 : 500
 }
 
+/** How a request fails whose sender leaves before its end, as a player does that goes on from another place. */
+const LEFT_EARLY = new Set<unknown>(['ERR_STREAM_PREMATURE_CLOSE', 'ECONNRESET'])
+
 /** Answers a failure with its code and words. One that nobody foresaw also goes to the app's log. */
 export function sendError(response: ServerResponse, error: unknown): void {
+  const { code } = error as { code?: unknown }
   const status = statusOf(error)
-  if (status === 500) console.error(error)
+  if (status === 500 && !LEFT_EARLY.has(code)) console.error(error)
   if (response.headersSent) {
     response.destroy()
     return
   }
-  const { code } = error as { code?: unknown }
   // The rest of a refused body would only hold up the next request.
   if (!response.req.complete) response.setHeader('connection', 'close')
   sendJson(
