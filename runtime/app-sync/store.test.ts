@@ -252,6 +252,20 @@ test('files go a month after their last record, and come back with it before', a
   assert.ok(!store.files.has(photo))
 })
 
+test('a file whose record comes back while another file is being removed stays', async (context) => {
+  const { content } = store.files
+  const save = (text: string) => store.files.save(Buffer.from(text), { name: 'a.png' })
+  const photos = [await save('one'), await save('two')]
+  await removeUnusedFiles(content, insideOf(store).replica)
+  const remove = content.remove.bind(content)
+  context.mock.method(content, 'remove', (hash: string) => {
+    store.create('photos', { photos })
+    return remove(hash)
+  })
+  await removeUnusedFiles(content, insideOf(store).replica, Date.now() + 31 * 86_400_000)
+  assert.equal(photos.filter((photo) => store.files.has(photo)).length, 1)
+})
+
 test('a file that a record mentions is kept and listed for other devices, or the write is refused', async () => {
   const { replica } = insideOf(store)
   const save = (name: string) => store.files.save(Buffer.from(name), { name })

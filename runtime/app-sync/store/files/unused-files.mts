@@ -33,7 +33,10 @@ export async function removeUnusedFiles(
   const expired = hashes('SELECT hash FROM unused_files WHERE since < ?', now - KEPT_UNUSED_MS).intersection(
     unused,
   )
-  for (const hash of expired) await content.remove(hash)
+  // Removing many takes a while, in which a record may come back, or the same file be stored once more.
+  const stillUnused =
+    'SELECT 1 FROM unused_files WHERE hash = ? AND hash NOT IN (SELECT hash FROM file_references)'
+  for (const hash of expired) if (database.get(stillUnused, hash)) await content.remove(hash)
   const added = unused.difference(known)
   const removed = known.difference(unused).union(expired)
   // Without a change nothing is written: the store stays at rest.
