@@ -379,13 +379,18 @@ test('while Connect is away edits wait, and the status says so', async () => {
 test('after a removal, what was sealed with the old key is set aside and catch-up sends it anew', async () => {
   await using group = await MeshGroup.start(3)
   const [a, b, c] = group.abc
+  b.write(1)
+  await group.until('a settled delivery', () => group.inStep && a.mesh.inboundQueue()[0]?.state === 'acked')
   await b.stop()
   a.write(1)
-  await group.until('the batch', () => c.records().length === 1 && queues(a).outboxItems === 1)
+  await group.until('the batch', () => c.records().length === 2 && queues(a).outboxItems === 1)
   await group.remove(c)
   await b.start()
   await group.settle()
-  assert.equal(b.records().length, 1)
-  assert(a.reasons().includes('obsolete-membership-epoch-outbound'))
+  assert.equal(b.records().length, 2)
+  assert.deepEqual(
+    ['outbound', 'inbound'].map((queue) => a.reasons().includes(`obsolete-membership-epoch-${queue}`)),
+    [true, false],
+  )
   assert.deepEqual([...a.mesh.members.keys()], [b.id])
 })

@@ -3,11 +3,27 @@ import type { MeshStore } from './mesh-store.ts'
 const CONTROL_TYPES_SQL = "('membership','data-generation','shape','sync-control')"
 const UNSETTLED_STATES_SQL = "('received','applying','app-committed','ack-pending')"
 
+/**
+ * The deliveries that still wait, by rowid. A month of settled ones stays beside them, and as `state` stands behind the
+ * envelope, a condition on it alone reads them all.
+ */
+export const UNSETTLED_INBOUND_SQL = `(SELECT rowid FROM mesh_inbound EXCEPT
+  SELECT rowid FROM mesh_inbound INDEXED BY mesh_inbound_settled WHERE state IN ('acked','rejected'))`
+
 export type Queue = 'outbox' | 'pending' | 'quarantine' | 'inbound-control' | 'inbound-ordinary'
 
 export type QueueUsage = { rows: number; bytes: number }
 
-type Tally = { table: string; queue: string; peer: string; body: string; counted: string; changes?: string }
+type Tally = {
+  table: string
+  queue: string
+  peer: string
+  body: string
+  counted: string
+  /** Finds the same rows as `counted` among those that are stored already. */
+  stored?: string
+  changes?: string
+}
 
 /** `@` stands for the row. */
 const TALLIES: Tally[] = [
@@ -33,13 +49,14 @@ const TALLIES: Tally[] = [
     peer: '@.sender_id',
     body: '@.envelope_json',
     counted: `@.state IN ${UNSETTLED_STATES_SQL}`,
+    stored: `stored.rowid IN ${UNSETTLED_INBOUND_SQL}`,
     changes: 'envelope_json, state',
   },
 ]
 
-function tallySql({ table, queue, peer, body, counted, changes }: Tally): string {
-  const add = (row: string, sign: number, from = '') =>
-    `INSERT INTO queue_totals SELECT ${queue}, ${peer}, ${sign}, ${sign} * octet_length(${body}) ${from} WHERE ${counted}
+function tallySql({ table, queue, peer, body, counted, stored = counted, changes }: Tally): string {
+  const add = (row: string, sign: number, rows = `WHERE ${counted}`) =>
+    `INSERT INTO queue_totals SELECT ${queue}, ${peer}, ${sign}, ${sign} * octet_length(${body}) ${rows}
       ON CONFLICT DO UPDATE SET rows = rows + excluded.rows, bytes = bytes + excluded.bytes;`.replaceAll(
       '@',
       row,
@@ -47,7 +64,7 @@ function tallySql({ table, queue, peer, body, counted, changes }: Tally): string
   const trigger = (name: string, event: string, steps: string) =>
     `CREATE TEMP TRIGGER ${table}_${name} AFTER ${event} ON ${table} BEGIN ${steps} END;`
   return [
-    add('stored', 1, `FROM ${table} AS stored`),
+    add('stored', 1, `FROM ${table} AS stored WHERE ${stored}`),
     trigger('added', 'INSERT', add('NEW', 1)),
     trigger('removed', 'DELETE', add('OLD', -1)),
     changes ? trigger('changed', `UPDATE OF ${changes}`, add('OLD', -1) + add('NEW', 1)) : '',

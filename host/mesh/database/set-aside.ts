@@ -1,6 +1,7 @@
 import type { MeshContext } from '../mesh-context.ts'
 import { clearShapeDeliveries } from '../shapes/shape-deliveries.ts'
 import { lastErrorText } from './mesh-store.ts'
+import { UNSETTLED_INBOUND_SQL } from './queue-indexes.ts'
 
 export interface QuarantineEntry {
   generation?: unknown
@@ -48,7 +49,7 @@ export function setAsideObsoleteEpoch({ db, identity, crypto, timestamp }: Depen
           timestamp(),
         )
       copy('?1, envelope_json', 'mesh_outbox', 'outbound')
-      copy('sender_id, envelope_json', 'mesh_inbound', 'inbound')
+      copy('sender_id, envelope_json', `mesh_inbound WHERE rowid IN ${UNSETTLED_INBOUND_SQL}`, 'inbound')
       copy('?1, operation_json', 'mesh_pending_operations', 'pending')
       for (const table of ['pending_operations', 'outbox', 'inbound', 'repairs', 'replay_progress']) {
         db.run(`DELETE FROM mesh_${table}`)

@@ -1,6 +1,7 @@
 import type { SQLInputValue } from 'node:sqlite'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { lastErrorText } from '../database/mesh-store.ts'
+import { UNSETTLED_INBOUND_SQL } from '../database/queue-indexes.ts'
 import type { MeshContext } from '../mesh-context.ts'
 
 export type InboundState = 'received' | 'applying' | 'app-committed' | 'ack-pending' | 'acked' | 'rejected'
@@ -122,7 +123,9 @@ export class InboundRows {
 
   /** The claims of a process that is gone. */
   releaseClaims(): void {
-    this.#deps.db.run("UPDATE mesh_inbound SET state = 'received' WHERE state = 'applying'")
+    this.#deps.db.run(
+      `UPDATE mesh_inbound SET state = 'received' WHERE rowid IN ${UNSETTLED_INBOUND_SQL} AND state = 'applying'`,
+    )
   }
 
   pruneSettledInbound(): void {
