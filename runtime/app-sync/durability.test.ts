@@ -2,16 +2,7 @@ import assert from 'node:assert/strict'
 import { type ChildProcess, spawn, spawnSync } from 'node:child_process'
 import { hash } from 'node:crypto'
 import { once } from 'node:events'
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  truncateSync,
-  writeFileSync,
-} from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -128,7 +119,7 @@ function onSmallDisk(size: string, work: (disk: string, context: TestContext) =>
     try {
       await work(disk, context)
     } finally {
-      spawnSync('umount', [disk])
+      spawnSync('umount', ['--lazy', disk])
     }
   })
 }
@@ -140,8 +131,6 @@ function writeFiller(path: string): void {
 
 async function survivesFullDisk(disk: string): Promise<void> {
   const directory = join(disk, 'store')
-  const filler = join(disk, 'filler')
-  writeFileSync(filler, Buffer.alloc(1_000_000))
   let store = openSyncStore({ directory, environment: {} })
   const saved = fillUp(store)
   assert.ok(saved > 50)
@@ -153,13 +142,16 @@ async function survivesFullDisk(disk: string): Promise<void> {
     store.close()
     rmSync(join(directory, 'store.sqlite-shm'), { force: true })
     // A reader might need a file of its own.
-    writeFiller(`${filler}${start}`)
+    writeFiller(join(disk, `filler-${start}`))
     store = openSyncStore({ directory, environment: {} })
     assert.equal(fillUp(store), 0)
   }
-  rmSync(filler)
+  spawnSync('mount', ['-o', 'remount,size=16m', disk])
   store.create('notes', { saved })
-  assert.equal(store.list('notes').length, saved + 1)
+  await until('the store to rest', () => isWithoutLog(directory))
+  const script = openSyncStore({ directory, environment: {} })
+  assert.equal(script.list('notes').length, saved + 1)
+  script.close()
   store.close()
 }
 
@@ -201,10 +193,14 @@ function digest(folder: string): Record<string, string> {
   )
 }
 
-/** At rest there is one file, whose header no longer tells of a log beside it. */
+/** The header of the file tells of a log beside it. */
+function isWithoutLog(folder: string): boolean {
+  return readFileSync(join(folder, 'store.sqlite'))[18] === 1
+}
+
 function isAtRest(folder: string): boolean {
   const names = readdirSync(folder).filter((name) => name.startsWith('store.sqlite'))
-  return names.length === 1 && readFileSync(join(folder, 'store.sqlite'))[18] === 1
+  return names.length === 1 && isWithoutLog(folder)
 }
 
 function restsAlike() {

@@ -216,6 +216,8 @@ export class StoreDatabase {
     if (!this.#writesAhead || this.#holds > 0 || !this.#connection.isOpen) return
     try {
       this.#writesAhead = this.#keepsLog('PRAGMA journal_mode = DELETE')
+      // Ends what `connect` began on a full disk: the lock goes with the next read.
+      if (!this.#writesAhead) this.exec('PRAGMA locking_mode = NORMAL; PRAGMA user_version')
     } catch {
       // Another program has the store open, or the disk is full: all is safe as it stands, and a later try ends it.
     }
