@@ -34,7 +34,7 @@ async function call(route, url, message) {
   if (!isOwnAddress(headers) || (isOtherSite && method !== 'GET'))
     return Response.json({ error: 'Only the app itself may do this, at 127.0.0.1' }, { status: 403 })
   try {
-    const body = method === 'GET' || method === 'HEAD' ? undefined : Readable.toWeb(message)
+    const body = method === 'GET' || method === 'HEAD' ? undefined : ReadableStream.from(piecesOf(message))
     const request = new Request(url, { method, headers, body, duplex: 'half' })
     const parts = Object.entries(route.pattern.exec(url).pathname.groups)
     const params = Object.fromEntries(parts.map(([name, text]) => [name, text && decodeURIComponent(text)]))
@@ -43,6 +43,15 @@ async function call(route, url, message) {
   } catch (error) {
     console.error(error)
     return Response.json({ error: error.message }, { status: error.status ?? 500 })
+  }
+}
+
+/** A route may stop reading anywhere: the rest is let go, or the connection's next request would wait behind it. */
+async function* piecesOf(message) {
+  try {
+    yield* message.iterator({ destroyOnReturn: false })
+  } finally {
+    message.resume()
   }
 }
 

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { request } from 'node:http'
+import { Agent, request } from 'node:http'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { after, before, test } from 'node:test'
 import { freePort } from '../../../platform/sandbox/testing/free-port.ts'
 import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
@@ -31,6 +32,8 @@ before(async () => {
         yield 'begun, '
         yield new Promise((resolve) => process.once('SIGTERM', () => setImmediate(resolve, 'done')))
       })()).pipeThrough(new TextEncoderStream())),
+      'POST /api/unread': () => 'done',
+      'POST /api/begun': async (request) => { for await (const _ of request.body) return 'done' },
       'GET /api/missing': () => { throw Object.assign(new Error('No such note'), { status: 404 }) },
     }`,
   )
@@ -87,6 +90,16 @@ test('a route answers with data, a response or its error', async () => {
   const [status, page] = await call('/some/page', { headers: { accept: 'text/html' } })
   assert.equal(status, 200)
   assert.match(String(page), /<div id="root">/)
+})
+
+test('what a route leaves of a body holds up no later request', async () => {
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 })
+  for (const path of ['unread', 'begun', 'unread']) {
+    const sent = request(`${url}/api/${path}`, { agent, method: 'POST' }).end(Buffer.alloc(1_000_000))
+    const [response] = await once(sent, 'response')
+    assert.equal(await text(response), '"done"')
+  }
+  agent.destroy()
 })
 
 test('other sites in the browser can neither read the app nor change it', async () => {
