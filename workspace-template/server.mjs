@@ -22,6 +22,8 @@ async function respond(message, response, next) {
   const reply = await call(route, url, message)
   response.statusCode = reply.status
   response.setHeaders(reply.headers)
+  // An answer that a route has fetched is decoded by now, whatever its headers say.
+  if (reply.url) for (const name of ['content-encoding', 'content-length']) response.removeHeader(name)
   await pipeline(reply.body ? Readable.fromWeb(reply.body) : [], response).catch(() => response.destroy())
 }
 

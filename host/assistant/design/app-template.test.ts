@@ -2,10 +2,12 @@ import assert from 'node:assert/strict'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { Agent, request } from 'node:http'
+import { Agent, createServer, request } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { after, before, test } from 'node:test'
+import { gzipSync } from 'node:zlib'
 import { freePort } from '../../../platform/sandbox/testing/free-port.ts'
 import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
 
@@ -32,6 +34,7 @@ before(async () => {
         yield 'begun, '
         yield new Promise((resolve) => process.once('SIGTERM', () => setImmediate(resolve, 'done')))
       })()).pipeThrough(new TextEncoderStream())),
+      'GET /api/fetched': (request) => fetch(new URL(request.url).searchParams.get('from')),
       'POST /api/unread': () => 'done',
       'POST /api/begun': async (request) => { for await (const _ of request.body) return 'done' },
       'GET /api/missing': () => { throw Object.assign(new Error('No such note'), { status: 404 }) },
@@ -90,6 +93,16 @@ test('a route answers with data, a response or its error', async () => {
   const [status, page] = await call('/some/page', { headers: { accept: 'text/html' } })
   assert.equal(status, 200)
   assert.match(String(page), /<div id="root">/)
+})
+
+test('a route can hand on what it has fetched', async () => {
+  const service = createServer((_, response) =>
+    response.writeHead(200, { 'content-encoding': 'gzip' }).end(gzipSync('"sunny"')),
+  )
+  await using _ = service.listen(0, '127.0.0.1')
+  await once(service, 'listening')
+  const from = `http://127.0.0.1:${(service.address() as AddressInfo).port}`
+  assert.equal(await (await fetch(`${url}/api/fetched?from=${from}`)).json(), 'sunny')
 })
 
 test('what a route leaves of a body holds up no later request', async () => {
