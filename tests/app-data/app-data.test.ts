@@ -194,6 +194,18 @@ test('a file that is still on another device shows by itself when it arrives', a
   await page.getByRole('img', { name: 'far.svg' }).waitFor()
 })
 
+test('a listener that fails keeps no change from the others', async () => {
+  const page = await openWindow()
+  const heard = await page.evaluate(`import('/quorlin/sync/changes.js').then(({ subscribe, tell }) => {
+    const heard = []
+    subscribe((changes) => changes.some(({ collection }) => collection === 'tasks'))
+    subscribe((changes) => heard.push(changes))
+    tell(null)
+    return heard
+  })`)
+  assert.deepEqual(heard, [null])
+})
+
 test('what would not do what it looks like fails in the page too, and says what to write', async () => {
   const page = await openWindow()
   const outcome = (call: string) =>

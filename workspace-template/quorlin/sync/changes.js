@@ -14,7 +14,14 @@ export function subscribe(listener) {
 
 /** Null stands for any number of changes: some may have been missed. */
 export function tell(changes) {
-  for (const listener of [...listeners]) listener(changes)
+  for (const listener of [...listeners]) {
+    // One that fails must not keep the news from the others, nor hold up the writes that wait for this.
+    try {
+      listener(changes)
+    } catch (error) {
+      reportError(error)
+    }
+  }
 }
 
 function connect() {
