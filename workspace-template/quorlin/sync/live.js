@@ -74,7 +74,8 @@ function showAgain(collection) {
 function forgetPatches() {
   const shown = [...reads.values()]
   for (const patch of patches) {
-    const covers = (read) => read.collection === patch.collection && read.readAt < patch.savedAt
+    const covers = ({ collection, id, readAt }) =>
+      collection === patch.collection && (!id || id === patch.id) && readAt < patch.savedAt
     if (patch.savedAt <= step && !shown.some(covers)) patches.delete(patch)
   }
 }
