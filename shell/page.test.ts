@@ -308,6 +308,8 @@ test('what fails in the app is reported with its place in the source', async () 
     ],
   )
   assert.match(reports[1]!.stack, /^Error: Oops/)
+  // Half of this address looks like a place in a file. The app's own call must not fail over it.
+  await app.evaluate(() => console.error(new Error('Nothing answers at http://[fd00:1:2::3]/')))
 })
 
 test('without a graphics card the flat mark stands in, and the 3D renderer is never evaluated', async () => {

@@ -9,7 +9,7 @@ const ANSWER_WITHIN_MS = 400
 /** The first place in the app's own code that a stack names; its packages are served from `node_modules`. */
 export function placeInApp(stack: string | undefined): Place | null {
   for (const [, source, line, column] of (stack ?? '').matchAll(/(https?:\/\/[^\s()]+?):(\d+):(\d+)/g))
-    if (new URL(source!).origin === location.origin && !source!.includes('/node_modules/'))
+    if (URL.parse(source!)?.origin === location.origin && !source!.includes('/node_modules/'))
       return { source: source!, line: Number(line), column: Number(column) }
   return null
 }
