@@ -4,6 +4,9 @@ import { createRoot } from 'react-dom/client'
 import { App } from './App'
 import './styles.css'
 
-applyMode(matchMedia('(prefers-color-scheme: dark)').matches ? Mode.Dark : Mode.Light)
+const prefersDark = matchMedia('(prefers-color-scheme: dark)')
+const followSystem = () => applyMode(prefersDark.matches ? Mode.Dark : Mode.Light)
+prefersDark.addEventListener('change', followSystem)
+followSystem()
 
 createRoot(document.getElementById('root')!).render(<App />)

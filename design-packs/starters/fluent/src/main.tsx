@@ -3,10 +3,15 @@ import { createRoot } from 'react-dom/client'
 import { App } from './App'
 import './styles.css'
 
-const theme = matchMedia('(prefers-color-scheme: dark)').matches ? webDarkTheme : webLightTheme
+const root = createRoot(document.getElementById('root')!)
+const prefersDark = matchMedia('(prefers-color-scheme: dark)')
 
-createRoot(document.getElementById('root')!).render(
-  <FluentProvider theme={theme}>
-    <App />
-  </FluentProvider>,
-)
+function render() {
+  root.render(
+    <FluentProvider theme={prefersDark.matches ? webDarkTheme : webLightTheme}>
+      <App />
+    </FluentProvider>,
+  )
+}
+prefersDark.addEventListener('change', render)
+render()
