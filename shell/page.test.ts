@@ -312,6 +312,16 @@ test('what fails in the app is reported with its place in the source', async () 
   await app.evaluate(() => console.error(new Error('Nothing answers at http://[fd00:1:2::3]/')))
 })
 
+test('an app that floods the window with reports gets few of them through', async () => {
+  const app = await showApp()
+  await app.evaluate(() => {
+    for (let count = 0; count < 1000; count++) parent.postMessage({ __quorlin: 'diag', message: 'Oops' }, '*')
+    parent.postMessage({ __quorlin: 'file:save-copy' }, '*')
+  })
+  await page.waitForFunction(() => scriptedHost.callsOf('fileSaveCopy').length === 1)
+  assert.ok((await calls('reportDiag')).length < 500)
+})
+
 test('without a graphics card the flat mark stands in, and the 3D renderer is never evaluated', async () => {
   await play({
     answers: { appRuntimeStatus: { value: runtimeStatus('stopped') }, appRuntimeStart: 'never' },

@@ -1,8 +1,7 @@
+import { reportLimit } from './report-limit.ts'
 import { type Place, placeInApp, placeInSource } from './source-place.ts'
 
 type Send = (message: { __quorlin: 'diag'; [member: string]: unknown }) => void
-
-const REPORTS_A_SECOND = 10
 
 function textOf(value: unknown): string {
   if (value instanceof Error) return `${value.name}: ${value.message}`
@@ -30,15 +29,11 @@ function consoleText(values: unknown[]): string {
 
 /** Tells the window of every uncaught error and everything that the app logs as an error, in order. */
 export function reportErrors(send: Send): void {
-  let second = 0
-  let count = 0
+  const withinLimit = reportLimit()
   let last = Promise.resolve()
 
   function report(level: string, message: string, stack?: string, served: Place | null = placeInApp(stack)) {
-    // A page caught in a loop fails thousands of times a second, and its first failures say it all.
-    const now = Math.floor(performance.now() / 1000)
-    if (now !== second) [second, count] = [now, 0]
-    if (++count > REPORTS_A_SECOND) return
+    if (!withinLimit()) return
     const place = served && placeInSource(served)
     last = last.then(async () =>
       send({

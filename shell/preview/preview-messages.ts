@@ -2,6 +2,7 @@ import { toast } from 'sonner'
 import type { ChannelArgument } from '../../host/core/ipc/channels.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { toastFailure } from '../bridge/call-results.ts'
+import { reportLimit } from '../preview-script/report-limit.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { sanitizePickedElement } from './picked-element.ts'
 import { previewTexts } from './texts.ts'
@@ -82,6 +83,7 @@ export function hearPreview(
   const origin = pageOrigin(url)
   if (origin === null) return () => {}
   const ui = useShellUiStore.getState()
+  const withinLimit = reportLimit()
   let copying = false
 
   async function saveCopy(reference: unknown) {
@@ -117,6 +119,8 @@ export function hearPreview(
         void saveCopy(message.reference)
         return
       case 'diag':
+        // Our script in the app keeps to the limit, but the app's own scripts can post as much as they like.
+        if (!withinLimit()) return
         // A report that cannot be kept is not worth disturbing the person for.
         shellApi()
           .reportDiag(message.report)
