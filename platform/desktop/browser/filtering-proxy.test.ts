@@ -89,3 +89,27 @@ test('the connection goes to an address that was judged, whatever the name says 
   assert.deepEqual(judged, [['127.0.0.1'], ['127.0.0.1']])
   assert.deepEqual(reached, ['rebound.example'])
 })
+
+test('an answer that cannot be passed on ends its own request and nothing else', async (t) => {
+  const answers = [
+    'HTTP/1.1 099 Strange\r\n\r\n',
+    'HTTP/1.1 200 \x01\r\n\r\n',
+    'HTTP/1.1 200 OK\r\nTrailer: Expires\r\nContent-Length: 2\r\n\r\nhi',
+  ]
+  const app = net.createServer((socket) => socket.once('data', () => socket.end(answers.shift()!)))
+  await new Promise<void>((resolve) => app.listen(0, '127.0.0.1', resolve))
+  t.after(() => app.close())
+  const proxy = new FilteringProxy(new PageHost())
+  t.after(() => proxy.close())
+  proxy.setGuard(() => true)
+  const { hostname: host, port } = new URL(await proxy.listen())
+  const path = `http://127.0.0.1:${(app.address() as net.AddressInfo).port}/`
+  const password = Buffer.from(Object.values(proxy.credentials).join(':')).toString('base64')
+  const headers = { 'proxy-authorization': `Basic ${password}` }
+  const get = () =>
+    new Promise((resolve) => {
+      const request = http.get({ host, port, path, headers }, (response) => resolve(response.statusCode))
+      request.on('error', () => resolve('no answer'))
+    })
+  assert.deepEqual([await get(), await get(), await get()], ['no answer', 'no answer', 200])
+})

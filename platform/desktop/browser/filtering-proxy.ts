@@ -7,7 +7,15 @@ import { PAGE_RULES, type PageHost } from './page-host.ts'
 
 type RequestGuard = (url: string) => boolean | Promise<boolean>
 
-const HOP_HEADERS = ['proxy-authorization', 'proxy-connection', 'connection', 'keep-alive', 'te', 'upgrade']
+const HOP_HEADERS = [
+  'proxy-authorization',
+  'proxy-connection',
+  'connection',
+  'keep-alive',
+  'te',
+  'trailer',
+  'upgrade',
+]
 const CONNECT_TIMEOUT_MS = 30_000
 const TLS_HANDSHAKE = 0x16
 const TLS_ACCESS_DENIED = Buffer.from([0x15, 3, 3, 0, 2, 2, 49])
@@ -101,10 +109,16 @@ export class FilteringProxy {
     })
     outgoing.on('response', (answer) => {
       const headers = request.headers['sec-fetch-dest'] === 'document' ? PAGE_RULES : []
-      response.writeHead(answer.statusCode!, answer.statusMessage, [
-        ...withoutHopHeaders(answer.rawHeaders),
-        ...headers,
-      ])
+      try {
+        response.writeHead(answer.statusCode!, answer.statusMessage, [
+          ...withoutHopHeaders(answer.rawHeaders),
+          ...headers,
+        ])
+      } catch {
+        // Node reads answers that it refuses to write, such as a status of 099.
+        response.destroy()
+        return
+      }
       pipeline(answer, response, () => connection.destroy())
     })
     outgoing.on('error', () => response.destroy())
