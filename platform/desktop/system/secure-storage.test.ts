@@ -15,14 +15,21 @@ function lockKeyring(around: TestSurroundings): void {
   execFileSync('gdbus', ['call', '--session', ...service, ...method], { env: around.environment })
 }
 
-test('text is sealed with a key that only the keyring holds', async (t) => {
-  const around = surroundings(t)
+/** Gives the storage of a data folder, as each start of the application makes it. */
+async function openKeyring(around: TestSurroundings): Promise<(folder: string) => KeyringStorage> {
   await around.openBus()
   around.start('gnome-keyring-daemon', ['--unlock', '--components=secrets', '--foreground'], 'a password')
   const tools = new ExternalTools(around.environment)
   const open = (folder: string) => new KeyringStorage(tools, () => around.path(folder))
   const storage = open('data')
   await until('the keyring is open', () => storage.isAvailable())
+  return open
+}
+
+test('text is sealed with a key that only the keyring holds', async (t) => {
+  const around = surroundings(t)
+  const open = await openKeyring(around)
+  const storage = open('data')
   const [sealed, again] = await Promise.all([
     storage.encryptString('token ü'),
     storage.encryptString('token ü'),
@@ -44,6 +51,17 @@ test('text is sealed with a key that only the keyring holds', async (t) => {
   assert.equal(await open('data').isAvailable(), false)
   await assert.rejects(open('data').encryptString('x'), { code: 'NO_KEYRING' })
   assert.equal(await storage.decryptString(sealed), 'token ü')
+})
+
+test('a key that the keyring does not give is not replaced', async (t) => {
+  const around = surroundings(t)
+  const open = await openKeyring(around)
+  const sealed = await open('data').encryptString('token')
+  const secretTool = new ExternalTools(around.environment).find('secret-tool')
+  around.tool('secret-tool', `test "$1" = lookup && exit 1; exec ${secretTool} "$@"`)
+  await assert.rejects(open('data').encryptString('x'), { code: 'NO_KEYRING' })
+  rmSync(around.path('tools', 'secret-tool'))
+  assert.equal(await open('data').decryptString(sealed), 'token')
 })
 
 test('without a keyring nothing is sealed, started or written', async (t) => {

@@ -12,6 +12,9 @@ const QUESTION_TIMEOUT_MS = 10_000
 /** The keyring agrees on a session key with each caller, and syncs its file after a change. */
 const SECRET_TIMEOUT_MS = 20_000
 const RECHECK_MS = 500
+const SERVICE = 'org.freedesktop.secrets'
+const SERVICE_OBJECT = '/org/freedesktop/secrets'
+const NO_ITEMS = '(@ao [], @ao [])'
 
 /**
  * Seals with AES-256-GCM under a random key that only the person's keyring holds. The data directory keeps the
@@ -75,9 +78,14 @@ export class KeyringStorage implements SecureStorage {
   async #fetchKey(): Promise<Buffer> {
     if (!(await this.#keyringIsOpen()))
       throw new DesktopError('NO_KEYRING', 'The keyring is missing or locked')
-    const name = ['application', 'quorlin', 'key', await this.#keyName()]
+    const attributes = { application: 'quorlin', key: await this.#keyName() }
+    const name = Object.entries(attributes).flat()
     const stored = await this.#lookUp(name)
     if (stored) return stored
+    // A look-up that failed reads like one that found nothing, and a new key would replace the one that is there.
+    const search = ['org.freedesktop.Secret.Service.SearchItems', JSON.stringify(attributes)]
+    if ((await this.#ask(SERVICE, SERVICE_OBJECT, search)).trim() !== NO_ITEMS)
+      throw new DesktopError('NO_KEYRING', 'The keyring did not give the key')
     const fresh = randomBytes(32)
     await this.#tools.run('secret-tool', ['store', '--label=Quorlin', ...name], {
       input: fresh.toString('base64url'),
@@ -118,19 +126,18 @@ export class KeyringStorage implements SecureStorage {
     const { DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR } = this.#tools.environment
     // Without an address the tool would start a bus of its own.
     if (!DBUS_SESSION_BUS_ADDRESS && !XDG_RUNTIME_DIR) return false
-    const service = 'org.freedesktop.secrets'
     const bus = await this.#ask('org.freedesktop.DBus', '/org/freedesktop/DBus', [
       'org.freedesktop.DBus.NameHasOwner',
-      service,
+      SERVICE,
     ])
     if (!bus.includes('true')) return false
-    const alias = await this.#ask(service, '/org/freedesktop/secrets', [
+    const alias = await this.#ask(SERVICE, SERVICE_OBJECT, [
       'org.freedesktop.Secret.Service.ReadAlias',
       'default',
     ])
     const collection = /'(\/[^']+)'/.exec(alias)?.[1]
     if (!collection) return false
-    const locked = await this.#ask(service, collection, [
+    const locked = await this.#ask(SERVICE, collection, [
       'org.freedesktop.DBus.Properties.Get',
       'org.freedesktop.Secret.Collection',
       'Locked',
