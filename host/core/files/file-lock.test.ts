@@ -42,6 +42,7 @@ test('only a lock whose holder is gone is taken over', () => {
   const cases: [name: string, content: string, modified: Date | null, taken: boolean][] = [
     ['dead holder', lockRecord(deadPid), null, true],
     ['live holder', lockRecord(process.ppid), old, false],
+    ['live number, from before the computer started', lockRecord(process.ppid, '2020-01-01'), null, true],
     ['no holder, young', '', null, false],
     ['no holder, old', '{', old, true],
     ['our number, from before this process', lockRecord(process.pid, '2020-01-01T00:00:00.000Z'), null, true],

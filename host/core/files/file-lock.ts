@@ -9,6 +9,7 @@ import {
   unlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { uptime } from 'node:os'
 import { dirname, isAbsolute } from 'node:path'
 import { CodedError, hasErrorCode } from '../coded-error.ts'
 import { plainObject } from '../loose-values.ts'
@@ -34,6 +35,7 @@ interface FileLockRecord {
   acquiredAt: string
 }
 
+const COMPUTER_STARTED_AT = Date.now() - uptime() * 1000
 const PROCESS_STARTED_AT = Date.now() - process.uptime() * 1000
 const heldTokens = new Set<string>()
 const sleepCell = new Int32Array(new SharedArrayBuffer(4))
@@ -162,11 +164,13 @@ function isStale(lockPath: string, staleAfterMs: number): boolean {
   if (typeof pid !== 'number' || !Number.isInteger(pid) || pid <= 0) {
     return Date.now() - modifiedAt >= staleAfterMs
   }
-  if (pid !== process.pid) return !processExists(pid)
+  const given = Date.parse(String(acquiredAt))
+  const since = Number.isNaN(given) ? modifiedAt : given
+  // After a power cut the number may belong to any program.
+  if (pid !== process.pid) return since < COMPUTER_STARTED_AT || !processExists(pid)
   // Our own process id on a lock that this thread doesn't hold: a worker of ours has it, or it was left by an
   // earlier process that had the same number.
-  const since = Date.parse(String(acquiredAt))
-  return !heldTokens.has(String(token)) && (Number.isNaN(since) ? modifiedAt : since) < PROCESS_STARTED_AT
+  return !heldTokens.has(String(token)) && since < PROCESS_STARTED_AT
 }
 
 function processExists(pid: number): boolean {
