@@ -133,6 +133,10 @@ test('a fault is told with its place', () => {
       },
       'connections: must be an object with at most 16 connection slots',
     ],
+    [
+      { connections: Object.fromEntries(Array.from({ length: 2000 }, (_, index) => [`slot${index}`, {}])) },
+      'value: must hold at most 2000 values',
+    ],
   ]
   for (const [value, fault] of cases) assert.deepEqual(faultsOf(value), [fault])
 })

@@ -2,6 +2,7 @@ import { basename, join, posix, resolve } from 'node:path'
 import { z } from 'zod'
 import { CodedError, errorMessage } from '../coded-error.ts'
 import { readUntrustedFile } from '../files/untrusted-file.ts'
+import { plainObject } from '../loose-values.ts'
 import { isLoopbackAddress } from '../net/addresses.ts'
 import { formatSchemaError } from '../schema-checks.ts'
 import { connectionDeclaration } from './connection-declarations.ts'
@@ -172,13 +173,33 @@ const appRuntimeConfig = z.strictObject({
     })
     .nullable()
     .default(null),
-  connections: z
-    .record(declaredName, connectionDeclaration, {
-      error: (issue) => nameFault(issue) ?? CONNECTION_LIMIT,
-    })
-    .refine((slots) => Object.keys(slots).length <= 16, CONNECTION_LIMIT)
+  connections: judged((slots) =>
+    Object.keys(plainObject(slots)).length > 16 ? new Refusal(CONNECTION_LIMIT) : slots,
+  )
+    .pipe(
+      z.record(declaredName, connectionDeclaration, {
+        error: (issue) => nameFault(issue) ?? CONNECTION_LIMIT,
+      }),
+    )
     .default({}),
 })
+
+/** Far more than an app needs. To judge a file of 1 MiB that is full of faults takes 20 seconds. */
+const MAX_VALUES = 2000
+
+function holdsTooMuch(config: unknown): boolean {
+  const values = [config]
+  for (const value of values) {
+    const members = typeof value === 'object' && value !== null ? Object.values(value) : []
+    if (values.length + members.length > MAX_VALUES) return true
+    values.push(...members)
+  }
+  return false
+}
+
+const boundedConfig = judged((config) =>
+  holdsTooMuch(config) ? new Refusal(`must hold at most ${MAX_VALUES} values`) : config,
+).pipe(appRuntimeConfig)
 
 /** How an app wants to be run, with every default filled in. */
 export type AppRuntimeConfig = z.output<typeof appRuntimeConfig> & {
@@ -202,7 +223,7 @@ export function normalizeAppRuntimeConfig(
   value: unknown = {},
   { configPath = DEFAULT_FILE_NAME, exists = true } = {},
 ): AppRuntimeConfig {
-  return { ...parseConfigValue(appRuntimeConfig, value, configPath), configPath, exists }
+  return { ...parseConfigValue(boundedConfig, value, configPath), configPath, exists }
 }
 
 export const DEFAULT_APP_RUNTIME_CONFIG = deepFreeze(normalizeAppRuntimeConfig())
