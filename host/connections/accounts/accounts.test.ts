@@ -1,9 +1,13 @@
 import assert from 'node:assert/strict'
 import { randomBytes } from 'node:crypto'
+import { mkdtempDisposableSync, readdirSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { redactText } from '../../core/redaction.ts'
 import { filesHolding } from '../testing/files-holding.ts'
 import { openTestDevice } from '../testing/test-device.ts'
+import { ConnectionRepository } from './connection-repository.ts'
 
 const identity = { provider: 'custom-oauth', providerAccountId: 'ada', audience: 'oauth:1' }
 const bundle = { ...identity, accessToken: 'an-access-value', tokenType: '', scopes: ['b', 'a', 'b'] }
@@ -26,6 +30,18 @@ test('a second sign-in keeps the account’s id, and another audience is another
   repository.upsert({ ...identity, audience: 'oauth:2', encryptedBundle })
   assert.equal(repository.list({ provider: 'custom-oauth' }).length, 2)
   assert.deepEqual(repository.list({ provider: 'api-key' }), [])
+})
+
+test('damaged accounts are set aside, and keep nothing from starting', (t) => {
+  const told = t.mock.method(console, 'error', () => {})
+  using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-accounts-'))
+  const dbPath = join(folder.path, 'connections.sqlite')
+  writeFileSync(dbPath, 'x'.repeat(8192))
+  const repository = new ConnectionRepository({ dbPath })
+  assert.deepEqual(repository.list(), [])
+  repository.close()
+  const [aside] = readdirSync(folder.path).filter((name) => name !== 'connections.sqlite')
+  assert.ok(String(told.mock.calls[0]?.arguments).includes(aside!))
 })
 
 test('disconnecting wipes every version of the sealed bytes from the files', () => {

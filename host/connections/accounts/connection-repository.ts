@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import { basename } from 'node:path'
 import type { DatabaseSync } from 'node:sqlite'
 import type { CustomConnectionDeclaration, OAuthAuth } from '../../core/app-config/connection-declarations.ts'
-import { openSqliteDatabase, runInTransaction } from '../../core/files/sqlite.ts'
+import { openOrReplaceDatabase, runInTransaction } from '../../core/files/sqlite.ts'
 import { plainObject, tryParseJson } from '../../core/loose-values.ts'
 import type { AccountStatus } from '../../core/records/connection-records.ts'
 import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
@@ -85,8 +86,12 @@ export class ConnectionRepository {
 
   constructor({ dbPath, now = () => new Date(), createId = randomUUID }: ConnectionRepositoryOptions) {
     if (!dbPath) throw new Error('Connection database path is required')
-    this.#db = openSqliteDatabase(dbPath)
-    this.#db.exec(SCHEMA)
+    const { db, damage } = openOrReplaceDatabase(dbPath, (db) => db.exec(SCHEMA))
+    this.#db = db
+    if (damage) {
+      const name = basename(damage.backupPath)
+      console.error(`Outside accounts were damaged and set aside as ${name}; connect them again.`)
+    }
     this.#now = () => now().toISOString()
     this.#createId = createId
   }
