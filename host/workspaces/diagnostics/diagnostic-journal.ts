@@ -141,6 +141,8 @@ export function createDiagnosticJournal(options: DiagnosticJournalOptions) {
 
   enableIncrementalVacuum(db)
   db.exec(SCHEMA)
+  // By default the main loop waits for the disk at each event. So only a power cut can cost the last ones.
+  db.exec('PRAGMA synchronous = NORMAL')
 
   const insert = db.prepare(`
     INSERT INTO _quorlin_diagnostic_journal
