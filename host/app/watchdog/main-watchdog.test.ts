@@ -112,6 +112,7 @@ test('silence counts only when the watchdog itself was awake', () => {
     [{ lastHeartbeat: 79_999 }, 'heartbeat-timeout'],
     [{ parentAlive: false }, 'parent-exited'],
     [{ lastTick: 79_999, lastHeartbeat: 0, parentAlive: false }, 'timer-drift'],
+    [{ lastTick: 80_400, lastHeartbeat: 79_900 }, 'timer-drift'],
   ]
   for (const [change, decision] of cases)
     assert.equal(mainWatchdogDecision({ ...moment, ...change }), decision)

@@ -26,8 +26,9 @@ export function mainWatchdogDecision({
   timeoutMs,
   parentAlive,
 }: WatchdogMoment): 'timer-drift' | 'wait' | Intervention {
-  // This process stood still itself, as in a sleep of the computer: it can't tell who was silent.
-  if (now - lastTick > timeoutMs) return 'timer-drift'
+  // This process stood still itself, as in a sleep of the computer: it can't tell who was silent. After a sleep just
+  // short of the time-out, the last heartbeat would already be too old.
+  if (now - lastTick > timeoutMs / 2) return 'timer-drift'
   if (!parentAlive) return 'parent-exited'
   return now - lastHeartbeat <= timeoutMs ? 'wait' : 'heartbeat-timeout'
 }
