@@ -75,7 +75,14 @@ export function createConfigStore(options: ConfigStoreOptions) {
   const { grants } = config.hostFolders
   const { bindings } = config.connections
 
-  const write = () => writeJsonAtomic(options.configPath, config)
+  let closed = false
+
+  function write(): void {
+    // The app may have been opened again, and its changes would be lost. Or it lies in the trash: then a write brings its
+    // old folder back, which keeps it there.
+    if (closed) throw new CodedError('SESSION_DISPOSED', 'These settings belong to an app that is closed')
+    writeJsonAtomic(options.configPath, config)
+  }
 
   const store = (into: Record<string, LooseRecord>, key: string, value: LooseRecord): LooseRecord => {
     into[key] = value
@@ -196,6 +203,11 @@ export function createConfigStore(options: ConfigStoreOptions) {
       delete bindings[slot]
       write()
       return { slot, removed }
+    },
+
+    /** Refuses every later change. */
+    close(): void {
+      closed = true
     },
   }
 }

@@ -11,7 +11,7 @@ import { buildSettings } from './settings-part.ts'
 test('restored preferences with which the app could not be opened again are refused', () => {
   using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-settings-'))
   const configPath = join(folder.path, 'config.json')
-  const context = { paths: { configPath }, sendEvent() {} } as unknown as KernelContext
+  const context = { paths: { configPath }, sendEvent() {}, stopIn() {} } as unknown as KernelContext
   const { config, reloadPreferences } = buildSettings(context, { diagnostics: {} as DiagnosticsRecorder })
   writeJsonAtomic(configPath, { settings: { thinkingLevel: 'endless' } })
   assert.throws(reloadPreferences, /Stored assistant settings are invalid/)

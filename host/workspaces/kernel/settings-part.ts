@@ -24,7 +24,7 @@ function assertUsableSettings(settings: unknown): void {
 }
 
 export function buildSettings(
-  { paths, sendEvent }: KernelContext,
+  { paths, sendEvent, stopIn }: KernelContext,
   { diagnostics }: { diagnostics: DiagnosticsRecorder },
 ) {
   const config = createConfigStore({
@@ -39,6 +39,7 @@ export function buildSettings(
       })
     },
   })
+  stopIn('close-database', config.close)
   const settings = config.getSettings()
   assertUsableSettings(settings)
   collectSecretValues(settings)

@@ -161,6 +161,17 @@ test('an app opens with a damaged settings file and a damaged journal, and tells
   assert.ok(aside.every((name, index) => told[1 - index]?.includes(name)))
 })
 
+test('a setting that is saved after its app was closed does not keep the app in the trash', async () => {
+  await using host = openHost()
+  await host.call('workspace-create', { name: 'First' })
+  const { config, record } = host.kernel.activeSession!.kernel
+  const { localWorkspaceId } = record
+  assert.equal((await host.call('workspace-trash', { localWorkspaceId })).ok, true)
+  // As when the person chooses a folder in a dialog that has outlived its app.
+  assert.throws(() => config.saveSettings({}), { code: 'SESSION_DISPOSED' })
+  assert.equal((await host.call('workspace-restore', { localWorkspaceId })).ok, true)
+})
+
 test('sharing connects to an app that is ready, but not to one that a health check of the opening has started', async () => {
   const connect = mock.fn()
   await using host = openHost((context, needs) => {
