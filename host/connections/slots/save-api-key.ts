@@ -5,7 +5,7 @@ import type { ConnectionBinding } from '../../workspaces/config-store.ts'
 import type { ConnectionRepository } from '../accounts/connection-repository.ts'
 import type { CredentialVault } from '../accounts/credential-vault.ts'
 import { connectionError, reviewChangedError } from '../connection-error.ts'
-import type { Grant, WorkspaceSlots } from './workspace-slots.ts'
+import type { WorkspaceSlots } from './workspace-slots.ts'
 
 const MIN_KEY_LENGTH = 4
 const MAX_KEY_LENGTH = 8192
@@ -17,7 +17,6 @@ export interface ApiKeyEntry {
   digest: string
   key: string
   username?: string
-  signal?: Grant['signal']
 }
 
 interface Needs {
@@ -29,7 +28,7 @@ interface Needs {
 /** Seals the key as an account of this device, and binds the slot to it. */
 export async function saveApiKey(
   { slots, repository, vault }: Needs,
-  { slot, digest, signal, ...entry }: ApiKeyEntry,
+  { slot, digest, ...entry }: ApiKeyEntry,
 ): Promise<ConnectionBinding> {
   const { info } = await slots.declared(slot)
   if (info && digest !== info.digest) throw reviewChangedError(info.custom.service)
@@ -51,7 +50,7 @@ export async function saveApiKey(
     email: user?.email,
     encryptedBundle: await vault.seal({ ...owner, accessToken: secret, tokenType: 'Key', scopes: [] }),
   })
-  return slots.bind({ slot, connectionId, digest, signal })
+  return slots.bind({ slot, connectionId, digest })
 }
 
 function parseKey(given: string): string {

@@ -2,13 +2,14 @@ import { CodedError } from '../../core/coded-error.ts'
 import type { ConnectionAccount, ConnectionRequirement } from '../../core/records/connection-records.ts'
 import type { OAuthCoordinator } from '../oauth/oauth-coordinator.ts'
 import { providerScopesFor } from '../providers/provider-catalog.ts'
-import type { Grant, WorkspaceSlots } from './workspace-slots.ts'
+import type { WorkspaceSlots } from './workspace-slots.ts'
 
 export interface SlotSignIn {
   slot: string
   /** For a custom slot: the digest of the declaration that the person saw. */
   digest?: string
-  signal?: Grant['signal']
+  /** Aborts when the app is closed. */
+  signal?: AbortSignal
 }
 
 /** Signs in through the browser, and binds the slot to the account as it was declared when the sign-in began. */
@@ -23,7 +24,7 @@ export async function signInSlot(
     throw new CodedError('REVIEW_CHANGED', `${custom.service} changed since review`)
   }
   const account = await signIn(oauth, requirement, signal)
-  await slots.bind({ slot, connectionId: account.connectionId, operations, digest: reviewDigest, signal })
+  await slots.bind({ slot, connectionId: account.connectionId, operations, digest: reviewDigest })
   return account
 }
 

@@ -132,15 +132,14 @@ test('a key is checked, stored once, and its label never shows most of it', asyn
   assert.deepEqual(device.service.listAccounts(), [])
   device.keyring.locked = false
 
-  // The keyring may ask the person, who closes the app meanwhile.
-  const closed = { signal: AbortSignal.abort(), digest: await app.digest('plain') }
-  await assert.rejects(app.saveApiKey({ slot: 'plain', key: KEY, ...closed }), { name: 'AbortError' })
-  assert.equal(await app.state('plain'), 'not_connected')
-
   for (const key of [KEY, KEY, 'seven77']) await app.connectKey('plain', key)
   await app.connectKey('basic', KEY, 'ada@example.org')
   const names = device.service.listAccounts().map(({ email, label }) => email ?? label)
   assert.deepEqual(names.sort(), ['Plantbook key ••••', 'Plantbook key ••••1234', 'ada@example.org'])
+
+  // The keyring may ask the person, who closes the app meanwhile.
+  app.closeSettings()
+  await assert.rejects(app.connectKey('plain', KEY), { code: 'SESSION_DISPOSED' })
 })
 
 test('a turn is announced only for a slot that asks for more and needs the person', async () => {

@@ -35,8 +35,6 @@ export interface Grant {
   operations?: string[]
   /** For a custom slot: the digest of the declaration that the person saw. */
   digest?: string
-  /** Aborts when the app is closed. */
-  signal?: AbortSignal
 }
 
 export interface GrantedSlot extends DeclaredSlot {
@@ -94,10 +92,8 @@ export class WorkspaceSlots {
     return { removed: removed.sort() }
   }
 
-  async bind({ slot, connectionId, operations, digest, signal }: Grant): Promise<ConnectionBinding> {
+  async bind({ slot, connectionId, operations, digest }: Grant): Promise<ConnectionBinding> {
     const declared = await this.declared(slot)
-    // A closed app's config store is stale: a write through it would undo what was saved since.
-    signal?.throwIfAborted()
     const { definition, info } = declared
     const account = this.#options.repository.get(connectionId)
     if (!account) throw connectionError('MISSING_CONNECTION', 'Choose or add an account connection')

@@ -47,11 +47,12 @@ export function openTestDevice(options: Partial<ConnectionsServiceOptions> = {})
       db: owned.use(openSqliteDatabase(join(root, 'journal.sqlite'))),
     })
     const audit = createAudit(journal)
+    const configStore = createConfigStore({ configPath: join(root, 'config.json') })
     const connections = service.forWorkspace({
       localWorkspaceId: workspaceId,
       workspaceId,
       loadDeclaration: () => loadAppRuntimeConfig(root),
-      configStore: createConfigStore({ configPath: join(root, 'config.json') }),
+      configStore,
       audit: (operation, detail) => audit('connections', operation, operation, detail),
       startOperation: (operation) => journal.startOperation(operation),
     })
@@ -63,6 +64,7 @@ export function openTestDevice(options: Partial<ConnectionsServiceOptions> = {})
       ...connections,
       journal,
       declare,
+      closeSettings: configStore.close,
       digest,
       allow,
       state: async (slot: string) => (await requirement(slot)).state,

@@ -30,7 +30,7 @@ export function registerConnectionsIpc(
     await connections.review(slot, digest)
   })
   ipc.handle('connection-key-save', async (_event, entry) => {
-    await connections.saveApiKey({ ...entry, signal: closed.signal })
+    await connections.saveApiKey(entry)
     changed()
   })
   ipc.handle('connection-bind', async (_event, grant) => {
