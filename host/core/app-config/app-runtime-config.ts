@@ -76,7 +76,9 @@ function variableFault(name: string, value: unknown): string | null {
     return 'is reserved or secret-bearing; declare a connection for credentials instead'
   if (typeof value !== 'string' || value.includes('\0')) return 'must be a string without NUL bytes'
   if (SECRET_VALUE_PATTERN.test(value)) return 'appears to contain a secret value'
-  return /\$\{[^}]+\}/.test(value) ? 'cannot interpolate host or secret environment values' : null
+  // In two steps: one pattern for a whole reference would read on from every "${" in a value without an end.
+  const references = /\$\{[^}]/.test(value.slice(0, value.lastIndexOf('}') + 1))
+  return references ? 'cannot interpolate host or secret environment values' : null
 }
 
 const environment = z
