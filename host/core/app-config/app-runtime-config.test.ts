@@ -141,6 +141,13 @@ test('a fault is told with its place', () => {
   for (const [value, fault] of cases) assert.deepEqual(faultsOf(value), [fault])
 })
 
+test('a long value is judged in linear time', () => {
+  const start = process.threadCpuUsage()
+  for (const unit of ['${', '-eyJ'])
+    assert.deepEqual(faultsOf({ app: { env: { A: unit.repeat(100_000) } } }), [])
+  assert.ok(process.threadCpuUsage(start).user < 5e6)
+})
+
 test('all faults are told at once', () => {
   const faults = faultsOf({
     version: 3,

@@ -9,17 +9,18 @@ const SECRETS = [
   String.raw`(?<!\w)sk-[\w-]{16,}`,
   String.raw`(?<!\w)gh[pousr]_[A-Za-z0-9]{20,}`,
 ]
-const WEB_TOKEN_START = String.raw`(?<!\w)eyJ[\w-]{8,}\.[\w-]{8,}\.`
 
-export const SECRET_VALUE_PATTERN = new RegExp(
-  [...SECRETS, String.raw`${WEB_TOKEN_START}[\w-]{8,}`].join('|'),
-)
+/** The look-ahead judges the dotted parts once; without it a run of "-eyJ" would be read to its end from each of them. */
+const webToken = (signature: string) =>
+  String.raw`(?<![\w-])(?=[\w-]+\.[\w-]{8,}\.${signature})[\w-]*?(?<!\w)eyJ[\w-]{8,}\.`
+
+export const SECRET_VALUE_PATTERN = new RegExp([...SECRETS, webToken(String.raw`[\w-]{8,}`)].join('|'))
 
 /** Stricter, for what is sent to an outside service. */
 export const CONNECTION_CREDENTIAL_PATTERN = new RegExp(
   [
     ...SECRETS,
-    WEB_TOKEN_START,
+    webToken(''),
     String.raw`(?<!\w)lin_api_[A-Za-z0-9]{8,}`,
     String.raw`(?<!\w)xox[abprs]-[A-Za-z0-9-]{8,}`,
   ].join('|'),
