@@ -77,10 +77,12 @@ test('refusals name what is wrong and change nothing', async () => {
   const registry = root.open()
   const app = await registry.create({ name: 'App' })
   const id = app.localWorkspaceId
-  const joined = await registry.createJoined({
-    workspaceId: '0f9f7f3c-1111-4111-8111-111111111111',
-    authority: { key: 'k', certificate: { workspaceId: '0f9f7f3c-1111-4111-8111-111111111111' } },
-  })
+  const workspaceId = '0f9f7f3c-1111-4111-8111-111111111111'
+  const join = () =>
+    registry.createJoined({ workspaceId, authority: { key: 'k', certificate: { workspaceId } } })
+  const left = await join()
+  registry.trash(left.localWorkspaceId)
+  const joined = await join()
   const before = readFileSync(registry.paths.registryPath, 'utf8')
   const tooLong = 'workspace name must contain 1-120 visible characters'
   const cases: [string, string, () => unknown][] = [
@@ -99,14 +101,11 @@ test('refusals name what is wrong and change nothing', async () => {
       'Only the owner of this shared app can rename it.',
       () => registry.rename(joined.localWorkspaceId, 'Mine'),
     ],
+    ['WORKSPACE_EXISTS', 'This shared workspace already exists locally', join],
     [
       'WORKSPACE_EXISTS',
       'This shared workspace already exists locally',
-      () =>
-        registry.createJoined({
-          workspaceId: joined.workspaceId,
-          authority: { key: 'k', certificate: { workspaceId: joined.workspaceId } },
-        }),
+      () => registry.restore(left.localWorkspaceId),
     ],
   ]
   for (const [code, message, act] of cases) await assert.rejects(async () => act(), { code, message })

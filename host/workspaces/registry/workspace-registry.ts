@@ -147,10 +147,7 @@ export class WorkspaceRegistry {
     joinRequestId = null,
   }: CreateJoinedOptions): Promise<WorkspaceEntry> {
     const sharedId = assertUuid(workspaceId, 'shared workspace ID')
-    const known = this.#read().workspaces
-    if (known.some((record) => record.lifecycle === 'active' && record.workspaceId === sharedId)) {
-      throw userError('WORKSPACE_EXISTS', 'This shared workspace already exists locally')
-    }
+    this.#refuseSecond(sharedId)
     if (!authority?.key || authority.certificate?.workspaceId !== sharedId) {
       throw new CodedError('INVALID_INPUT', 'Joined workspace authority is incomplete')
     }
@@ -323,6 +320,9 @@ export class WorkspaceRegistry {
   }
 
   restore(localWorkspaceId: string): WorkspaceRecord {
+    const record = this.#find(this.#read(), localWorkspaceId)
+    // A shared app may have been joined again since.
+    if (record.lifecycle === 'trash') this.#refuseSecond(record.workspaceId)
     return this.#move(localWorkspaceId, 'trash', 'active')
   }
 
@@ -354,6 +354,14 @@ export class WorkspaceRegistry {
       await removeTreeInPieces(doomedFolder(this.paths, id))
     } catch {
       // The app is gone from the list; what is left of it is removed at the next start.
+    }
+  }
+
+  /** Two apps would take part in the same sharing as one device. */
+  #refuseSecond(workspaceId: string): void {
+    const { workspaces } = this.#read()
+    if (workspaces.some((record) => record.lifecycle === 'active' && record.workspaceId === workspaceId)) {
+      throw userError('WORKSPACE_EXISTS', 'This shared workspace already exists locally')
     }
   }
 
