@@ -51,6 +51,17 @@ test('what an app wrote is there after a stop, and belongs to the person outside
   await second.stopWithTimeout(PATIENCE_MS)
 })
 
+test('records that a power cut has emptied keep no app from starting', async () => {
+  const options = await describe('emptied')
+  const folder = join(opened.home, 'sandboxes/emptied')
+  await mkdir(folder)
+  for (const name of ['sandbox.json', 'running.json']) await writeFile(join(folder, name), '')
+  assert.ok((await library.Sandbox.list()).sandboxes.every(({ name }) => name !== 'emptied'))
+  const started = await library.Sandbox.create(options)
+  assert.equal((await shell(started, 'echo here')).stdout, 'here\n')
+  await started.stopWithTimeout(PATIENCE_MS)
+})
+
 test('commands get what they were given, and tell how they ended', async () => {
   const cases: [string, string, number, string | RegExp][] = [
     [

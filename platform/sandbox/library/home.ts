@@ -30,18 +30,19 @@ export function checkedName(name: string): string {
   return name
 }
 
-/** Null when there is none. */
+/** Null when there is none, or only the empty file that a power cut leaves of a new one. */
 export async function readRecord<Record>(path: string): Promise<Record | null> {
   try {
-    return JSON.parse(await readFile(path, 'utf8')) as Record
+    const text = await readFile(path, 'utf8')
+    return text === '' ? null : (JSON.parse(text) as Record)
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return null
     throw error
   }
 }
 
-export async function writeRecord(path: string, record: object): Promise<void> {
+export async function writeRecord(path: string, record: object, { flush = false } = {}): Promise<void> {
   const staged = `${path}.${randomUUID()}`
-  await writeFile(staged, `${JSON.stringify(record, null, 2)}\n`, { mode: 0o600 })
+  await writeFile(staged, `${JSON.stringify(record, null, 2)}\n`, { mode: 0o600, flush })
   await rename(staged, path)
 }

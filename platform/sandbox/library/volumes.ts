@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Labels, VolumeRecord, Volumes } from '../sandbox.ts'
@@ -58,7 +59,7 @@ export const Volume: Volumes = {
     const folder = volumeFolder(options.name)
     await mkdir(homeFolder('volumes'), { recursive: true, mode: 0o700 })
     // A creation that was killed leaves a folder without a record.
-    if (!(await readRecord(join(folder, RECORD)))) await rm(folder, { recursive: true, force: true })
+    if (!existsSync(join(folder, RECORD))) await rm(folder, { recursive: true, force: true })
     await mkdir(folder, { mode: 0o700 })
     const sizeMib = options.kind === 'disk' ? options.sizeMib : options.quotaMib
     // Only root can have the kernel mount an image; through FUSE an install takes many times as long.
@@ -66,12 +67,9 @@ export const Volume: Volumes = {
     try {
       if (storage === 'image') await runHelper('format-disk', join(folder, 'disk.raw'), String(sizeMib))
       else await mkdir(join(folder, 'files'), { mode: 0o755 })
-      await writeRecord(join(folder, RECORD), {
-        kind: options.kind,
-        sizeMib,
-        labels: options.labels,
-        storage,
-      })
+      const record: StoredVolume = { kind: options.kind, sizeMib, labels: options.labels, storage }
+      // Without its record the app's data would be lost, so it must survive a power cut.
+      await writeRecord(join(folder, RECORD), record, { flush: true })
     } catch (error) {
       await rm(folder, { recursive: true, force: true })
       throw error
