@@ -28,6 +28,7 @@ const NETWORK = 'hosts'
 const PRIVATE_HOST = '10.87.65.2'
 const PUBLIC_HOST = '198.51.100.7'
 const NAME_SERVER = '127.87.65.53'
+const LATE_ADDRESS = '10.87.66.1'
 
 const NAMES: Record<string, string> = {
   'public.example': PUBLIC_HOST,
@@ -64,16 +65,20 @@ after(async () => {
   for (const end of cleanUp) end()
 })
 
-/** `ip` and `nft`, each of which fails once for a file beside it; the guest's root runs them too. */
+/**
+ * `ip` and `nft`, each of which fails once for a file beside it; the guest's root runs them too. After the helper's
+ * first look at the machine's addresses there is another one.
+ */
 async function writeFailingPrograms(): Promise<string> {
   const folder = join(opened.home, 'programs')
   await mkdir(folder)
   await chmod(folder, 0o777)
   await chmod(opened.home, 0o755)
   for (const name of ['ip', 'nft']) {
-    const real = `PATH=/usr/sbin:/usr/bin:/sbin:/bin exec ${name} "$@"`
-    const script = `#!/bin/sh\nrm "$0.fails" 2>/dev/null && exit 1\n${real}\n`
-    await writeFile(join(folder, name), script, { mode: 0o755 })
+    const real = `PATH=/usr/sbin:/usr/bin:/sbin:/bin ${name}`
+    const late = `mkdir "$0.looked" 2>/dev/null && ${real} address add ${LATE_ADDRESS}/32 dev lo\nexit 0`
+    const script = `#!/bin/sh\nrm "$0.fails" 2>/dev/null && exit 1\n${real} "$@" || exit\n`
+    await writeFile(join(folder, name), name === 'ip' ? script + late : script, { mode: 0o755 })
   }
   return folder
 }
@@ -190,11 +195,8 @@ print(socket.gethostbyname('public.example'))`
   assert.equal(await python(script), `${PUBLIC_HOST}\n`)
 })
 
-test('an address that the host gets later is closed as well, if not at once', { skip }, async () => {
-  const failures = ['ip', 'nft'].map((name) => join(opened.home, 'programs', `${name}.fails`))
-  for (const file of failures) await writeFile(file, '')
-  const address = '10.87.66.1'
-  ip(`address add ${address}/32 dev lo`)
+/** Tries a service of the host until the guest is refused. */
+async function triesUntilRefused(address: string): Promise<string> {
   const script = `
 import time
 for _ in range(1200):
@@ -204,10 +206,19 @@ for _ in range(1200):
     time.sleep(0.05)`
   await using server = createServer((socket) => socket.end()).listen(0, address)
   await once(server, 'listening')
-  assert.equal(
-    await python(script, address, String((server.address() as { port: number }).port)),
-    'refused\n',
-  )
+  return await python(script, address, String((server.address() as { port: number }).port))
+}
+
+test('an address that the host got while the guest started is closed', { skip }, async () => {
+  assert.equal(await triesUntilRefused(LATE_ADDRESS), 'refused\n')
+})
+
+test('an address that the host gets later is closed as well, if not at once', { skip }, async () => {
+  const failures = ['ip', 'nft'].map((name) => join(opened.home, 'programs', `${name}.fails`))
+  for (const file of failures) await writeFile(file, '')
+  const address = '10.87.66.2'
+  ip(`address add ${address}/32 dev lo`)
+  assert.equal(await triesUntilRefused(address), 'refused\n')
   assert.deepEqual(failures.filter(existsSync), [])
 })
 

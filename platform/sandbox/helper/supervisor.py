@@ -24,6 +24,8 @@ class Supervisor:
         self.agent = (agent_program, agent_sockets)
         self.selector = selectors.DefaultSelector()
         self.volumes = mounts.Volumes(with_kernel=os.geteuid() == 0)
+        # Watched from before the first look: one that comes while the guest starts must be closed too.
+        self.address_watch = network.watch_host_addresses()
         self.addresses = network.host_addresses()
         self.addresses_changed = False
         self.running_file = f'{plan["folder"]}/running.json'
@@ -103,9 +105,8 @@ class Supervisor:
         self.resolver = Resolver(self.selector, datagrams, listener, self.plan['network'], lambda: self.addresses)
 
     def serve(self):
-        watch = network.watch_host_addresses()
         ended = os.pidfd_open(self.processes['inner'])
-        self.selector.register(watch, 1, lambda: self.on_address_change(watch))
+        self.selector.register(self.address_watch, 1, self.on_address_change)
         self.selector.register(0, 1, self.on_order)
         self.selector.register(ended, 1, None)
         self.end_network_with_guest()
@@ -121,10 +122,10 @@ class Supervisor:
             if self.addresses_changed:
                 self.close_new_addresses()
 
-    def on_address_change(self, watch):
+    def on_address_change(self):
         self.addresses_changed = True
         try:
-            watch.recv(65536)
+            self.address_watch.recv(65536)
         except OSError:
             # So many changes at once that some were dropped; the list below has them all.
             pass
