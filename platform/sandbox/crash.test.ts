@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { existsSync, readFileSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { commandLines } from '../../tests/support/installation/processes.ts'
-import { PATIENCE_MS } from '../../tests/support/until.ts'
+import { PATIENCE_MS, until } from '../../tests/support/until.ts'
 import { testAsOrdinaryUser } from './testing/test-as-ordinary-user.ts'
 import { describeSandbox, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
 
@@ -69,3 +70,20 @@ for (const [what, others] of Object.entries(killed)) {
     await again.stopWithTimeout(PATIENCE_MS)
   })
 }
+
+test('a guest whose processes were all killed has not ended before its disks are written', async () => {
+  const { library, home } = opened
+  const guest = await library.Sandbox.create(await describeSandbox(library, home, 'unwritten'))
+  await guest.execWith('/bin/sh', { args: ['-c', 'head -c 50000000 /dev/urandom > /state/large'] })
+  const note = JSON.parse(await readFile(join(home, 'sandboxes/unwritten/running.json'), 'utf8'))
+  for (const { pid } of [note.supervisor, ...Object.values<{ pid: number }>(note.processes)]) {
+    process.kill(pid, 'SIGKILL')
+  }
+  await until('the crash', async () => (await library.Sandbox.get('unwritten')).state === 'crashed')
+  const files = Object.keys(note.loopDevices).map((device) => `/sys/block/${device}/loop/backing_file`)
+  const disks = files.filter(existsSync).map((file) => readFileSync(file, 'utf8'))
+  assert.deepEqual(
+    disks.filter((disk) => disk.startsWith(home)),
+    [],
+  )
+})

@@ -42,6 +42,11 @@ function imageBehind(loopDevice: string): string | null {
   }
 }
 
+/** The kernel detaches a loop device only when all its data is in the image file. */
+function hasDiskInUse({ loopDevices }: RunningNote): boolean {
+  return Object.entries(loopDevices).some(([device, image]) => imageBehind(device) === image)
+}
+
 function send(signal: NodeJS.Signals, target: ProcessIdentity): void {
   try {
     if (isAlive(target)) process.kill(target.pid, signal)
@@ -66,8 +71,8 @@ export class RunningGuest {
     const note = await this.#note()
     if (!note) return 'stopped'
     if (isAlive(note.supervisor)) return note.phase
-    // Its supervisor was killed, and something it had started lives on.
-    return Object.values(note.processes).some(isAlive) ? 'running' : 'crashed'
+    // Its supervisor was killed, and something it had started lives on, or its data is still being written.
+    return Object.values(note.processes).some(isAlive) || hasDiskInUse(note) ? 'running' : 'crashed'
   }
 
   /** Rejects after the time; the guest then goes on ending and can still be killed. */
@@ -112,11 +117,7 @@ export class RunningGuest {
     const left = Object.values(guest)
     while (left.some(isAlive) && performance.now() < patience) await pause(deadline)
     for (const one of left) send('SIGKILL', one)
-    // The kernel detaches a loop device only when all its data is in the image file.
-    const disks = Object.entries(note.loopDevices)
-    while (left.some(isAlive) || disks.some(([device, image]) => imageBehind(device) === image)) {
-      await pause(deadline)
-    }
+    while (left.some(isAlive) || hasDiskInUse(note)) await pause(deadline)
     for (const folder of note.madeFolders) await rmdir(folder).catch(() => {})
     await rm(join(this.#folder, NOTE), { force: true })
   }
