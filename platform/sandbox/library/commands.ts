@@ -104,6 +104,7 @@ class RunningCommand implements ExecStream {
         this.#add({ type: 'started', pid: Number(message.pid) })
         this.#started.resolve()
       } else if (kind === 'X') {
+        if (!this.#isStarted) throw new Error('A command ended that never started')
         this.#add({ type: 'exited', code: Number(message.code) })
         this.#end(null)
       } else {

@@ -19,6 +19,7 @@ const LIES = {
   'a frame that never ends': [frame('O', '', 2 ** 31)],
   'an answer that is none': [frame('S', '{')],
   'one start after the other': [started, started],
+  'an end without a start': [frame('X', '{"code":0}')],
   'output that nobody made room for': [started, ...Array(3).fill(frame('O', 'x'.repeat(7_000_000)))],
 }
 
