@@ -108,7 +108,8 @@ export function createCheckpoint(
         'Nothing portable to checkpoint — project only contains local installs, caches, or secrets.',
       )
     }
-    writeFileSync(join(staging, CHECKPOINT_META_FILE), `${JSON.stringify(meta, null, 2)}\n`)
+    // A checkpoint whose metadata a power cut has emptied could not be put back.
+    writeFileSync(join(staging, CHECKPOINT_META_FILE), `${JSON.stringify(meta, null, 2)}\n`, { flush: true })
     renameSync(staging, join(checkpointsDir, id))
     return meta
   } finally {
