@@ -49,3 +49,18 @@ test('a server that logs every failed probe is probed early five times, then at 
   await assert.rejects(app.start(), /did not become ready/)
   assert.ok(probes <= 3 + 5, `${probes} probes`)
 })
+
+test('a clock that is set forward does not end the wait for an app', async ({ mock }) => {
+  const later = Date.now() + 3_600_000
+  let probes = 0
+  const app = new AppRuntime({
+    backend: new ScriptedBackend(),
+    appRoot: '/nowhere',
+    loadConfig: async () => normalizeAppRuntimeConfig({}),
+    healthCheck: async () => {
+      mock.method(Date, 'now', () => later)
+      return ++probes > 1
+    },
+  })
+  assert.equal((await app.start()).state, 'running')
+})

@@ -246,9 +246,9 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
     const { signal } = run.readiness
     const { readyTimeoutMs, healthIntervalMs, healthRequestTimeoutMs } = this.config!.app
     const healthUrl = this.#status.healthUrl!
-    const deadline = Date.now() + readyTimeoutMs
+    const deadline = performance.now() + readyTimeoutMs
     let earlyProbes = 0
-    while (Date.now() < deadline) {
+    while (performance.now() < deadline) {
       if (signal.aborted || this.#isOvertaken(run)) throw abortError('App readiness check was canceled')
       if (this.#handle !== handle || this.#status.state === 'failed') {
         throw new CodedError('APP_EXITED', this.#status.error ?? 'App process exited before becoming ready')
@@ -257,7 +257,7 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
         if (!this.#isOvertaken(run, handle)) this.#move('running', { readyAt: now(), error: null })
         return
       }
-      const pause = Math.min(healthIntervalMs, deadline - Date.now())
+      const pause = Math.min(healthIntervalMs, deadline - performance.now())
       if (pause <= 0) continue
       const endedEarly = await this.#pause(pause, signal, earlyProbes < MAX_EARLY_PROBES ? handle : null)
       if (endedEarly) earlyProbes++

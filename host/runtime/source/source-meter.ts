@@ -43,7 +43,7 @@ export class SourceMeter {
     if (folder === null) return 0
     try {
       const bytes = await this.#options.sourceWork.run('sourceBytes', folder, this.#options.quotaBytes + 1)
-      if (folder === this.#folder) this.#last = { bytes, at: Date.now() }
+      if (folder === this.#folder) this.#last = { bytes, at: performance.now() }
       return bytes
     } finally {
       if (folder === this.#folder) this.#walk = null
@@ -94,7 +94,7 @@ export class SourceMeter {
 
   async #recent(): Promise<number> {
     // A little under the interval, or every other tick of the timer would find the last count fresh.
-    const fresh = this.#last && Date.now() - this.#last.at < this.#options.intervalMs / 2
+    const fresh = this.#last && performance.now() - this.#last.at < this.#options.intervalMs / 2
     return fresh ? this.#last!.bytes : this.count()
   }
 
