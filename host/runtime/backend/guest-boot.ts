@@ -1,7 +1,8 @@
 import { realpathSync } from 'node:fs'
 import type { Mount, PortBinding, RunningSandbox, SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
 import { ExecutionContractError } from '../contract/execution-contract.ts'
-import { type FolderGrant, isCanonicalFolder } from '../folders/folder-grants.ts'
+import type { FolderGrant } from '../folders/folder-grants.ts'
+import { canonicalGrantFolder } from '../folders/folder-inspection.ts'
 import { type GuestLayout, type GuestVolume, guestBaseEnv } from '../policy/guest-layout.ts'
 import { buildNetworkPolicy } from '../policy/network-policy.ts'
 import { ownerLabels, sandboxNameOf } from '../sandbox/sandbox-identity.ts'
@@ -27,10 +28,11 @@ export interface GuestPlan {
   stopTimeoutMs: number
 }
 
-function mountsOf(plan: GuestPlan): Mount[] {
+async function mountsOf(plan: GuestPlan): Promise<Mount[]> {
   const { layout, sourcePath, appSyncRuntimePath, folderGrants, volumes } = plan
   // The person may have deleted or unplugged a folder since granting it; the app runs with the others.
-  const presentGrants = folderGrants.filter(({ hostPath }) => isCanonicalFolder(hostPath))
+  const found = await Promise.allSettled(folderGrants.map(({ hostPath }) => canonicalGrantFolder(hostPath)))
+  const presentGrants = folderGrants.filter((_, index) => found[index]!.status === 'fulfilled')
   const { quotaMib: _, ...workspace } = layout.workspace
   return [
     { kind: 'bind', hostPath: sourcePath, ...workspace, statVirtualization: 'strict' },
@@ -73,7 +75,7 @@ function mountsOf(plan: GuestPlan): Mount[] {
   ]
 }
 
-export function startGuest({ Sandbox }: SandboxLibrary, plan: GuestPlan): Promise<RunningSandbox> {
+export async function startGuest({ Sandbox }: SandboxLibrary, plan: GuestPlan): Promise<RunningSandbox> {
   const { instanceId, layout, cpus, memoryMiB, port } = plan
   const network = { policy: buildNetworkPolicy(port.guestPort), maxConnections: MAX_CONNECTIONS }
   const common = {
@@ -82,7 +84,7 @@ export function startGuest({ Sandbox }: SandboxLibrary, plan: GuestPlan): Promis
     memoryMib: memoryMiB,
     user: 'quorlin',
     security: 'restricted' as const,
-    mounts: mountsOf(plan),
+    mounts: await mountsOf(plan),
     port,
   }
   if (plan.systemSnapshotPath !== null) {

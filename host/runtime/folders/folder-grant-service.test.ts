@@ -8,6 +8,8 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import promises from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { test } from 'node:test'
@@ -134,6 +136,26 @@ test('a folder that has gone while the app is open does not stand in the way of 
   rmSync(here.path('gone'), { recursive: true })
   await service.revoke(id)
   assert.deepEqual([here.guest.mounted, statuses()], [[], ['gone unavailable', 'private revoked']])
+})
+
+test('a drive that never answers costs its folder, not the opening of the app', async ({ mock }) => {
+  using here = computer()
+  const { grant } = here.open()
+  for (const name of ['far', 'near']) await grant(here.folder(name))
+  const { lstat } = promises
+  const silent = mock.method(promises, 'lstat', (path: string) => {
+    if (path !== here.path('far')) return lstat(path)
+    // The deadline is the only timer.
+    setImmediate(() => mock.timers.runAll())
+    return new Promise(() => {})
+  })
+  syncBuiltinESMExports()
+  mock.timers.enable({ apis: ['setTimeout'] })
+  const reopened = here.open()
+  await reopened.service.initialize()
+  silent.mock.restore()
+  syncBuiltinESMExports()
+  assert.deepEqual([here.guest.mounted, reopened.statuses()], [['near'], ['far unavailable', 'near granted']])
 })
 
 test('a cancelled question of the system stores nothing', async () => {

@@ -13,7 +13,7 @@ export interface FolderGrant {
   readonly mode: 'read' | 'write'
 }
 
-export function isCanonicalFolder(path: string): boolean {
+function isCanonicalFolder(path: string): boolean {
   try {
     return statSync(path).isDirectory() && realpathSync(path) === path
   } catch {

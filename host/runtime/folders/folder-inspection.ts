@@ -1,16 +1,23 @@
 import { lstat, opendir, realpath } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
+import { withDeadline } from '../../core/async/deadline.ts'
 import { CodedError, errorCode, errorMessage, userError } from '../../core/coded-error.ts'
 
 const MAX_ENTRIES = 100_000
+/** A network drive that is out of reach may never answer. */
+const ANSWER_TIMEOUT_MS = 20_000
 
 export function refusedFolder(reason: string): CodedError {
   return userError('FOLDER_GRANT_REFUSED', reason)
 }
 
 /** The absolute path of a real folder that no link leads to. */
-export async function canonicalGrantFolder(given: string): Promise<string> {
-  const path = resolve(given)
+export function canonicalGrantFolder(given: string): Promise<string> {
+  const found = findRealFolder(resolve(given))
+  return withDeadline(found, ANSWER_TIMEOUT_MS, 'Folder access', 'FOLDER_UNAVAILABLE')
+}
+
+async function findRealFolder(path: string): Promise<string> {
   const found = await lstat(path).catch((cause) => {
     const userMessage = 'Selected folder is unavailable'
     const message = `${userMessage}: ${errorCode(cause) ?? errorMessage(cause)}`
