@@ -50,6 +50,8 @@ test('several may load an image at once, and one that nothing starts from any mo
     await mkdir(dirname(join(home, record)), { recursive: true })
     await writeFile(join(home, record), JSON.stringify({ image: { digest: `sha256:${digest}` } }))
   }
+  await mkdir(join(home, 'sandboxes/emptied'))
+  await writeFile(join(home, 'sandboxes/emptied/sandbox.json'), '')
   await Promise.all([1, 2, 3].map(() => run(opened.helper, words, { env })))
   const left = await readdir(images)
   assert.equal(left.length, 3)

@@ -76,7 +76,8 @@ def _remove_unused(home, images, loaded):
         if 'snapshot.json' in files:
             records.append(f'{folder}/snapshot.json')
             inner.clear()
-    for record in records:
+    # A power cut may have emptied one that was new.
+    for record in filter(os.path.getsize, records):
         with open(record) as file:
             others.discard(_hex(json.load(file)['image']['digest']))
     for name in others:
