@@ -31,6 +31,7 @@ export const CLEAR_COMMAND = [
   ...['find', 'node_modules', '-mindepth', '1', '-maxdepth', '1', '!', '-name', MARKER_NAME],
   ...['-exec', 'rm', '-rf', '{}', '+'],
 ]
+export const FLUSH_COMMAND = ['sync', '--file-system', 'node_modules']
 const MAX_MARKER_BYTES = 16_384
 const MAX_PACKAGE_FILE_BYTES = 64 * 1024 * 1024
 

@@ -47,7 +47,7 @@ test('packages of an install that was cut off are cleared before the next one', 
   app.ran.length = 0
   await app.ensure()
   await app.ensure()
-  assert.deepEqual(app.ran, ['find node_modules', 'npm install'])
+  assert.deepEqual(app.ran, ['find node_modules', 'npm install', 'sync --file-system'])
 })
 
 test('packages without a marker are verified, unless the process was killed while it installed them', async () => {
@@ -65,5 +65,5 @@ test('packages without a marker are verified, unless the process was killed whil
   await app.ensure()
   app.files.clear()
   await app.ensure()
-  assert.deepEqual(app.ran, ['find node_modules', 'npm install', 'npm ls'])
+  assert.deepEqual(app.ran, ['find node_modules', 'npm install', 'sync --file-system', 'npm ls'])
 })

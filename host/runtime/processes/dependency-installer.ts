@@ -11,6 +11,7 @@ import {
   CLEAR_COMMAND,
   DependencyMarkerFile,
   dependencyFingerprint,
+  FLUSH_COMMAND,
   type GuestImageIdentity,
   hasPackageFile,
   installCommand,
@@ -133,6 +134,9 @@ export class DependencyInstaller {
       result = await this.#run(command, INSTALL_TIMEOUT_MS)
       progress()
       requireInstalled(result)
+      // Else a power cut can leave empty packages beside a marker file that takes them for ready.
+      if (marker) await this.#run(FLUSH_COMMAND, INSTALL_TIMEOUT_MS)
+      progress()
       // The install may have written the lock file.
       await marker?.write('ready', this.#fingerprint(packageManager), packageManager)
       await rm(unfinishedInstallPath, { force: true })
