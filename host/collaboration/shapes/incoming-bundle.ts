@@ -14,7 +14,6 @@ import type { ShapeFile } from './shape-source.ts'
 import { shapeWork } from './shape-work.ts'
 import { pathInside, type ShapeChunk, type StagedChunks, writeStaged } from './staged-chunks.ts'
 
-export const bundleMismatch = () => new Error('Activated Shape bundle no longer matches its manifest')
 export const chunkMismatch = () => invalidTransfer('Shape transfer chunk does not match its manifest')
 
 const sourceListing = (files: ShapeFile[]) =>
@@ -40,16 +39,14 @@ export class IncomingBundle {
   /** Takes stock of what is on disk already. */
   static async open(shapes: ReceivedShapes, manifest: ShapeTransferManifest): Promise<IncomingBundle> {
     const bundle = new IncomingBundle(shapes, manifest)
-    if (!existsSync(bundle.#bundleDir)) await bundle.#beginStaging()
-    else if (await bundle.#needsRenewal()) {
-      await removeTreeInPieces(join(bundle.#stagingDir, SOURCE_FOLDER))
-      await shapeWork.run(
-        'copyShapeSource',
-        join(bundle.#bundleDir, SOURCE_FOLDER),
-        join(bundle.#stagingDir, SOURCE_FOLDER),
-      )
-      await bundle.#beginStaging()
-    }
+    const mismatching = existsSync(bundle.#bundleDir)
+      ? await shapeWork.run('mismatchingFiles', bundle.#bundleDir, manifest.files)
+      : null
+    if (mismatching?.length === 0) return bundle
+    if (mismatching?.every((path) => path === METADATA_FILE)) await bundle.#stageStoredSource()
+    // A power cut can leave files without their content. Each transfer brings all of them.
+    else await removeTreeInPieces(bundle.#bundleDir)
+    await bundle.#beginStaging()
     return bundle
   }
 
@@ -86,16 +83,15 @@ export class IncomingBundle {
     await removeTreeInPieces(this.#stagingDir)
   }
 
-  /** True when the stored bundle differs in `shape.json` alone: the owner has signed it again. */
-  async #needsRenewal(): Promise<boolean> {
-    const { files } = this.manifest
-    const mismatching = await shapeWork.run('mismatchingFiles', this.#bundleDir, files)
-    if (mismatching.length === 0) return false
-    if (mismatching.some((path) => path !== METADATA_FILE)) throw bundleMismatch()
-    if (sourceListing(await shapeWork.run('bundleFiles', this.#bundleDir)) !== sourceListing(files)) {
+  /** For a stored bundle that differs in `shape.json` alone: the owner has signed it again. */
+  async #stageStoredSource(): Promise<void> {
+    const stored = await shapeWork.run('bundleFiles', this.#bundleDir)
+    if (sourceListing(stored) !== sourceListing(this.manifest.files)) {
       throw new Error('Renewed Shape source inventory differs from its cached bundle')
     }
-    return true
+    const [from, to] = [join(this.#bundleDir, SOURCE_FOLDER), join(this.#stagingDir, SOURCE_FOLDER)]
+    await removeTreeInPieces(to)
+    await shapeWork.run('copyShapeSource', from, to)
   }
 
   async #beginStaging(): Promise<void> {

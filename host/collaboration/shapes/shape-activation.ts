@@ -1,7 +1,6 @@
 import { backOffMs } from '../../core/async/back-off.ts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { hasErrorCode } from '../../core/coded-error.ts'
-import { bundleMismatch } from './incoming-bundle.ts'
 import {
   isShapeActivationMarker,
   type ReceivedShapes,
@@ -47,8 +46,9 @@ export class ShapeActivations {
 
   async verify(manifest: ShapeTransferManifest, bundleDir: string): Promise<void> {
     if (!this.#shapes.isCurrent(manifest)) this.#shapes.validate(manifest)
-    if ((await shapeWork.run('mismatchingFiles', bundleDir, manifest.files)).length > 0)
-      throw bundleMismatch()
+    if ((await shapeWork.run('mismatchingFiles', bundleDir, manifest.files)).length > 0) {
+      throw new Error('Activated Shape bundle no longer matches its manifest')
+    }
     if ((await this.#steps.verifyIncomingBundle({ manifest, bundleDir })) === false) {
       throw new Error('Shape authority verification failed')
     }

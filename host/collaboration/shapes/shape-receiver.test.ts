@@ -96,6 +96,15 @@ test('a file that a kill left at full length but unwritten is completed by the r
   assert.deepEqual([device.app.runs, device.app.starts], [shape.shapeId, 1])
 })
 
+test('a bundle that a power cut has damaged is replaced when it is sent again', async () => {
+  const device = member()
+  await device.receiveAll(frames)
+  writeFileSync(join(device.root, shape.shapeId, 'source/app.js'), '\0\0\0')
+  device.restart()
+  await device.receiveAll(frames)
+  assert.equal((await device.recover())?.shapeId, shape.shapeId)
+})
+
 test('what the owner did not send as it is gets refused, and the app is untouched', async () => {
   const last = chunks.at(-1)
   const impostor = devices.member(0)
