@@ -1,4 +1,4 @@
-import { backOffMs } from '../../core/async/back-off.ts'
+import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { hasErrorCode } from '../../core/coded-error.ts'
 import {
@@ -60,7 +60,7 @@ export class ShapeActivations {
       const latest = await this.#shapes.latestPublication()
       if (latest?.manifest.manifestDigest !== manifestDigest) return { superseded: true }
       if (this.#putBack?.manifestDigest !== manifestDigest) this.#putBack = null
-      else if (Date.now() < this.#putBack.retryAt) throw this.#putBack.error
+      else if (isBackedOff(this.#putBack.retryAt, Date.now(), FAILED_START_PAUSE)) throw this.#putBack.error
       const bundleDir = this.#shapes.bundleDir(shapeId)
       await this.verify(manifest, bundleDir)
 

@@ -177,6 +177,17 @@ test('a failed activation is tried again after a pause and with the frame that f
   await assert.rejects(device.recover(), /not for the current Shape and data generation/)
 })
 
+test('a failed activation doesn’t wait for the time before the clock was set back', async (t) => {
+  t.mock.timers.enable({ apis: ['Date'], now: Date.now() })
+  const device = member()
+  device.app.fails = true
+  await assert.rejects(device.receiveAll(frames), /did not start/)
+  device.app.fails = false
+  t.mock.timers.setTime(Date.now() - 24 * 3_600_000)
+  await device.receive(chunks.at(-1))
+  assert.equal(device.app.runs, shape.shapeId)
+})
+
 test('metadata that was signed again replaces the old, whether it comes before or after its manifest', async () => {
   const publisherCertificate = { ...certificate, keyEpoch: 2 }
   const renewed = await publishTree(owner, newFolder(), files, { publisherCertificate })
