@@ -32,6 +32,30 @@ test('while Connect is down local work goes on, and sync resumes when it is back
   await allHold([owner, member], ['early', 'offline'])
 })
 
+test('sync resumes when Connect was away while the Mesh was being replaced', async (t) => {
+  const { devices, owner, eventually } = await shareApp(t)
+  const { collaboration } = owner
+  const mesh = collaboration.mesh ?? assert.fail('No Mesh')
+  const stop = mesh.stop.bind(mesh)
+  const released = Promise.withResolvers<void>()
+  const stopping = t.mock.method(mesh, 'stop', () => released.promise.then(stop))
+  collaboration.connectAppBridge()
+  await eventually('the old Mesh stops', () => stopping.mock.callCount() === 1)
+  collaboration.connectAppBridge()
+
+  const asking = []
+  {
+    using _down = devices.service.misbehave('*', { status: 503 })
+    asking.push(owner.status())
+    await eventually('access is unknown', () => !collaboration.workspaceAccess.remoteSyncAllowed)
+  }
+  asking.push(owner.status())
+  await eventually('access is known', () => collaboration.workspaceAccess.remoteSyncAllowed)
+  released.resolve()
+  await Promise.all(asking)
+  await eventually('the Mesh runs', () => collaboration.mesh?.started)
+})
+
 test('a removed device stops and stays so without Connect, where a member only stops syncing', async (t) => {
   const { owner, join, allHold, eventually } = await shareApp(t)
   const [staying, removed] = [await join(), await join()]

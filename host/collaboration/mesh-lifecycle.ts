@@ -75,6 +75,8 @@ export class MeshLifecycle {
   }
 
   stopMesh(reason: string): Promise<void> {
+    // Whoever asks for a connection from now on needs one after this stop.
+    this.#nextConnection = null
     return this.#transitions.run(() => this.#stop(reason))
   }
 
