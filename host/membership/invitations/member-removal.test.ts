@@ -101,6 +101,16 @@ for (const { name, operation, fault, rewind, oldAuthority } of INTERRUPTIONS) {
   })
 }
 
+test('a removal whose answer got lost has succeeded when it is asked for again', async () => {
+  await using devices = await SharingDevices.start({ members: 2 })
+  devices.service.misbehave(COMMIT, 'lose-answer', { times: 1 })
+  await assert.rejects(remove(devices, devices.member(1)))
+  assert.partialDeepStrictEqual(await remove(devices, devices.member(1)), {
+    keyEpoch: 2,
+    pendingAcknowledgements: [devices.member(0).deviceId],
+  })
+})
+
 test('a member cut off before its acknowledgement gives it at the next opening', async () => {
   await using devices = await SharingDevices.start({ members: 2 })
   await remove(devices, devices.member(1))

@@ -21,7 +21,7 @@ import { asOwner } from './owner-operation.ts'
 export interface RemovalResult {
   revoked: true
   localDataDeleted: false
-  transitionId: string
+  transitionId: string | null
   keyEpoch: number
   pendingAcknowledgements: string[]
   authority: WorkspaceMeshAuthority
@@ -38,42 +38,52 @@ export function removeMember(
   entry: WorkspaceEntry,
   removedDeviceId: string,
 ): Promise<RemovalResult> {
-  const { client, now } = workspaces
-  const { workspaceId } = entry
-  const folder = transitionJobsFolder(entry)
   return asOwner(
     workspaces,
     entry,
     new Error('Only the workspace owner can remove members'),
     async (prepared) => {
-      if (unfinishedTransitionJobs(folder).some(({ job }) => job.state !== 'awaiting-acks')) {
-        throw new Error('Another membership transition has not finished local activation')
-      }
-      const activeDevices = parseConnectMembers(await client.listMembers(entry))
-      const { workspace, transition } = planRemoval(workspaces, prepared, activeDevices, removedDeviceId)
-      const { transitionId } = transition
-      writeMembershipTransitionJob(transitionJobPath(folder, transitionId), {
-        state: 'prepared',
-        workspaceId,
-        removedDeviceId,
-        transition,
-        ownerWorkspaceKey: Buffer.from(workspace.key).toString('base64url'),
-        preparedAt: new Date(now()).toISOString(),
-      })
-      const refresh = new ControlRefresh(workspaces, entry, prepared)
-      const authority = await refresh.driveOwnerTransitionJobs()
-      if (refresh.refusals.has(transitionId)) throw refusedRemoval(refresh.refusals.get(transitionId))
-      const control = parseMembershipControl(await client.membershipControl({ workspaceId }))
+      // An earlier attempt that failed half-way may have been finished since.
+      const isRemoved = prepared.revoked.has(removedDeviceId)
+      const authority = isRemoved ? prepared : await changeKey(workspaces, entry, prepared, removedDeviceId)
+      const control = parseMembershipControl(await workspaces.client.membershipControl(entry))
       return {
         revoked: true,
         localDataDeleted: false,
-        transitionId,
+        transitionId: control.transitionId,
         keyEpoch: authority.workspace.epoch,
-        pendingAcknowledgements: unacknowledged(transition.members, control),
+        pendingAcknowledgements: unacknowledged([...authority.members.values()], control),
         authority,
       }
     },
   )
+}
+
+async function changeKey(
+  workspaces: WorkspaceControl,
+  entry: WorkspaceEntry,
+  prepared: WorkspaceMeshAuthority,
+  removedDeviceId: string,
+): Promise<WorkspaceMeshAuthority> {
+  const folder = transitionJobsFolder(entry)
+  if (unfinishedTransitionJobs(folder).some(({ job }) => job.state !== 'awaiting-acks')) {
+    throw new Error('Another membership transition has not finished local activation')
+  }
+  const activeDevices = parseConnectMembers(await workspaces.client.listMembers(entry))
+  const { workspace, transition } = planRemoval(workspaces, prepared, activeDevices, removedDeviceId)
+  const { transitionId } = transition
+  writeMembershipTransitionJob(transitionJobPath(folder, transitionId), {
+    state: 'prepared',
+    workspaceId: entry.workspaceId,
+    removedDeviceId,
+    transition,
+    ownerWorkspaceKey: Buffer.from(workspace.key).toString('base64url'),
+    preparedAt: new Date(workspaces.now()).toISOString(),
+  })
+  const refresh = new ControlRefresh(workspaces, entry, prepared)
+  const authority = await refresh.driveOwnerTransitionJobs()
+  if (refresh.refusals.has(transitionId)) throw refusedRemoval(refresh.refusals.get(transitionId))
+  return authority
 }
 
 function planRemoval(
