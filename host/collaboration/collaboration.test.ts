@@ -14,6 +14,19 @@ test('an app that nobody shares opens while Connect is silent', async (t) => {
   assert.equal(collaboration.workspaceAccess.state, 'control-unavailable')
 })
 
+test('a shared app opens although Connect answers nonsense, and syncs when that is over', async (t) => {
+  const { devices, join, allHold, eventually } = await shareApp(t)
+  const member = await join()
+  await member.close()
+  {
+    using _misrouted = devices.service.misbehave('*', { status: 404 })
+    assert.equal((await member.open()).collaboration.workspaceAccess.state, 'control-unavailable')
+    await member.runtime.start()
+    await allHold([member], ['early'])
+  }
+  await eventually('sync', async () => (await member.status()).sync)
+})
+
 test('while Connect is down local work goes on, and sync resumes when it is back', async (t) => {
   const { devices, owner, join, allHold, eventually } = await shareApp(t)
   const member = await join()

@@ -1,4 +1,5 @@
 import { isSharedWorkspace } from '../../runtime/app-sync/protocol/membership.mts'
+import { errorMessage, hasErrorCode } from '../core/coded-error.ts'
 import {
   createOwnerWorkspaceAuthority,
   loadWorkspaceMeshAuthority,
@@ -15,10 +16,18 @@ export function isShared(authority: WorkspaceMeshAuthority): boolean {
 
 /** Who belongs to an app and what this device may do with it, as it opens. Only a shared app waits for Connect. */
 export async function standingAtOpening(options: SharingSessionOptions): Promise<WorkspaceStanding> {
-  const { connect, record } = options
+  const { connect, record, diagnostics } = options
   if (!connect) return standingWithoutConnect(options)
   const local = connect.localStanding(record)
-  return isShared(local.authority) ? connect.prepareWorkspaceForSession(record) : local
+  if (!isShared(local.authority)) return local
+  try {
+    return await connect.prepareWorkspaceForSession(record)
+  } catch (error) {
+    if (hasErrorCode(error, 'CONNECT_IDENTITY_MISMATCH')) throw error
+    // An app that opens while Connect is silent must open whatever it answers.
+    diagnostics.record({ kind: 'mesh', level: 'error', message: errorMessage(error) })
+    return connect.localStanding(record)
+  }
 }
 
 function standingWithoutConnect({ paths, record, identity }: SharingSessionOptions): WorkspaceStanding {
