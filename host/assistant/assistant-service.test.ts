@@ -231,6 +231,18 @@ test('a stop does not wait for an engine that never gets ready', async (t) => {
   assert.equal(stored().runs[0]?.status, 'cancelled')
 })
 
+test('a stop or another chat also ends a prompt that still waits for the models', async (t) => {
+  const { assistant, models, harnesses, stored } = await openAssistant(t)
+  const discovered = Promise.withResolvers<never>()
+  models.modelForTurn = () => discovered.promise
+  for (const end of [() => assistant.abort(), () => assistant.conversationCreate()]) {
+    const waiting = [assistant.prompt({ text: 'One' }), assistant.promptHostAction({ text: 'Migrate' })]
+    await end()
+    assert.deepEqual(await Promise.all(waiting), [undefined, 'cancelled'])
+  }
+  assert.deepEqual([harnesses, stored().messages], [[], []])
+})
+
 test('a checkpoint is taken for the first turn, after a change, and again after it has failed', async (t) => {
   const labels: string[] = []
   const { assistant, app, warnings, nextTurn, completeTurn } = await openAssistant(t, {

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { untilAborted } from '../core/async/until-aborted.ts'
 import { CodedError, errorMessage } from '../core/coded-error.ts'
 import type { SendShellEvent } from '../core/ipc/channels.ts'
 import type { ConversationInfo, ConversationMessage, ModelInfo } from '../core/records/assistant-records.ts'
@@ -42,6 +43,8 @@ export class AssistantService {
   #session: ConversationSession | null = null
   #closing: Promise<void> | null = null
   #disposed = false
+  /** Ends the prompts that wait for the first discovery of models, and so have not reached the session. */
+  #waiting = new AbortController()
 
   constructor(options: AssistantServiceOptions) {
     const { models, runtime, createHarness, diagnostics, sendEvent } = options
@@ -85,7 +88,7 @@ export class AssistantService {
   /** Resolves when the run has ended, or at once when the prompt has joined the queue of one. */
   async prompt({ text, images, display }: Prompt): Promise<void> {
     const request = await this.#turnRequest({ text, images, display })
-    await this.#open.prompt(request)
+    if (request) await this.#open.prompt(request)
   }
 
   /** Shows an instruction of the host in the chat and prompts with it. Answers how the last run ended. */
@@ -101,6 +104,7 @@ export class AssistantService {
       this.#open.appendActivity(activity)
       throw error
     })
+    if (!request) return 'cancelled'
     const session = this.#open
     const { runs } = session.conversation
     // The page shows "working" from this event until `done`, which only a run sends.
@@ -112,6 +116,7 @@ export class AssistantService {
   }
 
   async abort(): Promise<void> {
+    this.#dropWaiting()
     await this.#session?.stop()
   }
 
@@ -175,6 +180,7 @@ export class AssistantService {
 
   /** Resolves when the run has ended, the engine has exited and the conversation is on disk. */
   async detachForRecovery(): Promise<void> {
+    this.#dropWaiting()
     if (this.#session) this.#closing = this.#session.dispose()
     this.#session = null
     await this.#closing
@@ -196,16 +202,29 @@ export class AssistantService {
   }
 
   #beginSwitch(): ConversationSession {
+    this.#dropWaiting()
     this.#options.onConversationSwitch()
     return this.#open
+  }
+
+  #dropWaiting(): void {
+    this.#waiting.abort()
+    this.#waiting = new AbortController()
   }
 
   #select({ provider, id }: ModelInfo): void {
     this.#open.select(parseProviderId(provider), id)
   }
 
-  async #turnRequest(prompt: Prompt): Promise<TurnRequest> {
-    const { model, thinkingLevel } = await this.#options.models.modelForTurn()
+  /** Null when it was stopped before the models were known. */
+  async #turnRequest(prompt: Prompt): Promise<TurnRequest | null> {
+    const { signal } = this.#waiting
+    const choice = await untilAborted(this.#options.models.modelForTurn(), signal).catch((error) => {
+      if (signal.aborted) return null
+      throw error
+    })
+    if (!choice) return null
+    const { model, thinkingLevel } = choice
     if (!this.#open.conversation.provider) this.#select(model)
     return { ...prompt, model: model.id, thinkingLevel }
   }
