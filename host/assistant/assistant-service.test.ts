@@ -381,3 +381,13 @@ test('detached for a restore it is idle and unavailable; afterwards a new chat t
   assert.partialDeepStrictEqual(messages, [{ activityTitle: 'App restored', activityCategory: 'recovery' }])
   assert.equal((await assistant.conversationList()).length, 2)
 })
+
+test('after a restore that was taken back, the chat that was shown goes on', async (t) => {
+  const { assistant, id, completeTurn, stored } = await openAssistant(t)
+  await completeTurn('One')
+  await assistant.conversationCreate()
+  await assistant.conversationLoad(id)
+  await assistant.reloadAfterRecovery()
+  await completeTurn('Two')
+  assert.equal(stored().runs.length, 2)
+})

@@ -41,6 +41,8 @@ export class AssistantService {
   readonly #hooks: SessionHooks
   /** Null before `initialize`, while Recovery has detached it, and after `dispose`. */
   #session: ConversationSession | null = null
+  /** Opened again after Recovery: the page goes on showing it. */
+  #detachedId: string | undefined
   #closing: Promise<void> | null = null
   #disposed = false
   /** Ends the prompts that wait for the first discovery of models, and so have not reached the session. */
@@ -79,7 +81,7 @@ export class AssistantService {
         `Conversation ${id} is left out of the list: ${errorMessage(error)}`,
       ),
     )
-    const session = await ConversationSession.open(store, this.#hooks)
+    const session = await ConversationSession.open(store, this.#hooks, this.#detachedId)
     if (this.#disposed) return
     this.#session = session
     if (models.current && !session.conversation.provider) this.#select(models.current)
@@ -181,7 +183,10 @@ export class AssistantService {
   /** Resolves when the run has ended, the engine has exited and the conversation is on disk. */
   async detachForRecovery(): Promise<void> {
     this.#dropWaiting()
-    if (this.#session) this.#closing = this.#session.dispose()
+    if (this.#session) {
+      this.#detachedId = this.#session.conversation.id
+      this.#closing = this.#session.dispose()
+    }
     this.#session = null
     await this.#closing
   }

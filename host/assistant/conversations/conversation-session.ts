@@ -82,10 +82,15 @@ export class ConversationSession {
   #stop = new AbortController()
   #closed = false
 
-  /** Opens the conversation that was changed last, or a new one. */
-  static async open(store: ConversationStore, hooks: SessionHooks): Promise<ConversationSession> {
-    const [newest] = await store.list()
-    const conversation = newest ? await store.recover(await store.read(newest.id)) : await store.create()
+  /** Opens the preferred conversation if there is one, else the one that was changed last, or a new one. */
+  static async open(
+    store: ConversationStore,
+    hooks: SessionHooks,
+    preferredId?: string,
+  ): Promise<ConversationSession> {
+    const listed = await store.list()
+    const { id } = listed.find((info) => info.id === preferredId) ?? listed[0] ?? {}
+    const conversation = id ? await store.recover(await store.read(id)) : await store.create()
     return new ConversationSession(store, hooks, conversation)
   }
 
