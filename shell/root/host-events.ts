@@ -20,6 +20,9 @@ const reactions: Partial<Subscriptions> = {
   onAgentEvent: (event) => {
     useChatStore.getState().applyEvent(event)
     if (event.type === 'done') void useSharingStore.getState().refreshStatus()
+    const { refresh, openNewest } = useConversationListStore.getState()
+    // A restore has opened a new chat on the host, and this message begins it.
+    if (event.type === 'activity' && event.category === 'recovery') void refresh().then(openNewest)
   },
   onConversationsChanged: () => void useConversationListStore.getState().refresh(),
   onZenChanged: ({ zen }) => useShellUiStore.getState().setZen(Boolean(zen)),

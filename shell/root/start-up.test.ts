@@ -6,6 +6,7 @@ import { trashFromSettings } from '../apps/app-removal.ts'
 import { followWorkspaceAccess, isRestricted, useWorkspaceAccess } from '../apps/workspace-access.ts'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { useChatStore } from '../chat/chat-store.ts'
+import { storedChat } from '../chat/testing/chat-answers.ts'
 import type { Answer } from '../testing/scripted-bridge.ts'
 import { activeAccess, appRecord, hostState, runtimeStatus } from '../testing/small-host.ts'
 import { freshPage, lastToast, lateAnswer } from '../testing/store-stage.ts'
@@ -56,6 +57,20 @@ test('notices of the host are shown', async () => {
   await startPage()
   assert.equal(lastToast()?.title, 'Quorlin recovered automatically')
   assert.match(useChatStore.getState().messages[0]!.text, /^Quorlin restarted after becoming unresponsive/)
+})
+
+test('after a restore the page shows the chat that the host has opened', async () => {
+  const chats = [storedChat('Plants')]
+  const host = freshPage({ chats })
+  const stop = followHostEvents()
+  await startPage()
+  const restored = storedChat('Restored')
+  chats.unshift(restored)
+  const about = { title: 'App restored', text: '', detail: '', createdAt: '', startsTurn: false }
+  host.send('onAgentEvent', { type: 'activity', id: 'a', category: 'recovery', ...about })
+  await new Promise(setImmediate)
+  assert.equal(useChatStore.getState().conversationId, restored.info.id)
+  stop()
 })
 
 test('an app runs only once its access is known', async () => {

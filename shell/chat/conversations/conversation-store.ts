@@ -21,6 +21,7 @@ interface ConversationList {
   select(id: string): Promise<void>
   rename(id: string, name: string): Promise<void>
   remove(id: string): Promise<void>
+  openNewest(): Promise<void>
   /** Opens the newest conversation, or the first of a new app. */
   bootstrap(): Promise<void>
 }
@@ -96,7 +97,10 @@ export const useConversationListStore = create<ConversationList>()((set, get) =>
     async remove(id) {
       await shellApi().conversationDelete({ id }).then(unwrapResult).catch(toastFailure)
       await get().refresh()
-      if (id !== chat().conversationId) return
+      if (id === chat().conversationId) await get().openNewest()
+    },
+
+    async openNewest() {
       const [newest] = get().items
       await (newest ? get().select(newest.id) : get().create())
     },
