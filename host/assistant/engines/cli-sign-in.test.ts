@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { mkdtempDisposableSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { existsSync, mkdtempDisposableSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -18,7 +19,7 @@ function setUp(t: TestContext, script: EngineScript) {
   const command = { executable: engine.executable, cwd: folder.path, env: {} }
   const signIn = (task: Partial<SignInTask> = {}, timeoutMs?: number) =>
     signInWithCli('anthropic', command, { signal: t.signal, onProgress() {}, onUrl() {}, ...task }, timeoutMs)
-  return { engine, signIn }
+  return { engine, command, signIn }
 }
 
 test('only a provider’s own sign-in pages are taken from its output', () => {
@@ -67,4 +68,20 @@ test('cancelling and the time limit end an engine that ignores SIGTERM', async (
   assert.equal(isAlive(pid), false)
 
   await assert.rejects(signIn({}, 1), { code: 'CLI_LOGIN_TIMEOUT' })
+})
+
+test('a sign-in ends with an application that is killed', async (t) => {
+  const { command } = setUp(t, {})
+  writeFileSync(command.executable, '#!/bin/sh\necho $$ > pid; exec sleep 600\n')
+  const application = spawn(process.execPath, [
+    '--input-type=module',
+    '--eval',
+    `import { signInWithCli } from '${import.meta.resolve('./cli-sign-in.ts')}'
+     const { signal } = new AbortController()
+     signInWithCli('anthropic', ${JSON.stringify(command)}, { signal, onProgress() {}, onUrl() {} })`,
+  ])
+  const pidFile = join(command.cwd, 'pid')
+  const pid = await until('the sign-in', () => existsSync(pidFile) && Number(readFileSync(pidFile, 'utf8')))
+  application.kill('SIGKILL')
+  await until('the sign-in to end', () => !isAlive(pid))
 })

@@ -5,7 +5,7 @@ import { abortError, userError } from '../../core/coded-error.ts'
 import { runProgram } from '../../core/run-program.ts'
 import { claudeSettingsArgs } from './claude-sdk.ts'
 import type { SetupTask } from './cli-installation.ts'
-import { endProcess } from './end-process.ts'
+import { endingWithParent, endProcess } from './end-process.ts'
 import { ENGINES, type ProviderId } from './engine-catalog.ts'
 import type { EngineCommand } from './engine-launch.ts'
 import { createSignInUrlReader } from './sign-in-urls.ts'
@@ -74,7 +74,9 @@ export async function logoutCli(
 async function runLogin(provider: ProviderId, command: EngineCommand, task: SignInTask): Promise<boolean> {
   const { executable, cwd, env } = command
   const askForCode = provider === 'anthropic' ? task.onCodePrompt : undefined
-  const child = spawn(executable, ACCOUNT_ARGS[provider].login, { cwd, env, windowsHide: true })
+  // Left behind, Codex would hold its callback port, and refuse every later sign-in.
+  const [program, args] = endingWithParent(executable, ACCOUNT_ARGS[provider].login)
+  const child = spawn(program, args, { cwd, env, windowsHide: true })
   // A code that comes after the engine has gone fails here; the exit status tells the outcome.
   child.stdin.on('error', () => {})
   if (!askForCode) child.stdin.end()

@@ -1,16 +1,9 @@
 import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import type { SpawnOptions } from '@anthropic-ai/claude-agent-sdk'
+import { endingWithParent } from '../engines/end-process.ts'
 
-const SETPRIV = '/usr/bin/setpriv'
-
-/**
- * Claude Code finishes its turn even when its input closes, so after a crash of the application it would go on
- * calling the model at the person's cost. On Linux the kernel ends it with its parent.
- */
+/** Without its parent, Claude Code would finish the turn, and go on calling the model at the person's cost. */
 export function spawnClaudeProcess({ command, args, cwd, env }: SpawnOptions) {
-  const [program, words] = existsSync(SETPRIV)
-    ? [SETPRIV, ['--pdeathsig', 'TERM', '--', command, ...args]]
-    : [command, args]
+  const [program, words] = endingWithParent(command, args)
   return spawn(program, words, { cwd, env, stdio: ['pipe', 'pipe', 'ignore'], windowsHide: true })
 }
