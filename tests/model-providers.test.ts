@@ -130,12 +130,14 @@ test('each real engine’s sign-in gets as far as its page and can be cancelled;
   await using quorlin = await install({ environment: pinnedEngineVariables(), keyring: false })
   await quorlin.start()
   const provider = await openProviders(quorlin)
+  const signIns = () => commandsWith(' login')
+  // The engine forks to open the browser, and until its `exec` such a child has the engine's command line.
+  const signInEnds = () => quorlin.until('the sign-in to end', () => signIns().length === 0)
   for (const [name, id, host] of [
     ['Codex', 'openai', 'auth.openai.com'],
     ['Claude', 'anthropic', 'claude.com'],
   ] as const) {
     const { card, press, shows } = provider(name)
-    const signIns = () => commandsWith(pinnedEngine(id).executable).filter((line) => line.includes(' login'))
     await press('Connect')
     assert.equal(new URL((await card.getByRole('link').getAttribute('href'))!).host, host)
     await assert.rejects(quorlin.call('auth-clear', { provider: id }), { code: 'OPERATION_IN_PROGRESS' })
@@ -143,9 +145,12 @@ test('each real engine’s sign-in gets as far as its page and can be cancelled;
     assert.notDeepEqual(signIns(), [])
     await press('Cancel')
     await shows('Use an API key instead')
-    // The engine forks to open the browser, and until its `exec` such a child has the engine's command line.
-    await quorlin.until('the sign-in to end', () => signIns().length === 0)
+    await signInEnds()
   }
+  await provider('Codex').press('Connect')
+  await provider('Codex').card.getByRole('link').waitFor()
+  await quorlin.page.reload()
+  await signInEnds()
 
   await using otherSignIn = createServer().listen(1455, '127.0.0.1')
   await once(otherSignIn, 'listening')
