@@ -341,12 +341,14 @@ test('a run whose end cannot be saved says so, and is saved with the next', asyn
 })
 
 test('an instruction of the host announces a turn only when one follows', async (t) => {
-  const { assistant, models, nextTurn, ofType } = await openAssistant(t)
+  const { assistant, models, nextTurn, ofType, stored } = await openAssistant(t)
   await assert.rejects(assistant.promptHostAction({ text: ' ' }), { code: 'INVALID_INPUT' })
   const action = assistant.promptHostAction({ text: 'Migrate', title: 'Design' })
   assert.equal((await nextTurn()).request.text, 'Migrate')
   await assistant.abort()
   assert.equal(await action, 'cancelled')
+  const messages = stored().messages.map(({ kind, stopped }) => ({ kind, stopped }))
+  assert.deepEqual(messages, [{ kind: 'activity', stopped: true }], 'the person has said nothing')
   models.current = null
   await assert.rejects(assistant.promptHostAction({ text: 'Adapt' }), { code: 'NO_MODEL_PROVIDER' })
   assert.partialDeepStrictEqual(ofType('activity'), [

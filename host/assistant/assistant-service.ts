@@ -110,8 +110,8 @@ export class AssistantService {
     const session = this.#open
     const { runs } = session.conversation
     // The page shows "working" from this event until `done`, which only a run sends.
-    session.appendActivity({ ...activity, startsTurn: session.available })
-    await session.prompt(request)
+    const message = session.appendActivity({ ...activity, startsTurn: session.available })
+    await session.prompt({ ...request, activity: message })
     // During a run the instruction has only joined the queue.
     await session.waitForIdle()
     return runs.at(-1)?.status

@@ -207,13 +207,14 @@ export class ConversationSession {
     return this.#changes.run(async () => this.store.rename(await this.#find(id), name))
   }
 
-  appendActivity({ title, text, detail, category, startsTurn = false }: Activity): void {
+  appendActivity({ title, text, detail, category, startsTurn = false }: Activity): ConversationMessage {
     // The page begins a new answer after an activity.
     this.#recorder.endAnswer()
     const message = newMessage('activity', { text, detail, activityTitle: title, activityCategory: category })
     this.#saveInBackground(this.store.append(this.#conversation, message))
     const { id, createdAt } = message
     this.#hooks.emit({ type: 'activity', id, title, text, detail, category, createdAt, startsTurn })
+    return message
   }
 
   /** Ends the run and the harness, and waits for the last save. */
@@ -270,10 +271,10 @@ export class ConversationSession {
   /** Answers the error's text when the run has failed. Rejects when its end could not be saved. */
   async #run(request: TurnRequest): Promise<string | undefined> {
     const { runs, messages } = this.#conversation
-    const prompt = promptMessage(request)
+    const prompt = request.activity ?? promptMessage(request)
     const run: ConversationRun = { id: randomUUID(), status: 'running', startedAt: prompt.createdAt }
     runs.push(run)
-    messages.push(prompt)
+    if (!request.activity) messages.push(prompt)
     this.#saveInBackground()
 
     const preparing = this.#hooks.prepare(request.text)

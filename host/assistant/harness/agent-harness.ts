@@ -1,5 +1,6 @@
 import { CodedError } from '../../core/coded-error.ts'
 import type {
+  ConversationMessage,
   ModelsPayload,
   PickedElementLabel,
   ThinkingLevel,
@@ -19,6 +20,8 @@ export interface TurnRequest {
   images?: TurnImage[]
   /** What the chat shows in place of `text`. */
   display?: { text: string; pickedElement?: PickedElementLabel }
+  /** The host's message in the chat that stands in place of one by the person. */
+  activity?: ConversationMessage
   model: string
   thinkingLevel: ThinkingLevel
 }
