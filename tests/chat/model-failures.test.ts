@@ -21,12 +21,18 @@ for (const provider of PROVIDER_IDS) {
     })
     after(() => chat?.[Symbol.asyncDispose]())
 
+    async function failsWith(sentence: string) {
+      await chat.send('Hello')
+      const { error } = await chat.done()
+      // The list is drawn a frame after the run's end is told.
+      const shown = chat.log.getByText(sentence).waitFor()
+      await shown.catch(() => assert.fail(error))
+    }
+
     for (const [status, sentence] of REFUSALS) {
       test(`status ${status} reads as its sentence`, async () => {
         chat.model.always({ status, message: 'No' })
-        await chat.send('Hello')
-        const { error } = await chat.done()
-        assert.ok(await chat.log.getByText(sentence).isVisible(), error)
+        await failsWith(sentence)
       })
     }
 
@@ -55,10 +61,7 @@ for (const provider of PROVIDER_IDS) {
 
     test('a model that cannot be reached reads as its sentence', async () => {
       await chat.model.close()
-      await chat.send('Hello')
-      const { error } = await chat.done()
-      const sentence = "Couldn't reach the model. Check your connection and try again."
-      assert.ok(await chat.log.getByText(sentence).isVisible(), error)
+      await failsWith("Couldn't reach the model. Check your connection and try again.")
     })
   })
 }
