@@ -34,7 +34,7 @@ test('two installations run at once: the template app is live, and a host fetche
 
   await first.appIsLive()
   await first.app.locator('#root > *').first().waitFor()
-  assert.match(first.output, /Today’s news/)
+  await first.until('the news', () => first.output.includes('Today’s news'))
 
   await second.app.getByText('Hello').waitFor()
   const downloads = world.registry.requests.slice(asked).filter((path) => path.endsWith('.tgz'))
