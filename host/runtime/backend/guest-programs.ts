@@ -113,7 +113,10 @@ export function hasEndedAll(exitCode: number | null): boolean {
   return exitCode !== null && (exitCode < 125 || exitCode === TERMINATED)
 }
 
-/** Ends every process that carries a scope's token, but for the supervisor, which reaps them. */
+/**
+ * Ends every process that carries a scope's token and all that descend from one, as after `env -i`; but for the
+ * supervisor, which reaps them.
+ */
 export const SCOPE_KILLER_SCRIPT = String.raw`
 import os, sys, time
 import _signal as signal
@@ -122,19 +125,25 @@ mark = f'\0QUORLIN_EXEC_SCOPE={sys.argv[1]}\0'.encode()
 spared = {1, os.getpid(), int(sys.argv[2])}
 
 def in_scope():
-    """The parent of each process that carries the token."""
+    """The parent of each process that carries the token, or descends from one that does."""
     parents = {}
+    found = []
     for name in os.listdir('/proc'):
-        if name.isdigit() and int(name) not in spared:
+        if name.isdigit():
             try:
-                with open(f'/proc/{name}/environ', 'rb') as file:
-                    if mark not in b'\0' + file.read():
-                        continue
                 with open(f'/proc/{name}/stat', 'rb') as file:
-                    parents[int(name)] = int(file.read().rpartition(b')')[2].split()[1])
+                    state, parent = file.read().rpartition(b')')[2].split()[:2]
+                if state == b'Z':
+                    continue
+                parents[int(name)] = int(parent)
+                with open(f'/proc/{name}/environ', 'rb') as file:
+                    if mark in b'\0' + file.read():
+                        found.append(int(name))
             except OSError:
                 continue
-    return parents
+    for pid in found:
+        found += [child for child in parents if parents[child] == pid and child not in found]
+    return {pid: parents[pid] for pid in found if pid not in spared}
 
 def depth(pid, parents):
     steps = 0
