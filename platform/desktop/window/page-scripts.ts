@@ -187,7 +187,9 @@ function bridgeGate(
     port1.postMessage(JSON.parse(text ?? (await (await fetch(address!)).text())))
   let wanted = title
   const holdTitle = () => {
-    if (document.title !== wanted) document.title = wanted
+    // The browser joins blanks when it reads a title. Compared as it stands, such a one would be set for ever.
+    const read = wanted.split(/[\t\n\f\r ]+/).filter(Boolean)
+    if (document.title !== read.join(' ')) document.title = wanted
   }
   Object.assign(globalThis, {
     deliver: (message: { text?: string; address?: string }) => {
