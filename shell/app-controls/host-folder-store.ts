@@ -58,7 +58,7 @@ export const useHostFolderStore = create<HostFolderStore>()((set, get) => ({
   async revoke(id) {
     try {
       const answer = unwrapResult(await shellApi().hostFolderRevoke({ id }))
-      if ('folders' in answer) set({ folders: answer.folders })
+      if ('folders' in answer) set({ folders: answer.folders, failure: '' })
     } catch (failure) {
       toastFailure(failure)
     }
