@@ -9,7 +9,7 @@ import { FileStore } from './store/files/file-store.mts'
 import { identityFromEnvironment } from './store/identity.mts'
 import { FILES_FOLDER, STORE_FILE, storeDirectory } from './store/layout.mts'
 import { insertRecord, writeRecord } from './store/local-writes.mts'
-import { checkQuery, type RecordQuery, type SyncRecord, selectRecords } from './store/query.mts'
+import { checkQuery, type RecordQuery, type SyncRecord, selectRecords, textsWith } from './store/query.mts'
 import type { RecordChange } from './store/record-changes.mts'
 import { newRecordId } from './store/record-id.mts'
 import { checkFields, checkId, checkPatch, checkPlace } from './store/record-input.mts'
@@ -100,7 +100,7 @@ export class SyncStore {
         'list gives all records: write query(collection, { where }) to select',
       )
     }
-    return this.#first(collection)
+    return this.#read(collection)
   }
 
   query<Fields extends object = PlainObject>(
@@ -108,12 +108,12 @@ export class SyncStore {
     query: RecordQuery<Fields> = {},
   ): SyncRecord<Fields>[] {
     checkQuery(query)
-    const needsAll = query.where || query.orderBy
-    return selectRecords(this.#first<Fields>(collection, needsAll ? undefined : query.limit), query)
+    const limit = query.where || query.orderBy ? undefined : query.limit
+    return selectRecords(this.#read<Fields>(collection, { limit, texts: textsWith(query.where) }), query)
   }
 
-  #first<Fields>(collection: string, limit?: number): SyncRecord<Fields>[] {
-    const rows = this.#replica.visibleRecords().list(collection, limit)
+  #read<Fields>(collection: string, selection?: { limit?: number; texts: string[] }): SyncRecord<Fields>[] {
+    const rows = this.#replica.visibleRecords().list(collection, selection)
     return rows.map(({ id, document }) => ({ ...JSON.parse(document), id }))
   }
 

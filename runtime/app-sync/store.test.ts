@@ -212,6 +212,13 @@ test('queries select, sort and cut', (context) => {
   assert.deepEqual(names({ where: { born, pets: ['cat'] } }), ['Ada'])
   const parse = context.mock.method(JSON, 'parse')
   assert.deepEqual([names({ limit: 2 }), parse.mock.callCount()], [['Émile', 'Zoe'], 2])
+  parse.mock.resetCalls()
+  const { id } = store.create('people', { name: 'Bo "B"\n', 'a "b"': { d: 1, c: 'ü' } })
+  assert.deepEqual(names({ where: { id, name: 'Bo "B"\n', 'a "b"': { c: 'ü', d: 1 } } }), ['Bo "B"\n'])
+  assert(
+    parse.mock.calls.every(({ arguments: [text] }) => !text.includes('Zoe')),
+    'only what may match is parsed',
+  )
 })
 
 test('an imported file is kept once, and counted as missing when its bytes are', async () => {

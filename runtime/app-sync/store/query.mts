@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
+import { stableStringify } from '../protocol/canonical.mts'
 import { isPlainObject, type PlainObject } from '../protocol/values.mts'
 import { lostInJson } from './record-input.mts'
 import { SyncStoreError } from './store-error.mts'
@@ -69,9 +70,27 @@ export function checkQuery(query: unknown): void {
   }
 }
 
+/** Through JSON, as the records went: a Date finds its text. */
+function valuesOf(where: object): PlainObject {
+  return JSON.parse(JSON.stringify(where))
+}
+
+/**
+ * What the JSON text of every record with these values contains. Many records are searched for it in far less time
+ * than they are parsed.
+ */
+export function textsWith(where: object | undefined): string[] {
+  if (!where || typeof where === 'function') return []
+  const wanted = Object.entries(valuesOf(where))
+  // Whether a list was meant as one value, all records tell.
+  if (wanted.some(([, value]) => Array.isArray(value))) return []
+  return wanted
+    .filter(([name, value]) => name !== 'id' && value !== null)
+    .map(([name, value]) => `${JSON.stringify(name)}:${stableStringify(value)}`)
+}
+
 function withValues<Fields>(records: SyncRecord<Fields>[], where: object): SyncRecord<Fields>[] {
-  // Through JSON, as the records went: a Date finds its text.
-  const wanted = Object.entries(JSON.parse(JSON.stringify(where)))
+  const wanted = Object.entries(valuesOf(where))
   const fieldOf = (record: unknown, name: string) => (record as PlainObject)[name] ?? null
   for (const [name, value] of wanted) {
     if (!Array.isArray(value)) continue

@@ -92,7 +92,9 @@ function statementsFor(table: TableName) {
   const insert = `INSERT INTO ${table} (collection, id, present, document, clocks) VALUES (?, ?, ?, ?, ?)`
   return {
     row: `SELECT present, document, clocks FROM ${table} WHERE collection = ? AND id = ?`,
-    list: `SELECT id, document FROM ${table} WHERE collection = ? AND present = 1 ORDER BY id LIMIT ?`,
+    list: (texts: number) =>
+      `SELECT id, document FROM ${table} WHERE collection = ? AND present = 1
+        ${'AND instr(document, ?) '.repeat(texts)} ORDER BY id LIMIT ?`,
     containing: `SELECT collection, id, document FROM ${table} WHERE present = 1 AND instr(document, ?)`,
     collections: `SELECT DISTINCT collection FROM ${table}`,
     insert: `${insert} ON CONFLICT DO NOTHING`,
@@ -119,9 +121,15 @@ export class RecordTable {
     return this.#database.get<RecordRow>(this.#sql.row, collection, id)
   }
 
-  /** The existing records of a collection in the order of their ids; all of them without a limit. */
-  list(collection: string, limit = -1): Pick<RecordRow, 'id' | 'document'>[] {
-    return this.#database.all(this.#sql.list, collection, limit)
+  /**
+   * The existing records of a collection in the order of their ids; all of them without a limit. Each of `texts`
+   * stands in their JSON text.
+   */
+  list(
+    collection: string,
+    { limit = -1, texts = [] }: { limit?: number; texts?: readonly string[] } = {},
+  ): Pick<RecordRow, 'id' | 'document'>[] {
+    return this.#database.all(this.#sql.list(texts.length), collection, ...texts, limit)
   }
 
   /** The existing records in whose JSON text this text stands. */
