@@ -113,6 +113,8 @@ export class History {
   /** Gives the same operations new sequences after `base`, for a new origin or past those already used. */
   continueAfter(base: number): void {
     const shift = base - this.floor
+    // A device's first change of origin moves nothing, and would write the whole history twice.
+    if (shift === 0) return
     // Two steps: a row may never take a number that the next one still has.
     this.#database.run('UPDATE history SET seq = -(seq + ?)', shift)
     this.#database.run('UPDATE history SET seq = -seq')
