@@ -4,6 +4,7 @@ import type { BridgeRouter } from '../window/bridge-router.ts'
 import type { MenuRequest } from '../window/menu-script.ts'
 import { pageScripts } from '../window/page-scripts.ts'
 import type { ProtocolSession } from './browser-connection.ts'
+import { jsonChunks } from './json-chunks.ts'
 import type { PageHost } from './page-host.ts'
 
 /** The isolated world of our scripts in every frame, and its binding in the main frame. Page scripts see neither. */
@@ -129,11 +130,9 @@ export class PageGate {
 
   #deliver(message: object): void {
     if (this.#context === undefined) return
-    const text = JSON.stringify(message)
-    this.#call(
-      'deliver',
-      text.length < LONG_TEXT ? { text } : { address: this.#options.pageHost.offerText(text) },
-    )
+    const chunks = jsonChunks(message, LONG_TEXT)
+    const { value: text, done } = chunks.next()
+    this.#call('deliver', done ? { text } : { address: this.#options.pageHost.offerText(text, chunks) })
   }
 
   #call(name: 'deliver' | 'holdTitle' | 'showMenu', value: unknown): void {

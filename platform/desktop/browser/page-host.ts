@@ -3,7 +3,8 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import path from 'node:path'
-import { pipeline } from 'node:stream'
+import { pipeline, Readable } from 'node:stream'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
 /**
@@ -48,7 +49,17 @@ export const PAGE_RULES = [
   'sandbox allow-scripts allow-same-origin allow-forms allow-downloads; frame-src http: https:',
 ]
 
-type Offer = (text: string) => string | Promise<string>
+type Offer = (text: string) => string | Promise<string> | Readable
+
+/** Leaves the main loop free between the making of two chunks. */
+async function* inTurns(first: string, others: Generator<string, string>): AsyncGenerator<string> {
+  yield first
+  for (let next: IteratorResult<string, string> | undefined; !next?.done; ) {
+    await nextTurn()
+    next = others.next()
+    yield next.value
+  }
+}
 
 /** Serves the folder of the page that the window shows, and translates between its files and their addresses. */
 export class PageHost {
@@ -92,10 +103,10 @@ export class PageHost {
   }
 
   /** A text that can be fetched once, for what is too long for a protocol message. */
-  offerText(text: string): string {
+  offerText(first: string, others: Generator<string, string>): string {
     const address = this.offer(() => {
       this.#offers.delete(address)
-      return text
+      return Readable.from(inTurns(first, others))
     })
     return address
   }
@@ -120,7 +131,9 @@ export class PageHost {
     const offer = this.#offers.get(url.href)
     if (offer) {
       const text = await offer(Buffer.concat(await request.toArray()).toString())
-      response.writeHead(200, { 'Access-Control-Allow-Origin': '*' }).end(text)
+      response.writeHead(200, { 'Access-Control-Allow-Origin': '*' })
+      if (typeof text === 'string') response.end(text)
+      else pipeline(text, response, () => {})
       return
     }
     const ownPage = { [BLANK_ADDRESS]: this.#blankPage, [START_ADDRESS]: this.#startPage.html }[url.href]

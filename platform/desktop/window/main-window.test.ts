@@ -124,6 +124,10 @@ describe('the main window', () => {
       ['quorlin.echo().then((value) => value === undefined)', true],
       ['quorlin.echo(null)', null],
       ['quorlin.echo("é".repeat(3e5)).then((text) => text.length)', 3e5],
+      [
+        'quorlin.echo(Array(5e4).fill({ a: ["é"] })).then((list) => [list.length, list.at(-1)])',
+        [5e4, { a: ['é'] }],
+      ],
       ['quorlin.fail().catch((error) => error.message.includes("knows why"))', false],
       ['quorlin.nobody(1).catch(() => "rejected")', 'rejected'],
       ['quorlin.echo(() => {}).catch(() => "rejected")', 'rejected'],
