@@ -154,6 +154,7 @@ const parts: Part[] = [
         bundleHost('runtime/source/source-worker.ts', 'source-worker'),
         bundleHost('collaboration/shapes/shape-worker.ts', 'shape-worker'),
         bundleHost('recovery/backups/chunk-worker.ts', 'chunk-worker'),
+        bundleHost('assistant/conversations/conversation-worker.ts', 'conversation-worker'),
         bundleHost('assistant/tools/images/image-worker.ts', 'image-worker', [IMAGE_LIBRARY]),
         cp(join(root, 'node_modules', IMAGE_LIBRARY), join(target, 'node_modules', IMAGE_LIBRARY), {
           recursive: true,

@@ -154,3 +154,15 @@ test('the list is newest first, and reads only what has changed', async (t) => {
     [[older.id]],
   )
 })
+
+test('a chat of many megabytes is not parsed on the main loop', async (t) => {
+  const { store, folder, file } = openStore(t)
+  const conversation = await store.create()
+  await store.append(conversation, newMessage('tool', { text: 'x'.repeat(5_000_000) }))
+  const parse = t.mock.method(JSON, 'parse')
+  assert.deepEqual(await store.read(conversation.id), conversation)
+  assert.deepEqual(await new ConversationStore(folder, assert.fail).list(), [conversationInfo(conversation)])
+  assert.equal(parse.mock.callCount(), 0)
+  writeFileSync(file(conversation.id), ' '.repeat(5_000_000))
+  await assert.rejects(store.read(conversation.id), { code: 'INVALID_FILE', message: /not valid JSON/ })
+})

@@ -3,9 +3,9 @@ import { lstat, readdir, readFile, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
+import { WorkerPool, workerEntry } from '../../core/async/worker-pool.ts'
 import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
-import { validateFileValue } from '../../core/files/json-file.ts'
 import { prettyJsonChunks } from '../../core/files/pretty-json-chunks.ts'
 import type { ConversationInfo, ConversationMessage } from '../../core/records/assistant-records.ts'
 import {
@@ -16,10 +16,25 @@ import {
   conversationSchema,
   newConversation,
   now,
+  parseConversation,
 } from './conversation.ts'
+import type { ConversationOperations } from './conversation-worker.ts'
 
 const FILE_NAME = /^([0-9a-f-]{36})\.json$/
 const conversationId = z.uuid()
+
+/** A chat of a few months can take a second to parse. */
+const LARGE_FILE_BYTES = 4 * 1024 * 1024
+const WORKER = workerEntry('conversation-worker', import.meta.url)
+const largeFiles = new WorkerPool<ConversationOperations>(WORKER, { size: 1, idleMs: 60_000 })
+
+async function isLarge(path: string): Promise<boolean> {
+  const status = await lstat(path)
+  if (!status.isFile() || status.nlink > 1) {
+    throw new CodedError('INVALID_FILE', 'Conversation must be a regular file')
+  }
+  return status.size > LARGE_FILE_BYTES
+}
 
 const stampOf = ({ ino, size, ctimeMs }: Stats) => `${ino}:${size}:${ctimeMs}`
 
@@ -47,21 +62,9 @@ export class ConversationStore {
 
   async read(id: string): Promise<Conversation> {
     const path = this.#path(id)
-    const status = await lstat(path)
-    if (!status.isFile() || status.nlink > 1) {
-      throw new CodedError('INVALID_FILE', 'Conversation must be a regular file')
-    }
-    const text = await readFile(path, 'utf8')
-    let value: unknown
-    try {
-      value = JSON.parse(text)
-    } catch (cause) {
-      // The parser's own message quotes the conversation.
-      throw new CodedError('INVALID_FILE', `${path} is not valid JSON`, { cause })
-    }
-    const conversation = validateFileValue(value, conversationSchema, path)
-    if (conversation.id !== id) throw new CodedError('INVALID_FILE', 'Conversation identity mismatch')
-    return conversation
+    return (await isLarge(path))
+      ? largeFiles.run('readConversation', path)
+      : parseConversation(await readFile(path, 'utf8'), path)
   }
 
   async recover(conversation: Conversation): Promise<Conversation> {
@@ -144,12 +147,17 @@ export class ConversationStore {
     if (known?.stamp === stamp) return known.info
     let info: ConversationInfo | null = null
     try {
-      info = conversationInfo(await this.read(id))
+      info = await this.#readInfo(id)
     } catch (error) {
       if (!hasErrorCode(error, 'ENOENT')) this.#onDamaged(id, error)
     }
     this.#remember(id, stamp, info)
     return info
+  }
+
+  async #readInfo(id: string): Promise<ConversationInfo> {
+    const path = this.#path(id)
+    return (await isLarge(path)) ? largeFiles.run('readInfo', path) : conversationInfo(await this.read(id))
   }
 
   #remember(id: string, stamp: string, info: ConversationInfo | null): void {

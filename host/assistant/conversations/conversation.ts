@@ -1,5 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import { basename } from 'node:path'
 import { z } from 'zod'
+import { CodedError } from '../../core/coded-error.ts'
+import { validateFileValue } from '../../core/files/json-file.ts'
 import type { ConversationInfo, ConversationMessage } from '../../core/records/assistant-records.ts'
 
 const MAX_NAME_LENGTH = 160
@@ -50,6 +53,22 @@ export const conversationSchema = z.object({
 
 export type Conversation = z.output<typeof conversationSchema>
 export type ConversationRun = z.output<typeof runSchema>
+
+/** The conversation of the file at `path`, which is named by its id. */
+export function parseConversation(text: string, path: string): Conversation {
+  let value: unknown
+  try {
+    value = JSON.parse(text)
+  } catch (cause) {
+    // The parser's own message quotes the conversation.
+    throw new CodedError('INVALID_FILE', `${path} is not valid JSON`, { cause })
+  }
+  const conversation = validateFileValue(value, conversationSchema, path)
+  if (conversation.id !== basename(path, '.json')) {
+    throw new CodedError('INVALID_FILE', 'Conversation identity mismatch')
+  }
+  return conversation
+}
 
 export const now = () => new Date().toISOString()
 
