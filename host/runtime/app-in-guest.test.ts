@@ -139,7 +139,7 @@ test('a restore brings back source that runs, or leaves the source that ran', as
   assert.equal(await answer(runtime.status().url), 'hello')
   assert.equal(readFileSync(join(paths.sourceDir, '.env'), 'utf8'), 'KEY=new')
   assert.deepEqual(
-    project.list().map(({ label }) => label),
+    (await project.list()).map(({ label }) => label),
     ['one', `before restoring source ${id}`],
   )
 

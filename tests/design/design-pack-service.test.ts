@@ -33,7 +33,7 @@ test('a known system chosen at first is installed without the agent, and can be 
   assert.equal(change.active?.migration?.checkpointId, FIRST_CHECKPOINT)
   assert.match(app.read('package.json'), /@primer\/react/)
   assert.equal((await service.initializeSelection('system.primer')).noop, true)
-  assert.deepEqual([app.checkpoints(), app.agent.actions], [['before selecting Primer'], []])
+  assert.deepEqual([await app.checkpoints(), app.agent.actions], [['before selecting Primer'], []])
 
   assert.equal((await service.rollback(FIRST_CHECKPOINT)).active, null)
   assert.deepEqual(app.told, ['system.primer', 'design-packs-changed', null, 'design-packs-changed'])
@@ -81,7 +81,7 @@ for (const [company, arrange] of Object.entries(companies)) {
     assert.match(app.read('src/theme.css'), /--radius: 0px/)
     assert.equal(app.runtime.status().state, 'live')
     assert.equal((await service.transition('theme.neo-brutalism')).noop, true)
-    assert.deepEqual(app.checkpoints(), ['before migrating Base to Neo Brutalism'])
+    assert.deepEqual(await app.checkpoints(), ['before migrating Base to Neo Brutalism'])
     assert.deepEqual(app.told, ['theme.neo-brutalism', 'design-packs-changed'])
     assert.partialDeepStrictEqual(app.audits, [{ subsystem: 'design-packs', operation: 'theme_applied' }])
   })
@@ -202,7 +202,7 @@ test('a change that a stop of the app precedes does nothing', async (t) => {
   const changing = service.transition('theme.mono')
   await app.runtime.stop()
   assert.partialDeepStrictEqual(await changing, { active: { id: 'theme.base' } })
-  assert.deepEqual(app.checkpoints(), [])
+  assert.deepEqual(await app.checkpoints(), [])
 })
 
 test('during a change no other is taken, and closing the app puts the source back without a start', async (t) => {

@@ -96,7 +96,7 @@ export async function openDesignStage(t: TestContext, packId: string | null = 't
     read: (path: string) => readFileSync(join(sourceDir, path), 'utf8'),
     write: (files: Record<string, string>) => writeTree(sourceDir, files),
     remove: (path: string) => rmSync(join(sourceDir, path), { recursive: true }),
-    checkpoints: () => project.list().map(({ label }) => label),
+    checkpoints: async () => (await project.list()).map(({ label }) => label),
   }
   t.mock.method(runtime.workspaceCommands, 'runWorkspaceShell', async () => app.build)
   const service = new DesignPackService({

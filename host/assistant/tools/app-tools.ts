@@ -81,9 +81,9 @@ export function createCheckpointsTool({ checkpoints }: Pick<ToolServices, 'check
     execute: (_id, { action, label }) =>
       reportingFailure('checkpoints', async () =>
         jsonToolResult(
-          action === 'list'
+          await (action === 'list'
             ? checkpoints.list()
-            : await checkpoints.create(label || 'assistant checkpoint', false),
+            : checkpoints.create(label || 'assistant checkpoint', false)),
         ),
       ),
   })

@@ -55,20 +55,25 @@ export function readCheckpointMeta(checkpoint: string): z.output<typeof metaSche
   }
 }
 
-export function listCheckpoints(checkpointsDir: string): CheckpointEntry[] {
-  let names: string[]
+function checkpointIds(checkpointsDir: string): string[] {
   try {
-    names = readdirSync(checkpointsDir, { withFileTypes: true })
+    return readdirSync(checkpointsDir, { withFileTypes: true })
       .filter((entry) => entry.isDirectory() && CHECKPOINT_DIR_PATTERN.test(entry.name))
       .map((entry) => entry.name)
+      .sort()
   } catch {
     return []
   }
-  return names.sort().map((id) => {
+}
+
+const numberOf = (id = '') => Number(CHECKPOINT_DIR_PATTERN.exec(id)?.[1] ?? 0)
+
+export function listCheckpoints(checkpointsDir: string): CheckpointEntry[] {
+  return checkpointIds(checkpointsDir).map((id) => {
     const meta = readCheckpointMeta(join(checkpointsDir, id))
     return {
       id,
-      num: Number(CHECKPOINT_DIR_PATTERN.exec(id)![1]),
+      num: numberOf(id),
       label: meta?.label ?? '',
       auto: meta?.auto === true,
       createdAt: meta?.createdAt ?? null,
@@ -85,7 +90,7 @@ export function createCheckpoint(
     throw refusal('CHECKPOINT_EMPTY', 'Nothing to checkpoint — project is empty.')
   }
   mkdirSync(checkpointsDir, { recursive: true, mode: 0o700 })
-  const number = (listCheckpoints(checkpointsDir).at(-1)?.num ?? 0) + 1
+  const number = numberOf(checkpointIds(checkpointsDir).at(-1)) + 1
   if (number > MAX_CHECKPOINT_NUMBER) {
     throw refusal('CHECKPOINT_LIMIT', 'This app has as many checkpoints as it can hold.')
   }

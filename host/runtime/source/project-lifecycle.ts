@@ -6,7 +6,6 @@ import type { CheckpointEntry, CheckpointMeta } from '../../core/records/source-
 import type { DiagnosticsRecorder } from '../../workspaces/diagnostics/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../../workspaces/paths.ts'
 import type { RuntimeService } from '../runtime-service.ts'
-import { listCheckpoints } from './checkpoints.ts'
 import type { SourceWork } from './source-work.ts'
 
 /** What a step that replaced the source answers; all other members go to the caller. */
@@ -64,8 +63,8 @@ export class ProjectLifecycle {
     return this.#revision
   }
 
-  list(): CheckpointEntry[] {
-    return listCheckpoints(this.paths.checkpointsDir)
+  list(): Promise<CheckpointEntry[]> {
+    return this.#options.sourceWork.run('listCheckpoints', this.paths.checkpointsDir)
   }
 
   create(label: string, auto = false): Promise<CheckpointMeta> {

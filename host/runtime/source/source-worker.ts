@@ -1,6 +1,7 @@
 import { serveOperations } from '../../core/async/worker-pool.ts'
 import {
   createCheckpoint,
+  listCheckpoints,
   recoverInterruptedRestore,
   replaceSource,
   restoreCheckpoint,
@@ -10,8 +11,9 @@ import { copyRecoverySource, recoverySourceInventory, stageRecoverySource } from
 import { sourceTreeSignature } from './source-signature.ts'
 import { refuseHardLinks, sourceBytes } from './source-size.ts'
 
-/** What may take long with a large source tree, and therefore runs in the worker. */
+/** What may take long with a large source tree or many checkpoints, and therefore runs in the worker. */
 const sourceOperations = {
+  listCheckpoints,
   createCheckpoint,
   restoreCheckpoint,
   recoverInterruptedRestore,
