@@ -44,6 +44,15 @@ test('the built application has the workers, scripts and skills that its tools l
   assert.deepEqual(sizeOf(picture!.images[0]!), [2000, 1500])
   assert.match(page!.text, /\n# Ferns/)
   assert.match(index!.text, /\[Folder access\]\(references\/folder-access\.md\)/)
+
+  const { id, messages, ...others } = await chat.stored()
+  const long = { ...others, id: id.replace(/^./, (digit) => (digit === '0' ? '1' : '0')), name: 'Long' }
+  const text = 'x'.repeat(5 * 1024 ** 2)
+  writeFileSync(
+    join(chat.paths.agentSessionsDir, 'conversations', `${long.id}.json`),
+    JSON.stringify({ ...long, updatedAt: '2001-01-01T00:00:00.000Z', messages: [{ ...messages[0], text }] }),
+  )
+  assert.equal((await chat.quorlin.call('conversation-list')).at(-1)?.name, 'Long')
 })
 
 test('large pictures are scaled down before they reach the model and the chat’s file', async () => {

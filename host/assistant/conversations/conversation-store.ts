@@ -24,7 +24,7 @@ const FILE_NAME = /^([0-9a-f-]{36})\.json$/
 const conversationId = z.uuid()
 
 /** A chat of a few months can take a second to parse. */
-const LARGE_FILE_BYTES = 4 * 1024 * 1024
+const LARGE_FILE_BYTES = 2 * 1024 * 1024
 const WORKER = workerEntry('conversation-worker', import.meta.url)
 const largeFiles = new WorkerPool<ConversationOperations>(WORKER, { size: 1, idleMs: 60_000 })
 
