@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { enterClosedWorld } from '../../tests/support/closed-world.ts'
+import { createIrohTransport } from '../mesh/transport/iroh-transport.ts'
 import { shareApp } from './testing/shared-app.ts'
 
 await enterClosedWorld()
@@ -67,6 +68,23 @@ test('sync resumes when Connect was away while the Mesh was being replaced', asy
   released.resolve()
   await Promise.all(asking)
   await eventually('the Mesh runs', () => collaboration.mesh?.started)
+})
+
+test('sync resumes after the Mesh could not be built while the app runs', async (t) => {
+  const { owner, eventually } = await shareApp(t)
+  await owner.close()
+  let diskFull = true
+  const createTransport: typeof createIrohTransport = (options) => {
+    if (diskFull) throw new Error('disk full')
+    return createIrohTransport(options)
+  }
+  await owner.open({ createTransport })
+  await owner.status()
+  await owner.runtime.start()
+  await eventually('the failure', () => owner.diagnostics.includes('mesh: disk full'))
+  diskFull = false
+  await owner.status()
+  await eventually('the Mesh runs', () => owner.collaboration.mesh?.started)
 })
 
 test('a removed device stops and stays so without Connect, where a member only stops syncing', async (t) => {

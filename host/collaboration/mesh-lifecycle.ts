@@ -40,6 +40,7 @@ export class MeshLifecycle {
   /** The connection that waits for its turn; later callers share it. */
   #nextConnection: Promise<void> | null = null
   #lastConnection: Promise<unknown> | null = null
+  #connectionFailed = false
   #pendingMembershipAuthority: WorkspaceMeshAuthority | null = null
   #bootstrap: BootstrapMount | null = null
   #shapeActivations = 0
@@ -50,18 +51,23 @@ export class MeshLifecycle {
     this.#options = options
   }
 
-  /** A shared app that can't start needs a Mesh too: another device may send the version that mends it. */
   get missesMesh(): boolean {
     const { mesh, access, peerIds, getRuntime } = this.#session
-    const isWanted = access.remoteSyncAllowed && peerIds.length > 0
-    return !mesh && isWanted && getRuntime().status().state === 'crashed'
+    if (!access.remoteSyncAllowed) return false
+    if (this.#connectionFailed) return true
+    // A shared app that can't start needs one too: another device may send the version that mends it.
+    return !mesh && peerIds.length > 0 && getRuntime().status().state === 'crashed'
   }
 
   connectAppBridge(): Promise<void> {
     if (this.#nextConnection) return this.#nextConnection
     const connection = this.#transitions.run(() => {
       this.#nextConnection = null
-      return this.#connect()
+      this.#connectionFailed = false
+      return this.#connect().catch((error) => {
+        this.#connectionFailed = true
+        throw error
+      })
     })
     const ready = connection.then((built) => built && this.#readyToStart(built))
     this.#lastConnection = ready
