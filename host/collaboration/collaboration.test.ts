@@ -28,6 +28,18 @@ test('a shared app opens although Connect answers nonsense, and syncs when that 
   await eventually('sync', async () => (await member.status()).sync)
 })
 
+// A request to Connect waits for two minutes here.
+test('a shared app closes while Connect is silent', { timeout: 60_000 }, async (t) => {
+  const { devices, join, eventually } = await shareApp(t)
+  const member = await join()
+  await member.collaboration.mesh?.refresh()
+  const asked = devices.service.count('*', member.device.deviceId)
+  using _silent = devices.service.misbehave('*', 'hang')
+  void member.collaboration.mesh?.refresh()
+  await eventually('a request waits', () => devices.service.count('*', member.device.deviceId) > asked)
+  await member.close()
+})
+
 test('while Connect is down local work goes on, and sync resumes when it is back', async (t) => {
   const { devices, owner, join, allHold, eventually } = await shareApp(t)
   const member = await join()

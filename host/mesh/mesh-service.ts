@@ -23,6 +23,9 @@ import { readShapeDelivery, recordShapeDeliveries } from './shapes/shape-deliver
 import type { ShapeVersion } from './shapes/shape-scope.ts'
 import { OFFLINE } from './status/status-reporter.ts'
 
+/** How long a stop waits for answers of Connect. */
+const CONNECT_PATIENCE_MS = 1_000
+
 /**
  * The sync engine of one open shared workspace. It owns the database and the life cycle; every other operation is
  * that of one of its parts, under the name by which the collaboration knows it.
@@ -277,8 +280,10 @@ export class MeshService extends EventEmitter<MeshEvents> {
   }
 
   async #stop(): Promise<void> {
-    const { db, life, broadcast, files, links, outbox } = this.#parts
+    const { db, life, broadcast, files, links, outbox, connect } = this.#parts
     life.phase = 'stopping'
+    // What is just being sent may be the last edits, which the other devices would miss until the next start.
+    using _patience = setTimeout(() => connect?.dispose(), CONNECT_PATIENCE_MS)
     clearInterval(this.#maintenanceTimer)
     broadcast.stopListening()
     this.#unsubscribeTransport()

@@ -2,6 +2,7 @@ import { setTimeout } from 'node:timers/promises'
 import { z } from 'zod'
 import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
 import { SingleFlight } from '../../core/async/single-flight.ts'
+import { untilAborted } from '../../core/async/until-aborted.ts'
 import { CodedError } from '../../core/coded-error.ts'
 import { nonEmptyString, plainObject, tryParseJson } from '../../core/loose-values.ts'
 import {
@@ -11,6 +12,7 @@ import {
 } from '../../mesh/app-bridge/sync-capability.ts'
 import { type RevocationSnapshot, verifyRevocationSnapshot } from '../authority/revocation-snapshot.ts'
 import type { ConnectClient } from './connect-client.ts'
+import { connectDisposed } from './connect-errors.ts'
 import { connectObject } from './connect-records.ts'
 
 export interface MeshControl {
@@ -67,6 +69,7 @@ export class ConnectMeshAdapter {
   readonly #mountedEpoch: number
   readonly #capability: SyncCapability
   readonly #controlCheck = new SingleFlight<{ keyEpoch: number }>()
+  readonly #disposal = new AbortController()
 
   constructor(options: ConnectMeshAdapterOptions) {
     if (!options.client || !options.workspaceId || !options.deviceId)
@@ -79,9 +82,14 @@ export class ConnectMeshAdapter {
     this.#capability = syncCapability(options.syncProtocol)
   }
 
+  /** Fails the calls that still wait for an answer, and all later ones. */
+  dispose(): void {
+    this.#disposal.abort(connectDisposed())
+  }
+
   assertControl(): Promise<{ keyEpoch: number }> {
     const { control } = this.#options
-    return this.#controlCheck.run(async () => {
+    const check = this.#controlCheck.run(async () => {
       if (!control?.assertCurrent) return { keyEpoch: this.#mountedEpoch }
       const answer = await control.assertCurrent()
       if ((control.currentEpoch?.() ?? 1) === this.#mountedEpoch) return answer
@@ -90,13 +98,16 @@ export class ConnectMeshAdapter {
         'Mesh is mounted with an obsolete membership epoch',
       )
     })
+    return this.#answer(check)
   }
 
   async heartbeat(endpointInfo: object): Promise<Record<string, unknown>> {
     const { deviceId, workspaceId, connectPublicKeyPem, now = Date.now } = this.#options
     const kind = nonEmptyString(plainObject(endpointInfo).transport, 'iroh')
     const endpoint = { transport: { [kind]: endpointInfo }, capabilities: { sync: this.#capability } }
-    const answer = connectObject(await this.#client.heartbeat({ ...this.#scope(), deviceId, endpoint }))
+    const answer = connectObject(
+      await this.#answer(this.#client.heartbeat({ ...this.#scope(), deviceId, endpoint })),
+    )
     if (answer.revocations && connectPublicKeyPem) {
       const snapshot = verifyRevocationSnapshot(answer.revocations, {
         connectPublicKeyPem,
@@ -110,7 +121,7 @@ export class ConnectMeshAdapter {
   }
 
   async discover(): Promise<DiscoveredPeer[]> {
-    const answer = await this.#client.discover(this.#scope())
+    const answer = await this.#answer(this.#client.discover(this.#scope()))
     if (!Array.isArray(answer)) throw new Error('Connect discovery response is malformed')
     return answer.map(connectObject).map(({ deviceId, endpoint }) => {
       if (typeof deviceId !== 'string') throw new Error('Connect peer device ID is invalid')
@@ -120,11 +131,13 @@ export class ConnectMeshAdapter {
   }
 
   dataGenerationStatus(): Promise<unknown> {
-    return this.#client.dataGenerationStatus({ workspaceId: this.#workspaceId })
+    return this.#answer(this.#client.dataGenerationStatus({ workspaceId: this.#workspaceId }))
   }
 
   pendingDataGenerations(afterGeneration: number): Promise<unknown> {
-    return this.#client.pendingDataGenerations({ workspaceId: this.#workspaceId, afterGeneration })
+    return this.#answer(
+      this.#client.pendingDataGenerations({ workspaceId: this.#workspaceId, afterGeneration }),
+    )
   }
 
   commitDataGeneration(certificate: unknown, baseline: unknown): Promise<unknown> {
@@ -165,13 +178,14 @@ export class ConnectMeshAdapter {
         'The owner turned off delivery through Quorlin Connect for this app',
       )
     }
-    return this.#client.uploadMailbox({
+    const upload = this.#client.uploadMailbox({
       ...this.#scope(),
       senderDeviceId: this.#options.deviceId,
       recipientDeviceId,
       envelope: Buffer.from(JSON.stringify(envelope)),
       idempotencyKey,
     })
+    return this.#answer(upload)
   }
 
   async listMailboxPage({
@@ -181,7 +195,9 @@ export class ConnectMeshAdapter {
     limit?: number
     cursor?: string | null
   } = {}): Promise<{ entries: MailboxEntry[]; nextCursor: string | null }> {
-    const answer = await this.#client.listMailboxPage({ workspaceId: this.#workspaceId, limit, cursor })
+    const answer = await this.#answer(
+      this.#client.listMailboxPage({ workspaceId: this.#workspaceId, limit, cursor }),
+    )
     const page = mailboxPage.safeParse(connectObject(answer)).data
     if (!page) throw new Error('Connect mailbox page is malformed')
     // A page holds megabytes: parsing it, decoding it and the caller's storing it must not add up in one turn.
@@ -197,7 +213,11 @@ export class ConnectMeshAdapter {
   }
 
   acknowledgeMailbox(ids: readonly string[]): Promise<unknown> {
-    return this.#client.acknowledgeMailbox({ ids })
+    return this.#answer(this.#client.acknowledgeMailbox({ ids }))
+  }
+
+  #answer<T>(call: Promise<T>): Promise<T> {
+    return untilAborted(call, this.#disposal.signal)
   }
 
   #scope() {
