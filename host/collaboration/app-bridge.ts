@@ -1,4 +1,5 @@
 import { loadAppRuntimeConfig } from '../core/app-config/app-runtime-config.ts'
+import { untilAborted } from '../core/async/until-aborted.ts'
 import { SyncBridgeClient } from '../mesh/app-bridge/sync-bridge-client.ts'
 import type { SharingSession } from './sharing-session.ts'
 
@@ -30,7 +31,7 @@ export async function createAppBridge(session: SharingSession): Promise<SyncBrid
     if (rawState !== 'running' || !url || new URL(url).origin !== new URL(String(target)).origin) {
       throw new Error('The app is not running')
     }
-    return fetch(target, request)
+    return untilAborted(fetch(target, request), session.appPatience.signal)
   }
   const bridge = new SyncBridgeClient({ ...endpoint, token: session.syncBridgeToken, fetchImpl })
   bridge.on('open', () => {

@@ -40,6 +40,24 @@ test('a shared app closes while Connect is silent', { timeout: 60_000 }, async (
   await member.close()
 })
 
+test('a shared app that hangs is closed before its requests are overdue', async (t) => {
+  const { owner, eventually } = await shareApp(t)
+  const signals: AbortSignal[] = []
+  const { fetch } = globalThis
+  t.mock.method(globalThis, 'fetch', (target: URL, request: RequestInit) => {
+    if (target.origin !== owner.runtime.status().url) return fetch(target, request)
+    if (request.signal) signals.push(request.signal)
+    return new Promise(() => {})
+  })
+  void owner.collaboration.mesh?.refresh()
+  await eventually('a request waits', () => signals.length > 0)
+  await owner.close()
+  assert.deepEqual(
+    signals.map(({ reason }) => reason?.message),
+    signals.map(() => 'Workspace session is closing'),
+  )
+})
+
 test('while Connect is down local work goes on, and sync resumes when it is back', async (t) => {
   const { devices, owner, join, allHold, eventually } = await shareApp(t)
   const member = await join()

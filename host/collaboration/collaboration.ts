@@ -25,6 +25,7 @@ import { isShared, standingAtOpening } from './workspace-standing.ts'
 
 const AUTHORITY_REFRESH_MS = 30_000
 const CLOSING = 'Workspace session is closing'
+const APP_PATIENCE_MS = 1_000
 
 export interface CollaborationOptions
   extends SharingSessionOptions,
@@ -226,9 +227,12 @@ export class WorkspaceCollaboration {
     ])
   }
 
-  stop(): Promise<void> {
+  async stop(): Promise<void> {
+    const { appPatience } = this.#session
     this.#session.paused = true
-    return this.#meshes.stopMesh(CLOSING)
+    // The Mesh waits for its requests to the app, which is stopped only later and may hang.
+    using _patience = setTimeout(() => appPatience.abort(new Error(CLOSING)), APP_PATIENCE_MS)
+    await this.#meshes.stopMesh(CLOSING)
   }
 
   stopBridge(): void {

@@ -52,6 +52,8 @@ export class SharingSession {
   meshStopping = false
   /** Set when the app begins to close, and never cleared. */
   paused = false
+  /** Aborted when the closing no longer waits for the app's answers. */
+  readonly appPatience = new AbortController()
 
   constructor(options: SharingSessionOptions, { authority, access }: WorkspaceStanding) {
     this.paths = options.paths
