@@ -109,6 +109,22 @@ test('a browser that ends at once fails the start, and one that never answers is
   await until('nothing of it is left', () => browsers(around) === 0)
 })
 
+test('a browser that hangs while it opens its window is ended after a minute', async (t) => {
+  const around = surroundings(t)
+  const asked = around.path('asked')
+  execFileSync('mkfifo', [asked])
+  const version = JSON.stringify({ id: 1, result: { product: 'Chromium' } })
+  // It tells its version, and takes one more question.
+  around.tool('chromium', `printf '${version}\\0' >&4; head -zn 2 <&3 >${asked}; sleep 600; :`)
+  t.mock.timers.enable({ apis: ['setTimeout'] })
+  const opening = around.desktop().createOffscreenWindow({ ...WINDOW, muted: true })
+  await readFile(asked)
+  t.mock.timers.tick(60_000)
+  t.mock.timers.reset()
+  await assert.rejects(opening, { code: 'BROWSER_FAILED', message: /ended while it opened/ })
+  await until('nothing of it is left', () => browsers(around) === 0)
+})
+
 test('a window that the person closes has not crashed, nor one whose hanging browser we kill', async (t) => {
   const around = surroundings(t)
   await around.openDisplay()

@@ -25,6 +25,8 @@ import { X11Display } from './window/x11-display.ts'
 
 /** `xdg-open` may not exit while the browser that it started stays open. */
 const OPENED_AFTER_MS = 3000
+/** Long enough for a computer that is busy with other things. */
+const WINDOW_LIMIT_MS = 60_000
 
 export function createDesktop(options: DesktopOptions): Desktop {
   return new ChromiumDesktop(options)
@@ -132,7 +134,7 @@ class ChromiumDesktop implements Desktop {
   }
 }
 
-/** Ends the browser when its window cannot be opened: it would otherwise run on unseen. */
+/** Ends the browser when its window cannot be opened, or not in time: it would otherwise run on unseen. */
 async function openOrEnd<Window>(browser: RunningBrowser, open: () => Promise<Window>): Promise<Window> {
   // `open` also waits for events, which a browser that has ended never sends.
   const ended = browser.connection.closed.then(() => {
@@ -141,6 +143,7 @@ async function openOrEnd<Window>(browser: RunningBrowser, open: () => Promise<Wi
   ended.catch(() => {})
   try {
     await browser.version
+    using _limit = setTimeout(() => killBrowser(browser.process), WINDOW_LIMIT_MS)
     return await Promise.race([ended, open()])
   } catch (error) {
     killBrowser(browser.process)
