@@ -39,10 +39,14 @@ test('one process has the folder, hears of each later one, and leaves it free ho
   await lock.release()
 })
 
-test('a process that is started while the one before it ends takes its place', async (t) => {
+test('a process that is started while the one before it ends takes its place, however long that takes', async (t) => {
   const folder = surroundings(t).path('data')
+  const now = performance.now.bind(performance)
+  let passed = 0
+  t.mock.method(performance, 'now', () => now() + passed)
   const ending = new InstanceLock(folder, () => {
-    void ending.release()
+    passed += 10_000
+    if (passed > 60_000) void ending.release()
     return false
   })
   assert.equal(await ending.acquire(null), true)

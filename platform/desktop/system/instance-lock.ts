@@ -5,8 +5,11 @@ import { DatabaseSync } from 'node:sqlite'
 
 const HELLO_LIMIT = 64 * 1024
 const HELLO_TIMEOUT_MS = 3000
+/** An application that quits may have a Recovery point to finish. */
+const ENDING_LIMIT_MS = 120_000
 const RETRY_MS = 50
 const SQLITE_BUSY = 5
+const [HEARD, ENDING] = ['heard\n', 'ending\n']
 
 /**
  * One process for each data directory. The lock is the system's own lock on a file, which ends with its process
@@ -19,7 +22,7 @@ export class InstanceLock {
   #server: net.Server | undefined
   #folder: number | undefined
 
-  /** `heard` answers false when this process is about to end: the later one then waits a while for its place. */
+  /** `heard` answers false when this process is about to end: the later one then waits for its place. */
   constructor(directory: string, heard: (data: unknown) => unknown) {
     this.#directory = directory
     this.#heard = heard
@@ -29,7 +32,8 @@ export class InstanceLock {
   async acquire(data: unknown): Promise<boolean> {
     if (this.#lock) return true
     mkdirSync(this.#directory, { recursive: true, mode: 0o700 })
-    const deadline = performance.now() + HELLO_TIMEOUT_MS
+    const lastMoment = performance.now() + ENDING_LIMIT_MS
+    let deadline = performance.now() + HELLO_TIMEOUT_MS
     for (;;) {
       if (this.#takeLock()) {
         await this.#listen()
@@ -37,10 +41,12 @@ export class InstanceLock {
       }
       // Nobody listens yet in a process that just started, and no more in one that ends: look at the lock again.
       const left = deadline - performance.now()
-      if (left <= 0 || (await hello(this.#socketPath(), data, left))) {
+      const answer = left > 0 ? await hello(this.#socketPath(), data, left) : HEARD
+      if (answer === HEARD) {
         await this.release()
         return false
       }
+      if (answer === ENDING) deadline = Math.min(lastMoment, performance.now() + HELLO_TIMEOUT_MS)
       await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
     }
   }
@@ -70,8 +76,7 @@ export class InstanceLock {
         } catch {
           // Not one of ours.
         }
-        if (stays) socket.end('heard\n')
-        else socket.destroy()
+        socket.end(stays ? HEARD : ENDING)
       })
     })
     const file = this.#socketPath()
@@ -105,12 +110,13 @@ export class InstanceLock {
   }
 }
 
-function hello(file: string, data: unknown, timeoutMs: number): Promise<boolean> {
-  const { promise, resolve } = Promise.withResolvers<boolean>()
+/** The other process's answer; empty when nobody gives one. */
+function hello(file: string, data: unknown, timeoutMs: number): Promise<string> {
+  const { promise, resolve } = Promise.withResolvers<string>()
   const socket = net.connect(file, () => socket.write(`${JSON.stringify(data ?? null)}\n`))
   socket.setTimeout(timeoutMs, () => socket.destroy())
   socket.on('error', () => {})
-  socket.on('data', () => resolve(true))
-  socket.on('close', () => resolve(false))
+  socket.on('data', (answer) => resolve(answer.toString()))
+  socket.on('close', () => resolve(''))
   return promise
 }
