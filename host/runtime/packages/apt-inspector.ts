@@ -1,3 +1,4 @@
+import { addAbortListener } from 'node:events'
 import type { ExecutionBackend } from '../contract/execution-contract.ts'
 import {
   DEBIAN_VERSION,
@@ -35,14 +36,18 @@ function repositoryIn(sources: string, expected: PackageRepository): PackageRepo
 export function createAptPackageInspector(
   backend: Pick<ExecutionBackend, 'startCommand'>,
   expected: PackageRepository,
+  signal?: AbortSignal,
 ): InspectPackagePlan {
   async function run(argv: string[], timeoutMs = TIMEOUT_MS.usual): Promise<string> {
-    const { result, logs } = backend.startCommand(argv, {
+    signal?.throwIfAborted()
+    const command = backend.startCommand(argv, {
       cwd: '.',
       source: 'system-package-inspection',
       timeoutMs,
     })
-    const { status, exitCode } = await result
+    using _onAbort = signal && addAbortListener(signal, () => void command.cancel())
+    const { status, exitCode } = await command.result
+    const { logs } = command
     if (status !== 'succeeded') throw new Error(logs.text('stderr').trim() || `${argv[0]} exited ${exitCode}`)
     return logs.text('stdout')
   }

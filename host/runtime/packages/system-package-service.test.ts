@@ -149,3 +149,30 @@ test('only what was inspected, asked for and signed is applied', async () => {
   await assert.rejects(service.inspect(), /declaration is invalid/)
   assert.deepEqual(service.ledger(), ledger)
 })
+
+test('quitting ends the inspection of a repository that never answers, and no other begins', async () => {
+  using app = await appWithJq()
+  app.declared = ['bc']
+  const quitting = new AbortController()
+  const asked = Promise.withResolvers<void>()
+  const ended = Promise.withResolvers<{ status: string }>()
+  const silentCommand = {
+    result: ended.promise,
+    logs: { text: () => 'ended' },
+    cancel: () => ended.resolve({ status: 'canceled' }),
+  }
+  const startCommand = () => {
+    asked.resolve()
+    return silentCommand as never
+  }
+  const service = app.open({
+    backend: { ...app.layers.backend, startCommand },
+    inspectPackagePlan: undefined,
+    signal: quitting.signal,
+  })
+  const refused = assert.rejects(service.applyDeclared(), /ended/)
+  await asked.promise
+  quitting.abort()
+  await refused
+  await assert.rejects(service.applyDeclared(), { name: 'AbortError' })
+})

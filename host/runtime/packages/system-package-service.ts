@@ -42,6 +42,8 @@ export interface SystemPackageServiceOptions {
   repositoryUrl: string | null
   signedBy: string
   restartAndHealthCheck: () => Promise<unknown>
+  /** Ends an inspection, which a silent repository holds up for minutes. An installation is always finished. */
+  signal?: AbortSignal
   now?: () => Date
   audit?: RuntimeAudit
 }
@@ -101,7 +103,8 @@ export class SystemPackageService {
     this.#options = options
     this.#repository = { url: options.repositoryUrl, signedBy: options.signedBy }
     this.#inspectPlan =
-      options.inspectPackagePlan ?? createAptPackageInspector(options.backend, this.#repository)
+      options.inspectPackagePlan ??
+      createAptPackageInspector(options.backend, this.#repository, options.signal)
     this.#now = options.now ?? (() => new Date())
     this.#audit = options.audit ?? (() => {})
   }
