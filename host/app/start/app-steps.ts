@@ -45,7 +45,12 @@ function isBusy(appKernel: Kernel): boolean {
   return runtime !== undefined && (runtime.isBusy() || runtime.workspaceCommands.listActive().length > 0)
 }
 
-function createAppKernel(host: Host, registry: WorkspaceRegistry, router: WorkspaceIpcRouter): Kernel {
+function createAppKernel(
+  host: Host,
+  registry: WorkspaceRegistry,
+  router: WorkspaceIpcRouter,
+  quitting: AbortSignal,
+): Kernel {
   const { desktop, locations, dialogs, sendEvent, deviceIdentity, window, modelService, connections } = host
   if (!modelService) throw new Error('The model service must be started first')
   if (!connections) throw new Error('Connections must be started first')
@@ -80,6 +85,7 @@ function createAppKernel(host: Host, registry: WorkspaceRegistry, router: Worksp
           importRecoveryPrivateCopy: (archive) => appKernel.importRecoveryPrivateCopy(archive),
           getIdleSeconds: () => desktop.power.idleSeconds(),
           isWindowInUse: () => window.inUse,
+          quitting,
         },
       }),
     async stagePrivateRecoveryImport(entry, archiveRoot, point) {
@@ -122,7 +128,8 @@ export function joinApps(host: Host): { openLastApp: () => Promise<void> } {
     async openLastApp() {
       const registry = host.registry
       if (!registry) throw new Error('The registry of apps must be read first')
-      const kernel = createAppKernel(host, registry, router)
+      const quitting = new AbortController()
+      const kernel = createAppKernel(host, registry, router, quitting.signal)
       appKernel = kernel
       host.apps = {
         get open() {
@@ -132,7 +139,10 @@ export function joinApps(host: Host): { openLastApp: () => Promise<void> } {
           return isBusy(kernel)
         },
         blockWork: () => router.deactivate(),
-        shutdown: () => kernel.shutdown(),
+        shutdown() {
+          quitting.abort()
+          return kernel.shutdown()
+        },
       } satisfies Apps
       for (const { record, error } of await kernel.openAtStartup()) {
         reportUnopened(host, record.localWorkspaceId, error)

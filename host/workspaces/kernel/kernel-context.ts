@@ -50,6 +50,8 @@ export interface KernelOptions {
   }) => Promise<object>
   getIdleSeconds?: () => Promise<number>
   isWindowInUse?: () => boolean
+  /** Aborts when the application quits, which may be while this app still opens. */
+  quitting?: AbortSignal
 }
 
 /** What exists before the first of an app's services is built. */

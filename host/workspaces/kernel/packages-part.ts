@@ -19,7 +19,12 @@ interface Needs {
 
 /** Null without the secure runtime. */
 export function buildSystemPackages(
-  { paths }: { paths: Pick<KernelContext['paths'], 'systemPackagesPath' | 'sourceDir'> },
+  {
+    paths,
+    quitting,
+  }: Pick<KernelContext, 'quitting'> & {
+    paths: Pick<KernelContext['paths'], 'systemPackagesPath' | 'sourceDir'>
+  },
   { runtime, audit }: Needs,
 ): SystemPackageService | null {
   const { backend } = runtime
@@ -31,6 +36,7 @@ export function buildSystemPackages(
     imageManifestDigest: backend.imageManifestDigest,
     repositoryUrl: null,
     signedBy: DEBIAN_KEYRING,
+    signal: quitting,
     // Not on the runtime's chain: a change of folders may stand there and wait for this very maintenance.
     async restartAndHealthCheck() {
       await runtime.ensureDependencies()
