@@ -1,5 +1,5 @@
 import { existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { lstat, readdir } from 'node:fs/promises'
+import { lstat, open, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import { type GlobalPaths, UUID_PATTERN, workspacePaths } from '../paths.ts'
@@ -27,6 +27,20 @@ export function markUnfinished(paths: GlobalPaths, id: string): () => void {
   const mark = unfinishedMark(paths, id)
   writeFileSync(mark, '', { mode: 0o600 })
   return () => rmSync(mark, { force: true })
+}
+
+/** A power cut would leave new files empty that are only in memory yet. */
+export async function flushFiles(folder: string): Promise<void> {
+  // Windows flushes no file that is open for reading.
+  if (process.platform === 'win32') return
+  const entries = await readdir(folder, { withFileTypes: true })
+  const flush = async (name: string) => {
+    await using file = await open(join(folder, name))
+    await file.sync()
+  }
+  // Side by side they share the disk's flushes.
+  await Promise.all(entries.filter((entry) => entry.isFile()).map(({ name }) => flush(name)))
+  for (const entry of entries) if (entry.isDirectory()) await flushFiles(join(folder, entry.name))
 }
 
 function idsAfter(prefix: string, folder: string): string[] {

@@ -16,6 +16,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { fileURLToPath } from 'node:url'
+import { cutPowerAfter } from '../../../tests/support/power-cut.ts'
 import { WorkspaceRegistry, type WorkspaceRegistryOptions } from './workspace-registry.ts'
 
 function dataRoot() {
@@ -296,4 +297,15 @@ test('on a full disk every change fails and none is half done', {
   } finally {
     execFileSync('umount', [root.globalRoot])
   }
+})
+
+test('a power cut right after its creation leaves an app whole', {
+  skip: process.getuid?.() !== 0,
+}, async () => {
+  using root = dataRoot()
+  mkdirSync(root.globalRoot)
+  using _left = await cutPowerAfter(root.globalRoot, () => root.open().create())
+  const registry = root.open()
+  const { paths } = registry.get(registry.list()[0]!.localWorkspaceId)
+  assert.equal(readFileSync(join(paths.sourceDir, 'src', 'main.js'), 'utf8'), 'export {}')
 })

@@ -18,7 +18,14 @@ import {
   type WorkspacePaths,
   workspacePaths,
 } from '../paths.ts'
-import { doomedFolder, folderBytes, folderOf, markUnfinished, reconcileFolders } from './workspace-folders.ts'
+import {
+  doomedFolder,
+  flushFiles,
+  folderBytes,
+  folderOf,
+  markUnfinished,
+  reconcileFolders,
+} from './workspace-folders.ts'
 import {
   type JoinRequest,
   MAX_DEVICE_NAME,
@@ -409,6 +416,7 @@ export class WorkspaceRegistry {
     try {
       ensureWorkspaceDirectories(entry.paths)
       await fill(entry)
+      await flushFiles(entry.paths.sourceDir)
       writeJsonAtomic(entry.paths.metadataPath, record)
       const file = this.#read()
       file.workspaces.push(record)
