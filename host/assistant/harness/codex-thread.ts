@@ -30,11 +30,13 @@ async function mcpServersOff(server: AgentProcess, cwd: string): Promise<Record<
   return Object.fromEntries(names.map((name) => [`mcp_servers.${name}.enabled`, false]))
 }
 
-// Codex keeps no thread that never had a turn, and each way of signing in has its own threads.
-const isUnknownThread = (error: unknown) =>
-  hasErrorCode(error, 'HARNESS_RPC') && errorMessage(error).includes('no rollout found for thread id')
+// Codex keeps no thread that never had a turn, and each way of signing in has its own threads. Of a new thread, a power
+// cut can leave a file that counts as empty.
+const isLostThread = (error: unknown) =>
+  hasErrorCode(error, 'HARNESS_RPC') &&
+  /no rollout found for thread id|rollout at .+ is empty/.test(errorMessage(error))
 
-/** Resumes the thread, or starts one when there is none or Codex no longer knows it. Answers its id. */
+/** Resumes the thread, or starts one when there is none or Codex has lost it. Answers its id. */
 export async function openCodexThread(server: AgentProcess, options: ThreadOptions): Promise<string> {
   const { cwd, model, systemPrompt, tools, threadId } = options
   const config = await mcpServersOff(server, cwd)
@@ -46,7 +48,7 @@ export async function openCodexThread(server: AgentProcess, options: ThreadOptio
     // The answer would otherwise hold the whole thread, pictures included, in one line.
     if (threadId !== undefined) return await open('thread/resume', { threadId, excludeTurns: true })
   } catch (error) {
-    if (!isUnknownThread(error)) throw error
+    if (!isLostThread(error)) throw error
   }
   return open('thread/start', { environments: [], dynamicTools: tools.map(dynamicTool) })
 }

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, readdirSync, truncateSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, type TestContext, test } from 'node:test'
@@ -129,6 +129,22 @@ for (const [provider, Harness] of [
       await prompt('Hello')
       assert.deepEqual(said('text'), ['Hello.'])
       assert.ok(events[0]?.type === 'session' && events[0].id !== forgotten)
+    })
+
+    test('a thread whose file a power cut has emptied is replaced by a new one', async (t) => {
+      const first = await openHarness(t)
+      model.always({ text: 'Noted.' })
+      await first.prompt('Remember the fern')
+      await first.harness.dispose()
+      const sessionId = first.harness.sessionId ?? assert.fail('The thread has no id')
+      const file = readdirSync(root, { recursive: true, encoding: 'utf8' }).find((path) =>
+        path.endsWith(`${sessionId}.jsonl`),
+      )
+      truncateSync(join(root, file ?? assert.fail('The thread has no file')))
+
+      const second = await openHarness(t, { launch: first.launch, sessionId })
+      await second.prompt('And now?')
+      assert.deepEqual(second.said('text'), ['Noted.'])
     })
 
     test('a failure of the model fails the turn, and is no answer', async (t) => {
