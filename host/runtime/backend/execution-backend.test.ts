@@ -1,7 +1,9 @@
 import assert from 'node:assert/strict'
-import { linkSync, rmSync, symlinkSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { linkSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { cutPowerAfter } from '../../../tests/support/power-cut.ts'
 import { PATIENCE_MS } from '../../../tests/support/until.ts'
 import type { CommandOptions } from '../contract/execution-contract.ts'
 import { openAppInGuest } from '../testing/app-in-guest.ts'
@@ -168,6 +170,15 @@ test('a write that fails half-way leaves the file as it was', async () => {
   assert.deepEqual([failed.exitCode, failed.stderr], [1, 'File too large'])
   const left = await run('cat kept; ls -A | grep -c "^.quorlin-"')
   assert.equal(left.stdout, 'old\n0\n')
+})
+
+test('a power cut takes back no written file', { skip: process.getuid?.() !== 0 }, async () => {
+  const folder = join(app.paths.workspaceRoot, 'own-disk')
+  mkdirSync(folder)
+  const file = join(folder, 'new')
+  const write = async () => execFileSync('python3', ['-c', WRITE_FILE_SCRIPT, file, '4'], { input: 'text' })
+  using _left = await cutPowerAfter(folder, write)
+  assert.equal(readFileSync(file, 'utf8'), 'text')
 })
 
 test('a second name for a file is fine within the source, and never mounted when it lies elsewhere', async () => {

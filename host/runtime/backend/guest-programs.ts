@@ -211,6 +211,8 @@ def replace(path, size):
     except BaseException:
         os.unlink(staged)
         raise
+    # A power cut would leave a new file empty. After the rename, one flush also keeps its name.
+    os.fsync(file)
 
 try:
     replace(sys.argv[1], int(sys.argv[2]))
