@@ -25,11 +25,11 @@ async function run(command: string | string[], options?: CommandOptions) {
   return { ...result, stdout: handle.logs.text('stdout'), stderr: handle.logs.text('stderr') }
 }
 
-/** What runs in the guest besides pid 1 and the question itself. */
+/** The commands of these tests that still run in the guest; the clean-up's own script may be about to end. */
 async function processes(): Promise<string[]> {
   const { sandbox } = app.backend
   const { stdout } = await sandbox!.execWith('/bin/ps', { args: ['-eo', 'args='], user: 'root' })
-  return stdout.split('\n').filter((line) => line.includes('sleep'))
+  return stdout.split('\n').filter((line) => /sleep \d/.test(line))
 }
 
 test('a command has its exit code, its output and its surroundings', async () => {
