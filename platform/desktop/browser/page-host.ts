@@ -41,10 +41,12 @@ const CONTENT_TYPES: Record<string, string> = {
 
 /**
  * What every page that fills a window gets: a renderer process of its own, although the previewed app is the same
- * site; no new windows and no dialogs of the browser; and only http(s) frames, whose requests pass the filtering proxy.
+ * site; no new windows and no dialogs of the browser; only http(s) frames, whose requests pass the filtering proxy;
+ * and the keyboard focus, until the person goes into the app.
  */
 export const PAGE_RULES = [
   ...['Origin-Agent-Cluster', '?1'],
+  ...['Permissions-Policy', 'focus-without-user-activation=(self)'],
   'Content-Security-Policy',
   'sandbox allow-scripts allow-same-origin allow-forms allow-downloads; frame-src http: https:',
 ]

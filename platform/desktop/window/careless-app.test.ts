@@ -15,6 +15,7 @@ const page = (appUrl: string) => `<!doctype html><body><script>
   quorlin.onRun((code) => frames[0].postMessage(code, '*'))
   quorlin.onRestart(frame)
   onfocus = () => quorlin.say('focus')
+  onkeydown = ({ key }) => quorlin.say('page: ' + key)
   frame()
 </script>`
 
@@ -80,6 +81,15 @@ test('a navigation to a scheme that the frame cannot show is reported, and the a
 })
 
 const xdotool = (...parameters: string[]) => execFileSync('xdotool', parameters, { env: around.environment })
+
+test('an app can’t take the keys that the person types into the page', async () => {
+  xdotool('mousemove', '700', '500', 'click', '1')
+  window.sendEvent('run', `const taking = setInterval(focus, 10); setTimeout(() => say('tried'), 300)`)
+  await hear('tried')
+  xdotool('key', 'k')
+  await hear('page: k')
+  window.sendEvent('run', 'clearInterval(taking)')
+})
 
 /** With the keyboard focus in the app, as after a click on a button whose handler never returns. */
 async function hangWithFocus(code: string): Promise<void> {
