@@ -10,6 +10,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
@@ -276,17 +277,27 @@ test('an archive whose point does not verify is never listed, in this app or as 
   await using other = await openApp(t, { id: crypto.randomUUID(), importPrivateCopy: () => assert.fail() })
   const { archive } = await exportOne(app)
   const forgeries: [(opened: OpenedArchive) => unknown, string][] = [
-    [({ point }) => writeFileSync(join(point, 'source/server.mjs'), 'other'), 'source'],
+    [
+      ({ point }) => writeFileSync(join(point, 'source/server.mjs'), 'other'),
+      'source integrity check failed',
+    ],
     [
       ({ manifest }) => Object.assign(manifest.source.files[0]!, { path: '../../../../config.json' }),
-      'source',
+      'source integrity check failed',
     ],
-    [({ point }) => writeFileSync(join(point, 'preferences.json'), '{}'), 'preferences'],
+    [
+      ({ point }) => writeFileSync(join(point, 'preferences.json'), '{}'),
+      'preferences integrity check failed',
+    ],
+    [
+      ({ point }) => truncateSync(join(point, 'system-packages.json'), 5_000_000),
+      'systemPackages file is too large',
+    ],
   ]
-  for (const [forge, entry] of forgeries) {
+  for (const [forge, fault] of forgeries) {
     const forged = await forgeArchive(archive, PASSWORD, forge)
     for (const { recovery, leftovers } of [app, other]) {
-      const message = `Recovery ${entry} integrity check failed`
+      const message = `Recovery ${fault}`
       await assert.rejects(recovery.import(forged, PASSWORD), { message, code: 'RECOVERY_ARCHIVE_DAMAGED' })
       assert.deepEqual(leftovers(), [])
     }

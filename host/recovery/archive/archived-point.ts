@@ -14,12 +14,25 @@ export function archiveEntries(root: string) {
   return { point: join(root, 'point'), state, image: join(state, EXPORTED_IMAGE_FILE) }
 }
 
+const MIB = 1024 * 1024
+
+/** Far more than a point needs. These files are read whole, some at every opening of the app, and are a stranger's. */
+const MAX_BYTES = { manifest: 32 * MIB, preferences: MIB / 16, systemPackages: 4 * MIB }
+
+async function requireSmallFiles(directory: string): Promise<void> {
+  for (const entry of ['manifest', 'preferences', 'systemPackages'] as const) {
+    const { size } = await stat(pointEntries(directory)[entry])
+    ensure(size <= MAX_BYTES[entry], `Recovery ${entry} file is too large`)
+  }
+}
+
 /** Reads the manifest, and checks it and every file of the point against their digests. */
 export async function verifyArchivedPointFiles(
   root: string,
   sourceWork: SourceWorker,
 ): Promise<RecoveryPointManifest> {
   const directory = archiveEntries(root).point
+  await requireSmallFiles(directory)
   const { bytes } = await readSealedManifest(directory)
   const point = parseRecoveryPointMetadata(JSON.parse(bytes.toString()))
   // An archive holds no folders, so a source without files has left no trace.

@@ -25,4 +25,6 @@ test('what is no ledger reads as an empty one, and a ledger of the wrong shape i
   for (const [text, what] of Object.entries(refused)) {
     assert.throws(() => read(text), { message: `System package ledger ${what} invalid` }, text)
   }
+  const overfull = JSON.stringify({ version: 1, packages: Array(2_000_000).fill(0) })
+  assert.throws(() => read(overfull), { message: 'System package ledger is too large' })
 })

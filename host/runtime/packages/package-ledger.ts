@@ -1,5 +1,6 @@
 import { z } from 'zod'
 import { readJsonFile, writeJsonAtomic } from '../../core/files/json-file.ts'
+import { plainObject } from '../../core/loose-values.ts'
 
 const INVALID_RECORD = 'System package ledger record is invalid'
 const text = z.string('System package ledger text is invalid')
@@ -31,6 +32,15 @@ const ledgerSchema = z.object(
 export type SystemPackageLedger = z.output<typeof ledgerSchema>
 export type InstalledPackage = z.output<typeof installedPackage>
 
+const MAX_ENTRIES = 10_000
+
+/** An imported ledger is a stranger's, and to judge a million faults takes 15 seconds. */
+function isOverfull(stored: unknown): boolean {
+  const { packages, approvals } = plainObject(stored)
+  const count = Array.isArray(packages) ? packages.length : 0
+  return Math.max(count, Object.keys(plainObject(approvals)).length) > MAX_ENTRIES
+}
+
 function readStoredValue(path: string): unknown {
   try {
     return readJsonFile(path, z.unknown())
@@ -42,6 +52,7 @@ function readStoredValue(path: string): unknown {
 
 export function readSystemPackageLedger(path: string): SystemPackageLedger {
   const stored = readStoredValue(path) ?? {}
+  if (isOverfull(stored)) throw new Error('System package ledger is too large')
   const record = z.looseObject({ version: z.unknown().optional() }).safeParse(stored)
   const isEmpty = record.success && record.data.version !== 1
   const ledger = ledgerSchema.safeParse(isEmpty ? { version: 1 } : stored)
