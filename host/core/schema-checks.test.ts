@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { z } from 'zod'
-import { parseOrThrow, selectSchema } from './schema-checks.ts'
+import { listOf, parseOrThrow, selectSchema } from './schema-checks.ts'
 
 const fixed = z.object({ kind: z.literal('fixed'), size: z.int() })
 const named = z.object({ kind: z.string(), name: z.string().min(2, 'name is too short') })
@@ -21,4 +21,13 @@ test('a record with alternative forms is judged by its own form', () => {
     },
   )
   assert.equal(z.object({ shape }).safeParse({}).success, false)
+})
+
+test('a list is refused at its first fault, however many it has', () => {
+  const list = z.object({ members: listOf(named) })
+  const good = { kind: 'named', name: 'fern' }
+  assert.deepEqual(list.parse({ members: [good] }), { members: [good] })
+  const parse = () => parseOrThrow(list, { members: [good, ...Array(2_000_000).fill(0)] }, 'BAD', 'List')
+  assert.throws(parse, { message: /^List is malformed:\nmembers\.1: [^\n]+$/ })
+  assert.throws(() => parseOrThrow(list, { members: 1 }, 'BAD', 'List'), { code: 'BAD' })
 })

@@ -37,3 +37,23 @@ export function selectSchema<S extends z.ZodType>(selector: (input: unknown) => 
     return z.NEVER
   })
 }
+
+/**
+ * A list that is refused at its first fault. `z.array` describes every one, and a few megabytes of faults from a
+ * hostile sender would hold the application until its watchdog ends it.
+ */
+export function listOf<S extends z.ZodType>(element: S, fault?: string): z.ZodType<z.output<S>[]> {
+  return z.array(z.unknown(), fault).transform((items, context) => {
+    const list: z.output<S>[] = []
+    for (const [index, item] of items.entries()) {
+      const { data, error } = element.safeParse(item)
+      if (error) {
+        const issues = error.issues.map((issue) => ({ ...issue, path: [index, ...issue.path], input: item }))
+        context.issues.push(...(issues as z.core.$ZodRawIssue[]))
+        return z.NEVER
+      }
+      list.push(data)
+    }
+    return list
+  })
+}

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { listOf } from '../../core/schema-checks.ts'
 
 // The page is generated code and may have replaced anything that the page script relies on.
 
@@ -41,7 +42,7 @@ const snapshotSchema = z.object(
     visibleText: text,
     visibleTextTruncated: z.boolean(INVALID_SNAPSHOT),
     elementCount: z.number(INVALID_SNAPSHOT),
-    elements: z.array(elementSchema, INVALID_SNAPSHOT),
+    elements: listOf(elementSchema, INVALID_SNAPSHOT),
   },
   INVALID_DATA,
 )

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { MESH_ROLES } from '../../../runtime/app-sync/protocol/membership.mts'
 import type { MembershipTransition } from '../../../runtime/app-sync/protocol/membership-transition.mts'
 import { isPlainObject } from '../../../runtime/app-sync/protocol/values.mts'
-import { parseOrThrow, selectSchema } from '../../core/schema-checks.ts'
+import { listOf, parseOrThrow, selectSchema } from '../../core/schema-checks.ts'
 import { assertMembershipTransitionFields } from '../authority/epoch-transition.ts'
 import { membershipCertificateSchema } from '../authority/verified-records.ts'
 
@@ -18,8 +18,8 @@ const membershipControl = z.looseObject({
   keyEpoch: z.int(),
   transitionId: textOrNull,
   transitionDigest: textOrNull,
-  acknowledgements: z.array(z.looseObject({ deviceId: z.string() })).default([]),
-  revokedDeviceIds: z.array(z.string()).default([]),
+  acknowledgements: listOf(z.looseObject({ deviceId: z.string() })).default([]),
+  revokedDeviceIds: listOf(z.string()).default([]),
   deliveryPolicy: z.unknown().default(null),
 })
 
@@ -70,9 +70,9 @@ function parser<S extends z.ZodType>(schema: S, label: string): (value: unknown)
 }
 
 export const parseConnectObject = parser(z.looseObject({}), 'Connect response')
-export const parseConnectList = parser(z.array(z.looseObject({})), 'Connect response list')
-export const parseConnectMembers = parser(z.array(connectMember), 'Connect members')
-export const parsePendingJoins = parser(z.array(pendingJoinSchema), 'Connect pending joins')
+export const parseConnectList = parser(listOf(z.looseObject({})), 'Connect response list')
+export const parseConnectMembers = parser(listOf(connectMember), 'Connect members')
+export const parsePendingJoins = parser(listOf(pendingJoinSchema), 'Connect pending joins')
 export const parseMembershipControl = parser(membershipControl, 'Connect membership control')
 export const parseJoinPackage = parser(joinPackage, 'Connect join package')
 export const parseInviteResult = parser(inviteResult, 'Connect invite result')
