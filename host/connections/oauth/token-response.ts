@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { CodedError } from '../../core/coded-error.ts'
 import { finiteNumber } from '../../core/loose-values.ts'
 import { registerSecretValue } from '../../core/redaction.ts'
-import { parseOrThrow } from '../../core/schema-checks.ts'
+import { listOf, parseOrThrow } from '../../core/schema-checks.ts'
 import type { BundleInput } from '../accounts/credential-bundle.ts'
 import type { ProviderDescriptor } from './oauth-endpoint.ts'
 
@@ -21,8 +21,8 @@ const tokenResponse = z
     id_token: text.nullable(),
     tokenType: text,
     token_type: text,
-    scopes: z.array(text),
-    scope: z.union([z.array(text), text.transform((scopes) => scopes.split(/\s+/).filter(Boolean))]),
+    scopes: listOf(text),
+    scope: z.union([listOf(text), text.transform((scopes) => scopes.split(/\s+/).filter(Boolean))]),
     expiresAt: z.number(),
     expires_in: z.union([z.number(), text]),
   })
