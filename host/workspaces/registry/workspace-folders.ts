@@ -29,6 +29,9 @@ export function markUnfinished(paths: GlobalPaths, id: string): () => void {
   return () => rmSync(mark, { force: true })
 }
 
+/** Side by side they share the disk's flushes; an imported app may have more than a process may open. */
+const FLUSHED_AT_ONCE = 64
+
 /** A power cut would leave new files empty that are only in memory yet. */
 export async function flushFiles(folder: string): Promise<void> {
   // Windows flushes no file that is open for reading.
@@ -38,8 +41,10 @@ export async function flushFiles(folder: string): Promise<void> {
     await using file = await open(join(folder, name))
     await file.sync()
   }
-  // Side by side they share the disk's flushes.
-  await Promise.all(entries.filter((entry) => entry.isFile()).map(({ name }) => flush(name)))
+  const files = entries.filter((entry) => entry.isFile())
+  for (let start = 0; start < files.length; start += FLUSHED_AT_ONCE) {
+    await Promise.all(files.slice(start, start + FLUSHED_AT_ONCE).map(({ name }) => flush(name)))
+  }
   for (const entry of entries) if (entry.isDirectory()) await flushFiles(join(folder, entry.name))
 }
 
