@@ -22,7 +22,7 @@ const ARROWS: Arrow[] = [
     from: ['shell', 'runtime/app-sync/protocol/invite-code.mts', 'host/core/environment-fault.ts'],
     types: ['host/core'],
   },
-  { of: 'host/core', from: ['runtime/app-sync', 'package.json'] },
+  { of: 'host/core', from: ['runtime/app-sync', 'platform/desktop/json-chunks.ts', 'package.json'] },
   { of: 'host/app/main.ts', from: EVERYONE },
   { of: 'host/app/start', from: EVERYONE },
   { of: 'host/workspaces/kernel', from: EVERYONE },

@@ -1,10 +1,10 @@
 import type { PageBridge } from '../desktop.ts'
 import { DesktopError } from '../desktop-error.ts'
+import { jsonChunks } from '../json-chunks.ts'
 import type { BridgeRouter } from '../window/bridge-router.ts'
 import type { MenuRequest } from '../window/menu-script.ts'
 import { pageScripts } from '../window/page-scripts.ts'
 import type { ProtocolSession } from './browser-connection.ts'
-import { jsonChunks } from './json-chunks.ts'
 import type { PageHost } from './page-host.ts'
 
 /** The isolated world of our scripts in every frame, and its binding in the main frame. Page scripts see neither. */
