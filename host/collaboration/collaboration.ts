@@ -5,7 +5,7 @@ import type { WorkspaceAccessState } from '../core/records/app-records.ts'
 import type { AppRuntimeStatus } from '../core/records/runtime-records.ts'
 import type { SharingStatus } from '../core/records/sharing-records.ts'
 import type { SyncBridgeClient } from '../mesh/app-bridge/sync-bridge-client.ts'
-import type { MeshService } from '../mesh/mesh-service.ts'
+import { type MeshService, STOP_PATIENCE_MS } from '../mesh/mesh-service.ts'
 import type { RecoveryService } from '../recovery/recovery-service.ts'
 import { type LocalRuntimeControl, observeWorkspaceAccess } from './access-changes.ts'
 import { dropAppBridge } from './app-bridge.ts'
@@ -25,7 +25,6 @@ import { isShared, standingAtOpening } from './workspace-standing.ts'
 
 const AUTHORITY_REFRESH_MS = 30_000
 const CLOSING = 'Workspace session is closing'
-const APP_PATIENCE_MS = 1_000
 
 export interface CollaborationOptions
   extends SharingSessionOptions,
@@ -231,7 +230,7 @@ export class WorkspaceCollaboration {
     const { appPatience } = this.#session
     this.#session.paused = true
     // The Mesh waits for its requests to the app, which is stopped only later and may hang.
-    using _patience = setTimeout(() => appPatience.abort(new Error(CLOSING)), APP_PATIENCE_MS)
+    using _patience = setTimeout(() => appPatience.abort(new Error(CLOSING)), STOP_PATIENCE_MS)
     await this.#meshes.stopMesh(CLOSING)
   }
 

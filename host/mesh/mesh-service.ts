@@ -23,8 +23,8 @@ import { readShapeDelivery, recordShapeDeliveries } from './shapes/shape-deliver
 import type { ShapeVersion } from './shapes/shape-scope.ts'
 import { OFFLINE } from './status/status-reporter.ts'
 
-/** How long a stop waits for answers of Connect. */
-const CONNECT_PATIENCE_MS = 1_000
+/** How long a stop waits for answers of Connect, and of the app. */
+export const STOP_PATIENCE_MS = 1_000
 
 /**
  * The sync engine of one open shared workspace. It owns the database and the life cycle; every other operation is
@@ -283,7 +283,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
     const { db, life, broadcast, files, links, outbox, connect } = this.#parts
     life.phase = 'stopping'
     // What is just being sent may be the last edits, which the other devices would miss until the next start.
-    using _patience = setTimeout(() => connect?.dispose(), CONNECT_PATIENCE_MS)
+    using _patience = setTimeout(() => connect?.dispose(), STOP_PATIENCE_MS)
     clearInterval(this.#maintenanceTimer)
     broadcast.stopListening()
     this.#unsubscribeTransport()
