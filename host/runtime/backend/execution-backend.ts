@@ -28,7 +28,7 @@ import { MaintenanceHold } from '../disks/maintenance-hold.ts'
 import { GuestLease, type MaintainedGuest, type MaintenanceLease } from '../disks/maintenance-lease.ts'
 import { hashStateContent, locateStateDisk } from '../disks/state-disk.ts'
 import { SystemSnapshots } from '../disks/system-snapshots.ts'
-import { type FolderGrant, normalizeFolderGrants } from '../folders/folder-grants.ts'
+import { type FolderGrant, normalizeFolderGrants, requireGrantedFolders } from '../folders/folder-grants.ts'
 import type { GuestLayout } from '../policy/guest-layout.ts'
 import { ownerLabels, sandboxNameOf } from '../sandbox/sandbox-identity.ts'
 import { SourceMeter } from '../source/source-meter.ts'
@@ -328,6 +328,7 @@ export class MicrosandboxExecutionBackend
     const previous = this.folderGrants
     try {
       await this.stopProject()
+      await requireGrantedFolders(next)
       this.folderGrants = next
       if (this.#project) await this.ensureSandbox()
     } catch (error) {

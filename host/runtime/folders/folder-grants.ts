@@ -1,7 +1,7 @@
-import { realpathSync, statSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
 import { UUID_PATTERN } from '../../workspaces/paths.ts'
 import { ExecutionContractError, requireThat } from '../contract/execution-contract.ts'
+import { canonicalGrantFolder } from './folder-inspection.ts'
 
 const GUEST_PATH = /^\/grants\/[0-9a-f]{32}$/
 
@@ -11,14 +11,6 @@ export interface FolderGrant {
   readonly hostPath: string
   readonly guestPath: string
   readonly mode: 'read' | 'write'
-}
-
-function isCanonicalFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory() && realpathSync(path) === path
-  } catch {
-    return false
-  }
 }
 
 export function normalizeFolderGrants(value: unknown): readonly FolderGrant[] {
@@ -43,11 +35,18 @@ export function normalizeFolderGrants(value: unknown): readonly FolderGrant[] {
       'Folder grant guest path is invalid or duplicated',
     )
     guestPaths.add(grant.guestPath)
-    requireThat(
-      isCanonicalFolder(grant.hostPath),
-      `Folder grant source is unavailable or no longer canonical: ${grant.id}`,
-    )
     return Object.freeze(grant)
   })
   return Object.freeze(grants)
+}
+
+/** Fails unless each folder is still the one that was granted. */
+export async function requireGrantedFolders(grants: readonly FolderGrant[]): Promise<void> {
+  const found = await Promise.allSettled(grants.map(({ hostPath }) => canonicalGrantFolder(hostPath)))
+  for (const [index, { status }] of found.entries()) {
+    requireThat(
+      status === 'fulfilled',
+      `Folder grant source is unavailable or no longer canonical: ${grants[index]!.id}`,
+    )
+  }
 }
