@@ -36,7 +36,8 @@ export function jsonFileText(value: unknown): string {
   return `${JSON.stringify(value, null, 2)}\n`
 }
 
-export const compareText = new Intl.Collator().compare
+/** As people sort. */
+export const compareText = (left: string, right: string): number => left.localeCompare(right)
 
 export function newestFirst(a: { createdAt: string }, b: { createdAt: string }): number {
   return compareText(b.createdAt, a.createdAt)

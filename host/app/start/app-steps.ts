@@ -5,7 +5,7 @@ import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
 import { redactText } from '../../core/redaction.ts'
 import { stagePrivateRecoveryImport } from '../../recovery/archive/private-import.ts'
 import { createSandboxDataRemoval } from '../../runtime/sandbox/sandbox-data.ts'
-import { SourceWork, startSourceWorkerAhead } from '../../runtime/source/source-work.ts'
+import { SourceWork } from '../../runtime/source/source-work.ts'
 import { AppKernel } from '../../workspaces/app-kernel.ts'
 import { registerWorkspaceIpc } from '../../workspaces/channels/app-channels.ts'
 import { WorkspaceIpcRouter } from '../../workspaces/channels/ipc-router.ts'
@@ -120,8 +120,6 @@ export function joinApps(host: Host): { openLastApp: () => Promise<void> } {
     () => appKernel,
     () => host.connect,
   )
-  // The opening of the first app waits for it.
-  startSourceWorkerAhead()
   setWatchdogPauseHook((load) => (host.watchdog ? host.watchdog.whilePaused(load) : load()))
 
   return {

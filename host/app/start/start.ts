@@ -33,9 +33,15 @@ export function start(options: HostOptions): Host {
   return startHost(options, (host) => {
     const { openLastApp } = joinApps(host)
     const { startModelService, recordModelDiagnostics } = joinModels(host)
-    // The app's guest boots meanwhile: it needs neither of them.
     const skills = inBackground(installSkills)
     const firstContact = inBackground(contactConnect)
+    /** The app's guest boots by now, and needs none of them. */
+    const openTheRest = (host: Host) => {
+      const opening = openWindow(host)
+      skills.begin(host)
+      firstContact.begin(host)
+      return opening
+    }
     joinBugReports(host)
     return [
       reportStrayFailures,
@@ -46,13 +52,11 @@ export function start(options: HostOptions): Host {
       allowAssistiveTechnology,
       readRegistry,
       startWatchdog,
-      skills.begin,
       startModelService,
       loadDevice,
       startConnect,
-      firstContact.begin,
       startConnections,
-      withHeadStart(openLastApp, openWindow, APP_HEAD_START),
+      withHeadStart(openLastApp, openTheRest, APP_HEAD_START),
       recordModelDiagnostics,
       skills.finish,
       awaitPageServer,

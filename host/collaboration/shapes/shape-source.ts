@@ -17,7 +17,7 @@ const DEPENDENCY_FILES = [
 ]
 
 /** Fixed, because the order is part of the Shape id: the process's own language would give one source two ids. */
-export const collatePaths = new Intl.Collator('en').compare
+export const collatePaths = (left: string, right: string): number => left.localeCompare(right, 'en')
 
 export interface ShapeFile {
   path: string

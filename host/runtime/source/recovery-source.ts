@@ -94,6 +94,5 @@ export function recoverySourceInventory(root: string): RecoverySourceFile[] {
       if (kind === 'folder') return filesBelow(`${path}/`)
       return kind === 'file' ? [{ path, ...fileSha256Sync(encodePath(join(root, path))) }] : []
     })
-  const { compare } = new Intl.Collator()
-  return filesBelow('').sort((a, b) => compare(a.path, b.path))
+  return filesBelow('').sort((a, b) => a.path.localeCompare(b.path))
 }

@@ -202,7 +202,7 @@ class Supervisor:
             'phase': phase,
             'supervisor': process_identity(os.getpid()),
             'processes': processes,
-            'madeFolders': self.made_folders,
+            'madeFolders': [*self.made_folders, *self.groups],
             'loopDevices': self.volumes.loop_devices,
         }
         with open(f'{self.running_file}.new', 'w') as file:
