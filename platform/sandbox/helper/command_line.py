@@ -47,6 +47,11 @@ def guest(words):
     """Reads what to build from standard input, which may come long after the start, or never."""
     from supervisor import Supervisor
 
+    try:
+        supervisor = Supervisor()
+    except (Problem, OSError):
+        # It fails again when there is a plan, with a log for the reason.
+        supervisor = None
     with open(0, 'rb', buffering=0, closefd=False) as orders:
         line = orders.readline()
     if not line:
@@ -58,7 +63,7 @@ def guest(words):
         os.close(log)
     with open(plan['agent'], 'rb') as file:
         agent_program = file.read()
-    Supervisor(plan, agent_program, [int(word) for word in words]).run()
+    (supervisor or Supervisor()).run(plan, agent_program, [int(word) for word in words])
 
 
 def layer(words):

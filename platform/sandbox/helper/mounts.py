@@ -46,11 +46,17 @@ class Volumes:
                 time.sleep(0.002)
 
 
-def gather(plan, volumes, guest_namespace=None):
-    """Returns file descriptors of detached mounts: the image's layers, the guest's own layer, then the plan's."""
-    machine_root = guest_namespace is not None
-    file_owners = guest_ids.map_descriptor(guest_ids.root_file_maps()) if machine_root else None
-    disk_owners = guest_namespace
+def file_owners():
+    """How the owners of this machine's files appear in a guest that root starts."""
+    return guest_ids.map_descriptor(guest_ids.root_file_maps())
+
+
+def gather(plan, volumes, folder_owners=None, disk_owners=None):
+    """Returns file descriptors of detached mounts: the image's layers, the guest's own layer, then the plan's.
+
+    Only the machine's root can say which owners the guest sees in its folders and on its disks.
+    """
+    machine_root = folder_owners is not None
 
     def take(path, flags=0, owners=None):
         # An ordinary user can't leave out what is mounted below a folder.
@@ -66,7 +72,7 @@ def gather(plan, volumes, guest_namespace=None):
         for number, mount in enumerate(plan['mounts']):
             if mount['kind'] == 'tmpfs':
                 continue
-            folder, owners = mount.get('folder'), file_owners
+            folder, owners = mount.get('folder'), folder_owners
             if mount['kind'] == 'bind':
                 real_folders.append(kernel.open_real_folder(mount['hostPath']))
                 folder = f'/proc/self/fd/{real_folders[-1]}'

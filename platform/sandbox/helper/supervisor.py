@@ -2,6 +2,7 @@
 
 import json
 import os
+import select
 import selectors
 import signal
 import socket
@@ -19,16 +20,15 @@ from resolver import Resolver
 
 
 class Supervisor:
-    def __init__(self, plan, agent_program, agent_sockets):
-        self.plan = plan
-        self.agent = (agent_program, agent_sockets)
+    def __init__(self):
+        """Comes before the plan: no guest waits for what is made here."""
         self.selector = selectors.DefaultSelector()
         self.volumes = mounts.Volumes(with_kernel=os.geteuid() == 0)
         # Watched from before the first look: one that comes while the guest starts must be closed too.
         self.address_watch = network.watch_host_addresses()
         self.addresses = network.host_addresses()
         self.addresses_changed = False
-        self.running_file = f'{plan["folder"]}/running.json'
+        self.file_owners = mounts.file_owners() if os.geteuid() == 0 else None
         # Pids by role. They go into running.json, so that they can be ended if this process is killed.
         self.processes = {}
         self.link, self.inner_link = socket.socketpair(socket.AF_UNIX, socket.SOCK_SEQPACKET)
@@ -37,7 +37,12 @@ class Supervisor:
         self.made_folders = []
         self.detached = False
 
-    def run(self):
+    def run(self, plan, agent_program, agent_sockets):
+        self.plan = plan
+        self.agent = (agent_program, agent_sockets)
+        self.running_file = f'{plan["folder"]}/running.json'
+        if select.select([self.address_watch], [], [], 0)[0]:
+            self.addresses = network.host_addresses()
         signal.signal(signal.SIGTERM, lambda *_: self.end_guest(signal.SIGTERM))
         signal.signal(signal.SIGUSR1, lambda *_: self.end_guest(signal.SIGKILL))
         self.note('starting')
@@ -87,7 +92,7 @@ class Supervisor:
             kernel.unshare(kernel.CLONE_NEWNS)
             kernel.keep_mounts_inside()
             with open(f'/proc/{self.processes["inner"]}/ns/user') as namespace:
-                trees = mounts.gather(self.plan, self.volumes, namespace.fileno())
+                trees = mounts.gather(self.plan, self.volumes, self.file_owners, namespace.fileno())
             socket.send_fds(self.link, [limits], trees)
             for tree in trees:
                 os.close(tree)
