@@ -1,9 +1,9 @@
 import assert from 'node:assert/strict'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { commandLines } from '../../tests/support/installation/processes.ts'
 import { PATIENCE_MS, until } from '../../tests/support/until.ts'
@@ -70,6 +70,20 @@ for (const [what, others] of Object.entries(killed)) {
     await again.stopWithTimeout(PATIENCE_MS)
   })
 }
+
+test('a guest whose host was killed ends although it has only begun to start', async () => {
+  const { library, home, helper } = opened
+  const agent = join(dirname(helper), '../lib/libkrunfw.so.5.6.1')
+  const program = readFileSync(agent, 'utf8')
+  writeFileSync(agent, `import time; time.sleep(1)\n${program}`)
+  const note = join(home, 'sandboxes/early/running.json')
+  const words = [join(import.meta.dirname, 'testing/test-host-process.ts'), home, 'early']
+  const host = spawn(process.execPath, words, { stdio: ['ignore', 'ignore', 'inherit'] })
+  await until('its start', () => existsSync(note) && /"running"/.test(readFileSync(note, 'utf8')))
+  host.kill('SIGKILL')
+  writeFileSync(agent, program)
+  await until('its end', async () => (await library.Sandbox.get('early')).state === 'stopped')
+})
 
 test('a guest whose processes were all killed has not ended before its disks are written', async () => {
   const { library, home } = opened

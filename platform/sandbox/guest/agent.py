@@ -346,6 +346,7 @@ class Agent:
         signal.set_wakeup_fd(wake_write)
         for number, handler in {signal.SIGCHLD: lambda *_: None, **handlers}.items():
             signal.signal(number, handler)
+        signal.pthread_sigmask(signal.SIG_UNBLOCK, [signal.SIGTERM])
         self.selector.register(wake_read, selectors.EVENT_READ, lambda _: os.read(wake_read, 4096))
 
     def work(self, longest_wait=None):

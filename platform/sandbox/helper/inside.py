@@ -137,6 +137,8 @@ def start_guest(agent, limits, memory_mib, system, folders):
         '--', '/usr/bin/python3', '-IS', '/run/agent.py', '/run/agent.json',
     ]  # fmt: skip
     inherited = (information_write, *files, *agent_sockets)
+    # The kernel drops a signal to pid 1 that has no handler yet, unless it is blocked. The agent unblocks this one.
+    signal.pthread_sigmask(signal.SIG_BLOCK, [signal.SIGTERM])
     guest = subprocess.Popen(command, stdin=subprocess.DEVNULL, stdout=subprocess.DEVNULL, pass_fds=inherited)
     for descriptor in inherited:
         os.close(descriptor)
