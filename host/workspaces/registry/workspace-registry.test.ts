@@ -17,7 +17,11 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import { cutPowerAfter } from '../../../tests/support/power-cut.ts'
-import { WorkspaceRegistry, type WorkspaceRegistryOptions } from './workspace-registry.ts'
+import {
+  type WorkspaceEntry,
+  WorkspaceRegistry,
+  type WorkspaceRegistryOptions,
+} from './workspace-registry.ts'
 
 function dataRoot() {
   const folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-registry-'))
@@ -166,6 +170,16 @@ test('a private copy keeps links as they are', async () => {
   await assert.rejects(registry.createPrivateCopy({ sourceDir: join(original.paths.sourceDir, 'link') }), {
     message: 'Private copy source must be a regular directory',
   })
+})
+
+test('an imported app and its private copy keep files whose names are no UTF-8', async () => {
+  using root = dataRoot()
+  const registry = root.open()
+  const latin = Buffer.from('/caf\xe9.txt', 'latin1')
+  const oddFile = ({ paths }: WorkspaceEntry) => Buffer.concat([Buffer.from(paths.sourceDir), latin])
+  const imported = await registry.create({ prepare: (entry) => writeFileSync(oddFile(entry), 'Water') })
+  const copy = await registry.createPrivateCopy({ sourceDir: imported.paths.sourceDir })
+  assert.equal(readFileSync(oddFile(copy), 'utf8'), 'Water')
 })
 
 test('a folder left at the wrong place by a crash goes back where the registry says', async () => {

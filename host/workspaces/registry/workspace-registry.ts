@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, lstatSync, readdirSync, readFileSync, renameSync } from 'node:fs'
-import { cp } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
 import { isDesignPackId } from '../../core/app-config/design-pack-id.ts'
 import { CodedError, errorMessage, hasErrorCode, userError } from '../../core/coded-error.ts'
@@ -19,6 +18,7 @@ import {
   workspacePaths,
 } from '../paths.ts'
 import {
+  copyTree,
   doomedFolder,
   flushFiles,
   folderBytes,
@@ -78,10 +78,6 @@ const INCOMPATIBLE = 'Workspace registry format is incompatible; use a new works
 
 function unreadable(reason: string, cause?: unknown): CodedError {
   return new CodedError('INVALID_FILE', reason, { userMessage: INCOMPATIBLE, cause })
-}
-
-function copyTree(from: string, to: string): Promise<void> {
-  return cp(from, to, { recursive: true, force: true, verbatimSymlinks: true })
 }
 
 /**
