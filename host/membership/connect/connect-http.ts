@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises'
 import { z } from 'zod'
 import { SYNC_DEADLINES, SYNC_WIRE_LIMITS, withDeadline } from '../../../runtime/app-sync/protocol/wire.mts'
 import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
@@ -162,6 +163,8 @@ function serializeBody(value: unknown): string | undefined {
 async function readAnswer(response: Response): Promise<unknown> {
   const oversized = () => new Error('Connect response is oversized')
   const bytes = await readBoundedBody(response.body, SYNC_WIRE_LIMITS.httpResponseBytes, oversized)
+  // A mailbox page holds megabytes: reading and parsing it are a turn of the loop each.
+  await setTimeout()
   const answer = tryParseJson(bytes.toString() || '{}')
   if (!response.ok) {
     const { status } = response

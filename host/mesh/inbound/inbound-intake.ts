@@ -1,4 +1,6 @@
+import { setTimeout } from 'node:timers/promises'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
 import type { MailboxEntry } from '../../membership/connect/connect-mesh-adapter.ts'
 import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { queueUsage } from '../database/queue-indexes.ts'
@@ -70,9 +72,18 @@ export class InboundIntake {
   async admitPage(entries: readonly MailboxEntry[], { settleRepeats = true } = {}): Promise<IntakeResult> {
     const priority = ({ envelope }: MailboxEntry) => inboundPriority(fields(envelope).type)
     const ordered = entries.toSorted((left, right) => priority(left) - priority(right))
-    const fates = this.#deps.db.transaction(() =>
-      ordered.map((entry) => ({ entry, fate: this.#store(entry) })),
-    )
+    const fates: { entry: MailboxEntry; fate: EntryFate }[] = []
+    // A page holds megabytes: one transaction for all of it would hold the main loop.
+    while (fates.length < ordered.length) {
+      const slice = new TimeSlice()
+      this.#deps.db.transaction(() => {
+        do {
+          const entry = ordered[fates.length]!
+          fates.push({ entry, fate: this.#store(entry) })
+        } while (fates.length < ordered.length && !slice.used)
+      })
+      await setTimeout()
+    }
     const result: IntakeResult = { acknowledged: [], deferred: false, applied: 0, rejected: 0 }
     for (const { entry, fate } of fates) {
       const settled = fate !== 'repeat' ? fate : settleRepeats ? await this.#settleRepeat(entry) : 'deferred'
