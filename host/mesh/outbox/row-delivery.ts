@@ -38,14 +38,17 @@ export class RowDelivery {
       () => null,
       (error: unknown) => ({ error }),
     )
-    const inMailbox =
-      (mailboxExpiresAt ?? 0) > now() ||
-      ((failure !== null || row.attempts > 0) && (await this.#uploadMailboxCopy(row, envelope)))
-    this.scheduleOutboxRetry(row, inMailbox ? null : failure)
-    return inMailbox || !failure
+    let copy = (mailboxExpiresAt ?? 0) > now() ? { expiresAt: mailboxExpiresAt } : null
+    if (!copy && (failure !== null || row.attempts > 0)) copy = await this.#uploadMailboxCopy(row, envelope)
+    this.scheduleOutboxRetry(row, copy ? null : failure, copy?.expiresAt)
+    return copy !== null || !failure
   }
 
-  scheduleOutboxRetry(row: OutboxRow, failure: { error: unknown } | null): void {
+  scheduleOutboxRetry(
+    row: OutboxRow,
+    failure: { error: unknown } | null,
+    mailboxExpiresAt: number | null = null,
+  ): void {
     const { db, retryBaseMs, random, now } = this.#deps
     const attempts = row.attempts + 1
     const base = backOffMs(Math.min(attempts, 10), {
@@ -59,10 +62,12 @@ export class RowDelivery {
     db.unsynced(() =>
       this.#update(
         row,
-        'attempts = ?, next_attempt_at = ?, last_error = ?',
+        `attempts = ?, next_attempt_at = ?, last_error = ?,
+          mailbox_expires_at = COALESCE(?, mailbox_expires_at)`,
         attempts,
         now() + delay,
         lastError,
+        mailboxExpiresAt,
       ),
     )
   }
@@ -80,9 +85,13 @@ export class RowDelivery {
     return { envelope, mailboxExpiresAt: null }
   }
 
-  async #uploadMailboxCopy(row: OutboxRow, envelope: MeshEnvelope): Promise<boolean> {
+  /** Null when there is no copy; one that names no expiry is uploaded again with the next attempt. */
+  async #uploadMailboxCopy(
+    row: OutboxRow,
+    envelope: MeshEnvelope,
+  ): Promise<{ expiresAt: number | null } | null> {
     const { connect, authority, replay, report, life } = this.#deps
-    if (life.stopping || !connect?.mailboxDelivery()) return false
+    if (life.stopping || !connect?.mailboxDelivery()) return null
     try {
       authority.checkRemoteAuthority(row.peerId)
       const idempotencyKey = hash('sha256', JSON.stringify(envelope))
@@ -90,16 +99,14 @@ export class RowDelivery {
         await connect.uploadMailbox({ recipientDeviceId: row.peerId, envelope, idempotencyKey }),
       )
       const expiry = timestampMs(expiresAt)
-      if (Number.isFinite(expiry)) {
-        replay.markMailbox(row.replayPageId, new Date(expiry).toISOString())
-        this.#update(row, 'mailbox_expires_at = ?', expiry)
-      }
-      return true
+      if (!Number.isFinite(expiry)) return { expiresAt: null }
+      replay.markMailbox(row.replayPageId, new Date(expiry).toISOString())
+      return { expiresAt: expiry }
     } catch (error) {
       // The owner's new policy comes with the next control check.
       if (connectErrorCode(error) === 'MAILBOX_DELIVERY_OFF') authority.refreshAuthority()
       else report.noteError(error)
-      return false
+      return null
     }
   }
 
