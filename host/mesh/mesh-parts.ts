@@ -83,7 +83,7 @@ export function buildMeshParts(db: MeshStore, options: MeshServiceOptions, servi
       }),
     welcome: (peerId) =>
       context.defer(() => {
-        makeOutboxDue(db, peerId)
+        makeOutboxDue(db, peerId, context.now())
         later.resume(peerId)
         return parts.files?.reconcile().catch(context.report.noteError)
       }),

@@ -69,7 +69,10 @@ export function deleteOutboxRow(db: MeshStore, id: string, peerId: string): void
   db.run('DELETE FROM mesh_outbox WHERE id = ? AND peer_id = ?', id, peerId)
 }
 
-export function makeOutboxDue(db: MeshStore, peerId: string): void {
-  const waiting = 'SELECT row FROM outbox_index WHERE peer_id = ? AND next_attempt_at > 0'
-  db.unsynced(() => db.run(`UPDATE mesh_outbox SET next_attempt_at = 0 WHERE rowid IN (${waiting})`, peerId))
+export function makeOutboxDue(db: MeshStore, peerId: string, now: number): void {
+  const waiting = 'SELECT row FROM outbox_index WHERE peer_id = ? AND next_attempt_at > ?'
+  // Not zero: SQLite changes a number in place only by one of the same length, and else writes each envelope again.
+  db.unsynced(() =>
+    db.run(`UPDATE mesh_outbox SET next_attempt_at = ? WHERE rowid IN (${waiting})`, now, peerId, now),
+  )
 }
