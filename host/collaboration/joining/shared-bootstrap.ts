@@ -8,6 +8,7 @@ import type { AppRuntimeStatus, SharedAppLate } from '../../core/records/runtime
 import { createAppBridge, dropAppBridge, startApp } from '../app-bridge.ts'
 import type { MeshLifecycle } from '../mesh-lifecycle.ts'
 import { shapeSourceDigest } from '../shapes/shape-bundle.ts'
+import { shapeWork } from '../shapes/shape-work.ts'
 import type { SharingSession } from '../sharing-session.ts'
 import { BootstrapMarker, type SharedBootstrapMarker } from './bootstrap-marker.ts'
 import { DeferredAppBridge } from './deferred-app-bridge.ts'
@@ -125,6 +126,7 @@ export class SharedBootstrap {
   async #receive(signal: AbortSignal): Promise<void> {
     const session = this.#session
     const { meshes, onShaped } = this.#options
+    shapeWork.startAhead()
     const bridge = new DeferredAppBridge(signal)
     const initialState = Promise.withResolvers<void>()
 

@@ -12,7 +12,7 @@ import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { meshRejected, withMeshError } from '../../mesh/mesh-error.ts'
 import { METADATA_FILE, SOURCE_FOLDER } from './bundle-files.ts'
-import { type ShapeFile, shapeIdOf } from './shape-source.ts'
+import type { ShapeFile } from './shape-source.ts'
 import { shapeWork } from './shape-work.ts'
 
 /** Loose, since the signature covers every member of the file. */
@@ -119,8 +119,7 @@ export async function publishShape(input: PublishShapeInput): Promise<PublishedS
     throw new Error('Only the workspace owner can publish a Shape')
   }
   const admittedId = async (root: string) => {
-    const files = await shapeWork.run('shapeSourceInventory', root)
-    const shapeId = shapeIdOf(files)
+    const { files, shapeId } = await shapeWork.run('shapeSourceInventory', root)
     input.admit?.(files, shapeId)
     return shapeId
   }

@@ -1,6 +1,7 @@
 import { serveOperations } from '../../core/async/worker-pool.ts'
 import { bundleFiles } from './bundle-files.ts'
 import {
+  collatePaths,
   copyShapeSource,
   type KnownFiles,
   mismatchingFiles,
@@ -12,7 +13,10 @@ import {
 } from './shape-source.ts'
 
 const shapeOperations = {
-  shapeSourceInventory,
+  shapeSourceInventory(root: string) {
+    const files = shapeSourceInventory(root)
+    return { files, shapeId: shapeIdOf(files) }
+  },
   shapeSourceSignature,
   readShapeSource(root: string, known?: KnownFiles) {
     const files = readShapeSource(root, known)
@@ -25,5 +29,8 @@ const shapeOperations = {
 }
 
 export type ShapeOperations = typeof shapeOperations
+
+// The first comparison loads the order of characters for the whole process, which would hold the main loop for 10 ms.
+collatePaths('a', 'b')
 
 serveOperations(shapeOperations)
