@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setImmediate } from 'node:timers/promises'
+import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
 import { stableStringify } from '../../core/canonical-json.ts'
 import { fileSha256 } from '../../core/files/file-digest.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
@@ -98,11 +98,11 @@ export class IncomingBundle {
     const { files } = this.manifest
     await mkdir(join(this.#stagingDir, SOURCE_FOLDER), { recursive: true, mode: 0o700 })
     writeJsonAtomic(join(this.#stagingDir, STAGED_MANIFEST), this.manifest)
+    const slice = new TimeSlice()
     for (const { path, bytes } of files) {
+      if (slice.used) await slice.next()
       const target = pathInside(this.#stagingDir, path)
-      if (bytes > 0) continue
-      writeStaged(target, { offset: 0, content: Buffer.alloc(0), totalBytes: 0 })
-      await setImmediate()
+      if (bytes === 0) writeStaged(target, { offset: 0, content: Buffer.alloc(0), totalBytes: 0 })
     }
     const metadata = this.#files.get(METADATA_FILE)
     if (metadata && existsSync(join(this.#metadataDir, metadata.sha256))) {

@@ -10,18 +10,19 @@ import { shapeWork } from './shape-work.ts'
 
 const MAX_PATH_LENGTH = 1024
 
+/** In canonical order, as the digest would else copy thousands of files to sort their members. */
 const manifestSchema = z.object({
-  version: z.literal(2),
-  shapeId: z.string().regex(SHA256),
-  workspaceId: z.string(),
-  syncSchemaVersion: z.int().min(1),
   dataGeneration: z.int(),
   files: z
-    .array(z.object({ path: z.string(), bytes: z.number(), sha256: z.string() }))
+    .array(z.object({ bytes: z.number(), path: z.string(), sha256: z.string() }))
     .min(1)
     .max(SHAPE_MAX_FILES),
-  totalBytes: z.int().min(0).max(SHAPE_MAX_TOTAL_BYTES),
   manifestDigest: z.string().regex(SHA256),
+  shapeId: z.string().regex(SHA256),
+  syncSchemaVersion: z.int().min(1),
+  totalBytes: z.int().min(0).max(SHAPE_MAX_TOTAL_BYTES),
+  version: z.literal(2),
+  workspaceId: z.string(),
 })
 
 const bundleIdentity = manifestSchema.pick({ shapeId: true, workspaceId: true, syncSchemaVersion: true })

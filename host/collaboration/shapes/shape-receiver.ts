@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { setImmediate } from 'node:timers/promises'
+import { setImmediate, setTimeout } from 'node:timers/promises'
 import {
   fields,
   isSafeInteger,
@@ -72,8 +72,11 @@ export class ShapeReceiver {
     const manifest = this.#shapes.validate(sent)
     if (!isSafeInteger(activationRevision, 1)) throw invalidTransfer('Shape transfer revision is invalid')
     const latest = await this.#shapes.latestPublication()
+    // Checking a long manifest, recording it and staging its files are a turn of the loop each.
+    await setTimeout()
     if (!latest || activationRevision > latest.activationRevision) {
       this.#shapes.setLatestPublication({ activationRevision, manifest })
+      await setTimeout()
     } else if (manifest.manifestDigest !== latest.manifest.manifestDigest) {
       return { receipt: { ready: false, superseded: true, shapeId: manifest.shapeId } }
     }

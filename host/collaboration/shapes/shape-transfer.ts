@@ -1,6 +1,6 @@
 import { open } from 'node:fs/promises'
 import { join } from 'node:path'
-import { setImmediate } from 'node:timers/promises'
+import { setTimeout } from 'node:timers/promises'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { SHAPE_CHUNK_BYTES } from './bundle-files.ts'
 import { buildShapeTransferManifest, type ShapeTransferManifest } from './shape-manifest.ts'
@@ -91,7 +91,7 @@ export function sendShapeBundle({
   return queue.run(async () => {
     const manifest = await buildShapeTransferManifest(bundleDir, mesh.currentGeneration())
     // Digesting a long manifest and sealing it are a turn of the loop each.
-    await setImmediate()
+    await setTimeout()
     const { shapeId, syncSchemaVersion, manifestDigest } = manifest
     for (const peerId of peerIds) mesh.expectShapeActivation(peerId, manifest)
     const announcement = mesh.localShapeAnnouncement(manifest)
