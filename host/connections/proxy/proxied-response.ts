@@ -1,6 +1,7 @@
 import { setImmediate as yieldToLoop } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { brotliDecompress, gunzip, inflate, zstdDecompress } from 'node:zlib'
+import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { hasErrorCode } from '../../core/coded-error.ts'
 import { connectionError } from '../connection-error.ts'
 import { echoesOf, splitAtEchoes } from './credential-echoes.ts'
@@ -13,7 +14,7 @@ export interface ProxiedHttpResponse {
   bodyBase64: string
 }
 
-const REDACTED = '[redacted-credential]'
+const REDACTED = Buffer.from('[redacted-credential]')
 /** Shorter texts would blot out ordinary words. */
 const MIN_FORM_LENGTH = 4
 const MAX_CODINGS = 2
@@ -37,6 +38,9 @@ const DECODERS = new Map<string, Decoder>([
   ['identity', async (bytes) => bytes],
 ])
 
+/** Bodies of megabytes arrive together, so each is searched and encoded in its own turn of the event loop. */
+const bodies = new SerialQueue()
+
 const tooLarge = () => connectionError('RESULT_TOO_LARGE', 'Connection response exceeds 4 MiB')
 const unsupported = () =>
   connectionError('INVALID_RESPONSE', 'Connection response uses an unsupported encoding')
@@ -53,7 +57,10 @@ export async function buildProxiedResponse(
   const headers = Object.fromEntries(
     Object.entries(answer.headers)
       .filter(([name]) => !isHidden(name))
-      .map(([name, value]) => [name, [...splitAtEchoes(value, echoes)].join(REDACTED)]),
+      .map(([name, value]) => {
+        const pieces = [...splitAtEchoes(Buffer.from(value, 'latin1'), echoes)]
+        return [name, joinRedacted(pieces).toString('latin1')]
+      }),
   )
 
   let body = answer.body ?? Buffer.alloc(0)
@@ -63,23 +70,29 @@ export async function buildProxiedResponse(
     delete headers['content-encoding']
     delete headers['content-length']
   }
-  const redacted = await redactBody(body, echoes)
-  if (redacted !== body) delete headers['content-length']
-  return { status: answer.status, headers, bodyBase64: redacted.toString('base64') }
+  return bodies.run(async () => {
+    const redacted = await redactBody(body, echoes)
+    if (redacted !== body) delete headers['content-length']
+    await yieldToLoop()
+    return { status: answer.status, headers, bodyBase64: redacted.toString('base64') }
+  })
+}
+
+function joinRedacted(pieces: Buffer[]): Buffer {
+  return Buffer.concat(pieces.flatMap((piece, index) => (index === 0 ? piece : [REDACTED, piece])))
 }
 
 /** Returns `body` itself when nothing matches. */
-async function redactBody(body: Buffer, echoes: string[]): Promise<Buffer> {
-  // Latin-1 maps each byte to one character and back, so a binary body survives.
-  const pieces: string[] = []
+async function redactBody(body: Buffer, echoes: Buffer[]): Promise<Buffer> {
+  const pieces: Buffer[] = []
   let size = -REDACTED.length
-  for (const piece of splitAtEchoes(body.toString('latin1'), echoes)) {
+  for (const piece of splitAtEchoes(body, echoes)) {
     pieces.push(piece)
     size += piece.length + REDACTED.length
     if (size > CONNECTION_BODY_LIMIT) throw tooLarge()
     if (pieces.length % MATCHES_PER_TURN === 0) await yieldToLoop()
   }
-  return pieces.length === 1 ? body : Buffer.from(pieces.join(REDACTED), 'latin1')
+  return pieces.length === 1 ? body : joinRedacted(pieces)
 }
 
 async function decodeResponseBody(bytes: Buffer, encoding: string): Promise<Buffer> {
