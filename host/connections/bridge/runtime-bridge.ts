@@ -1,11 +1,12 @@
 import { setMaxListeners } from 'node:events'
 import { Agent, request as httpRequest, type IncomingMessage } from 'node:http'
+import { pipeline } from 'node:stream'
 import { setTimeout as sleep, setImmediate as yieldToLoop } from 'node:timers/promises'
-import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { CodedError, errorMessage } from '../../core/coded-error.ts'
 import { plainObject } from '../../core/loose-values.ts'
 import { isLoopbackAddress } from '../../core/net/addresses.ts'
 import { readBoundedBody } from '../../core/net/bounded-body.ts'
+import { jsonBody } from '../../core/net/json-body.ts'
 import type { WorkspaceConnections } from '../workspace-connections.ts'
 import {
   BUSY,
@@ -47,7 +48,6 @@ export class ConnectionsRuntimeBridge {
   readonly #agent = new Agent({ maxSockets: MAX_SOCKETS })
   readonly #stopped = new AbortController()
   readonly #activeCalls = new Set<ConnectionBridgeRequest>()
-  readonly #encoding = new SerialQueue()
   #loop: Promise<void> | null = null
 
   constructor(options: RuntimeBridgeOptions) {
@@ -140,19 +140,20 @@ export class ConnectionsRuntimeBridge {
   }
 
   async #post(result: ConnectionBridgeResult, onSent?: () => void): Promise<void> {
-    // Results of megabytes arrive together, so each is encoded in its own turn of the event loop.
-    const json = await this.#encoding.run(async () => {
-      await yieldToLoop()
-      return Buffer.from(JSON.stringify(result))
-    })
-    const reply = await this.#send(RESULTS_PATH, 'Connections result delivery failed', json, onSent)
+    const failure = 'Connections result delivery failed'
+    const reply = await this.#send(RESULTS_PATH, failure, jsonBody(result), onSent)
     const oversized = () => new Error('Connections bridge response is oversized')
     const body = await readBoundedBody(reply, BRIDGE_MAX_FRAME_BYTES, oversized)
     // A reply that is not JSON comes from the app's page, so its bridge has not seen the result.
     if (body.length > 0) JSON.parse(body.toString())
   }
 
-  #send(path: string, failure: string, json?: Buffer, onSent?: () => void): Promise<IncomingMessage> {
+  #send(
+    path: string,
+    failure: string,
+    json?: Iterable<string>,
+    onSent?: () => void,
+  ): Promise<IncomingMessage> {
     const { baseUrl, token } = this.#options
     const { signal } = this.#stopped
     signal.throwIfAborted()
@@ -172,7 +173,9 @@ export class ConnectionsRuntimeBridge {
       if (statusCode >= 200 && statusCode < 300) resolve(response)
       else request.destroy(new Error(`${failure} (${statusCode})`))
     })
-    request.end(json, onSent)
+    if (onSent) request.on('finish', onSent)
+    if (json) pipeline(json, request, (error) => error && reject(error))
+    else request.end()
     return promise
   }
 }
