@@ -4,8 +4,9 @@ import { mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
 import { stableStringify } from '../../core/canonical-json.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { fileSha256 } from '../../core/files/file-digest.ts'
-import { writeJsonAtomic } from '../../core/files/json-file.ts'
+import { prettyJsonChunks } from '../../core/files/pretty-json-chunks.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { METADATA_FILE, SOURCE_FOLDER } from './bundle-files.ts'
 import { type ReceivedShapes, STAGED_MANIFEST } from './received-shapes.ts'
@@ -97,7 +98,7 @@ export class IncomingBundle {
   async #beginStaging(): Promise<void> {
     const { files } = this.manifest
     await mkdir(join(this.#stagingDir, SOURCE_FOLDER), { recursive: true, mode: 0o700 })
-    writeJsonAtomic(join(this.#stagingDir, STAGED_MANIFEST), this.manifest)
+    await writeFileAtomic(join(this.#stagingDir, STAGED_MANIFEST), prettyJsonChunks(this.manifest))
     const slice = new TimeSlice()
     for (const { path, bytes } of files) {
       if (slice.used) await slice.next()

@@ -8,7 +8,8 @@ import {
   signRecord,
   verifiedRecord,
 } from '../../../runtime/app-sync/protocol/signed-record.mts'
-import { writeJsonAtomic } from '../../core/files/json-file.ts'
+import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { prettyJsonChunks } from '../../core/files/pretty-json-chunks.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { meshRejected, withMeshError } from '../../mesh/mesh-error.ts'
 import { METADATA_FILE, SOURCE_FOLDER } from './bundle-files.ts'
@@ -135,7 +136,7 @@ export async function publishShape(input: PublishShapeInput): Promise<PublishedS
     const root = join(outputDir, shapeId)
     if (existsSync(root)) return await republish(input, shapeId)
     const metadata = signMetadata(input, shapeId)
-    writeJsonAtomic(join(staging, METADATA_FILE), metadata)
+    await writeFileAtomic(join(staging, METADATA_FILE), prettyJsonChunks(metadata))
     await rename(staging, root)
     return { ...metadata, root }
   } finally {
@@ -178,6 +179,6 @@ async function republish(input: PublishShapeInput, shapeId: string): Promise<Pub
   const renewed = signMetadata(input, shapeId)
   const compared = ['keyEpoch', 'syncSchemaVersion', 'parentShapeId'] as const
   if (compared.every((name) => stored[name] === renewed[name])) return { ...stored, root }
-  writeJsonAtomic(join(root, METADATA_FILE), renewed)
+  await writeFileAtomic(join(root, METADATA_FILE), prettyJsonChunks(renewed))
   return { ...renewed, root }
 }
