@@ -3,7 +3,6 @@ import { hash, randomBytes } from 'node:crypto'
 import { existsSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { cutPowerAfter } from '../../../tests/support/power-cut.ts'
 import { CodedError } from '../../core/coded-error.ts'
 import { SharingDevices } from '../../membership/testing/sharing-devices.ts'
 import { SHAPE_CHUNK_BYTES } from './bundle-files.ts'
@@ -30,7 +29,8 @@ const frames = await framesOf(shape.root)
 const [manifestFrame, ...chunks] = frames
 
 /** A member whose app starts whatever it is given, unless it is told to fail. */
-function member(root = newFolder()) {
+function member() {
+  const root = newFolder()
   const app = { runs: '', starts: 0, fails: false, keyEpoch: 1, generation: 1 }
   const verify = (bundleDir: string) =>
     verifyShapeBundle({
@@ -93,14 +93,6 @@ test('a file that a kill left at full length but unwritten is completed by the r
   await device.receive(frames.at(-1))
   assert.equal(device.app.starts, 0)
   await device.receiveAll(chunks)
-  assert.deepEqual([device.app.runs, device.app.starts], [shape.shapeId, 1])
-})
-
-test('a power cut takes back no frame that was answered', { skip: process.getuid?.() !== 0 }, async () => {
-  const root = newFolder()
-  using _left = await cutPowerAfter(root, () => member(root).receiveAll(frames.slice(0, -1)))
-  const device = member(root)
-  await device.receive(frames.at(-1))
   assert.deepEqual([device.app.runs, device.app.starts], [shape.shapeId, 1])
 })
 

@@ -53,15 +53,12 @@ export class ShapeReceiver {
   /** The frame that completes a bundle resolves only when the bundle is active, and fails when its activation does. */
   async receive(payload: unknown): Promise<ShapeReceipt> {
     const frame = fields(payload)
-    const { receipt, flushed } = await this.#frames.run(async () => {
+    const { receipt } = await this.#frames.run(async () => {
       // A chunk is written without waiting, and thousands may be queued.
       await setImmediate()
-      const stored = await (frame.kind === 'manifest' ? this.#takeManifest(frame) : this.#takeChunk(frame))
-      return { ...stored, flushed: this.#chunks.flushed() }
+      return frame.kind === 'manifest' ? this.#takeManifest(frame) : this.#takeChunk(frame)
     })
-    // An answered frame never comes again, so a power cut must not take it back.
-    const [answer] = await Promise.all([receipt, flushed])
-    return answer
+    return receipt
   }
 
   recoverActivation(shapeId: string, verifyBundle: (bundleDir: string) => unknown) {

@@ -1,15 +1,5 @@
-import {
-  closeSync,
-  constants,
-  fstatSync,
-  fsync,
-  ftruncateSync,
-  mkdirSync,
-  openSync,
-  writeSync,
-} from 'node:fs'
+import { closeSync, constants, fstatSync, ftruncateSync, mkdirSync, openSync, writeSync } from 'node:fs'
 import { dirname, resolve, sep } from 'node:path'
-import { promisify } from 'node:util'
 import {
   isSafeInteger,
   matches,
@@ -73,36 +63,14 @@ export function writeStaged(
   }
 }
 
-/** Opens the file at once: its folder may be renamed before the disk is done. */
-async function flushFile(target: string): Promise<void> {
-  const file = openSync(target, 'r+')
-  try {
-    await promisify(fsync)(file)
-  } finally {
-    closeSync(file)
-  }
-}
-
 /** Writes chunks into their files and counts them, so that a file is digested once, after its last chunk. */
 export class StagedChunks {
   /** For each unfinished file, the end of every written range by its offset. */
   readonly #files = new Map<string, { ranges: Map<number, number>; inherited: boolean }>()
-  #flush: Promise<void> | undefined
-
-  /** Resolves when the chunk that was written since the last call, if any, is on the disk. */
-  async flushed(): Promise<void> {
-    const flush = this.#flush
-    this.#flush = undefined
-    await flush
-  }
 
   write(target: string, chunk: ShapeChunk): Coverage {
     const { offset, content, totalBytes } = chunk
     const inherited = writeStaged(target, chunk)
-    this.#flush = flushFile(target)
-    this.#flush.catch(() => {
-      // `flushed` tells of it.
-    })
     const written = this.#files.get(target) ?? { ranges: new Map<number, number>(), inherited }
     this.#files.set(target, written)
     written.ranges.set(offset, offset + content.length)

@@ -10,9 +10,6 @@ import { sendShapeBundle } from '../shape-transfer.ts'
 import { SourceShape } from '../source-shape.ts'
 import { framesOf, publishTree, randomTree } from './shape-devices.ts'
 
-/** The Mesh doesn't wait for the answer to one frame before it sends the next. */
-const FRAMES_AT_ONCE = 16
-
 async function timed(work: () => Promise<unknown>): Promise<string> {
   const blocks: string[] = []
   const stop = reportBlocks((line) => blocks.push(line))
@@ -69,12 +66,10 @@ export async function receivingAShape(): Promise<string> {
       validateActivation: () => true,
       onActivated() {},
     })
-    const waiting = frames.values()
     const receive = async () => {
-      for (const frame of waiting) await receiver.receive(frame)
+      for (const frame of frames) await receiver.receive(frame)
     }
-    const sideBySide = () => Promise.all(Array.from({ length: FRAMES_AT_ONCE }, receive))
-    figures.push(`${files} files of ${mebibytes} MiB in all ${await timed(sideBySide)}`)
+    figures.push(`${files} files of ${mebibytes} MiB in all ${await timed(receive)}`)
   }
   return `staging and verifying a Shape: ${figures.join('; ')}`
 }
