@@ -259,6 +259,18 @@ test('an archive brings a point back after it and its data are gone', async (t) 
   assert.deepEqual([app.disk.data, first.leftovers(), app.leftovers()], ['first data', [], []])
 })
 
+test('an archive that would fill the disk is refused while it unpacks, and leaves nothing', async (t) => {
+  await using first = await openApp(t)
+  const { archive } = await exportOne(first)
+  let asked = 0
+  await using app = await openApp(t, {
+    backups: { hostFreeReserveBytes: 1, hostFreeBytes: () => (asked++ ? 0 : 1) },
+  })
+  asked = 0
+  await assert.rejects(app.recovery.import(archive, PASSWORD), { code: 'RECOVERY_DISK_LOW' })
+  assert.deepEqual([asked > 1, app.leftovers(), await app.recovery.list()], [true, [], []])
+})
+
 test('a script is still executable after an export, an import and a restore', async (t) => {
   await using first = await openApp(t)
   writeTree(first.paths.sourceDir, { 'bin/start': '#!/bin/sh' })

@@ -7,27 +7,19 @@ import { errorCode } from '../../core/coded-error.ts'
 import { flushFolder } from '../../core/files/atomic-file.ts'
 import { exists, scratchPath } from '../disk-entries.ts'
 import { ensure } from '../stored-values.ts'
-import {
-  ARCHIVE_LIMITS,
-  ARCHIVE_MAGIC,
-  type ArchiveProgress,
-  LENGTH_BYTES,
-  PIECE_BYTES,
-  TAG_BYTES,
-} from './archive-format.ts'
+import { ARCHIVE_LIMITS, ARCHIVE_MAGIC, LENGTH_BYTES, PIECE_BYTES, TAG_BYTES } from './archive-format.ts'
 import { CIPHER, unlockArchiveHeader } from './archive-header.ts'
-import { extractRecords, readPayloadManifest } from './archive-payload.ts'
+import { type ExtractionOptions, extractRecords, readPayloadManifest } from './archive-payload.ts'
 import { RecoveryArchiveReader } from './archive-reader.ts'
 
 const HEADER_OFFSET = ARCHIVE_MAGIC.length + LENGTH_BYTES
 const AUTHENTICATION_FAILED = 'Recovery archive authentication failed'
 
-export interface ArchiveImportOptions {
+export interface ArchiveImportOptions extends ExtractionOptions {
   archive: string
   /** A folder that does not exist yet. */
   destination: string
   password: string
-  onProgress?: (progress: ArchiveProgress) => void
 }
 
 async function readAt(file: FileHandle, position: number, length: number, tooShort: string): Promise<Buffer> {
@@ -107,7 +99,7 @@ export async function importRecoveryArchive({
   archive,
   destination,
   password,
-  onProgress,
+  ...extraction
 }: ArchiveImportOptions) {
   ensure(
     isAbsolute(archive) && isAbsolute(destination),
@@ -121,7 +113,7 @@ export async function importRecoveryArchive({
   await using staging = scratchPath(`${resolve(destination)}.incomplete-${randomUUID()}`)
   const extracted = await readSealedPayload(file, password, async (reader) => {
     await mkdir(staging.path, { recursive: true, mode: 0o700 })
-    return extractRecords(reader, staging.path, onProgress)
+    return extractRecords(reader, staging.path, extraction)
   })
   const manifest = await readPayloadManifest(staging.path, extracted)
   ensure(!(await exists(destination)), 'Recovery import destination already exists')

@@ -21,6 +21,12 @@ import type { RecoveryArchiveReader } from './archive-reader.ts'
 
 const ZEROS = Buffer.alloc(PIECE_BYTES)
 
+export interface ExtractionOptions {
+  onProgress?: (progress: ArchiveProgress) => void
+  /** Asked before each write: an archive says only at its end how much it holds. */
+  assertSpace?: () => Promise<void>
+}
+
 async function readRecord(reader: RecoveryArchiveReader): Promise<Record<string, unknown>> {
   const length = (await reader.read(LENGTH_BYTES)).readUInt32BE()
   ensure(length >= 2 && length <= ARCHIVE_LIMITS.recordBytes, 'Recovery archive record header is invalid')
@@ -51,6 +57,7 @@ async function extractFile(
   reader: RecoveryArchiveReader,
   staging: string,
   entry: ArchivedFile,
+  assertSpace: () => Promise<void> = async () => {},
 ): Promise<void> {
   await using file = await createFile(staging, entry.path)
   const digest = createHash('sha256')
@@ -58,6 +65,7 @@ async function extractFile(
     const piece = await reader.read(Math.min(PIECE_BYTES, entry.size - offset))
     digest.update(piece)
     if (piece.equals(ZEROS)) continue
+    await assertSpace()
     for (let done = 0; done < piece.length; ) {
       done += (await file.write(piece, done, piece.length - done, offset + done)).bytesWritten
     }
@@ -71,7 +79,7 @@ async function extractFile(
 export async function extractRecords(
   reader: RecoveryArchiveReader,
   staging: string,
-  onProgress?: (progress: ArchiveProgress) => void,
+  { onProgress, assertSpace }: ExtractionOptions = {},
 ): Promise<Set<string>> {
   const paths = new Set<string>()
   let completedBytes = 0
@@ -92,7 +100,7 @@ export async function extractRecords(
       entry.path !== PAYLOAD_MANIFEST_PATH || entry.size <= ARCHIVE_LIMITS.manifestBytes,
       'Recovery archive manifest is too large',
     )
-    await extractFile(reader, staging, entry)
+    await extractFile(reader, staging, entry, assertSpace)
     paths.add(entry.path)
     onProgress?.({ phase: 'importing', completedBytes, totalBytes: null })
   }

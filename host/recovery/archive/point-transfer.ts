@@ -78,6 +78,7 @@ export function importArchive(
       destination: staging,
       password,
       onProgress,
+      assertSpace: context.stateBackups?.assertHostSpace,
     })
     const point = await verifyArchivedPointFiles(staging, context.sourceWork)
     await markExecutables(archiveEntries(staging).point, manifest)

@@ -5,6 +5,7 @@ import { errorCode } from '../../core/coded-error.ts'
 import { flushFolder } from '../../core/files/atomic-file.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { removeEntriesStartingWith } from '../disk-entries.ts'
+import { recoveryFailure } from '../recovery-failures.ts'
 import { newestFirst } from '../stored-values.ts'
 import {
   backupFolderName,
@@ -14,7 +15,7 @@ import {
   writeBackupFiles,
 } from './backup-folder.ts'
 import { BACKUP_ID_PATTERN, type StateBackupMetadata } from './backup-metadata.ts'
-import { type BackupIds, expendableBackups, expiredBackups, findBlockingBackup } from './backup-retention.ts'
+import { type BackupIds, findBlockingBackup } from './backup-retention.ts'
 import { createRecoveryChunkStore, type RecoveryChunkStore } from './chunk-store.ts'
 import type { RecoveryExtentManifest } from './extent-manifest.ts'
 
@@ -27,10 +28,10 @@ export interface BackupStorageOptions {
   backupsDir: string
   instanceId: string
   chunkBytes?: number
-  retentionDays: number
   quotaBytes: number
   hostFreeReserveBytes: number
   hostFreeBytes?: () => number | Promise<number>
+  /** The backups that Recovery points name. */
   protectedBackupIds: () => BackupIds | Promise<BackupIds>
   audit: BackupAudit
 }
@@ -150,6 +151,12 @@ export class BackupStorage {
     }
   }
 
+  async assertHostSpace(): Promise<void> {
+    const free = await this.#hostFreeBytes()
+    if (free !== null && free >= this.#options.hostFreeReserveBytes) return
+    throw recoveryFailure('RECOVERY_DISK_LOW', 'Recovery paused to preserve host free space')
+  }
+
   async #hostFreeBytes(): Promise<number | null> {
     const ofFileSystem = async () => {
       const { bavail, bsize } = await statfs(this.root)
@@ -171,7 +178,10 @@ export class BackupStorage {
     )
   }
 
-  /** Removes expired backups, then unused ones while over quota. Returns those that remain. */
+  /**
+   * Removes every backup that no Recovery point names, apart from those that the caller is still working on. Returns
+   * those that remain.
+   */
   async applyRetention(protectIds: BackupIds): Promise<{ backups: StateBackup[]; usage: StorageUsage }> {
     const scan = await this.scan()
     const referencedIds = await this.#options.protectedBackupIds()
@@ -183,20 +193,15 @@ export class BackupStorage {
       return { backups: scan.complete, usage: await this.usage(scan.complete) }
     }
 
-    const protectedIds = new Set([...protectIds, ...referencedIds])
-    let backups = scan.complete
-    const removeAndMeasure = async (removed: StateBackup[]) => {
-      for (const backup of removed) await this.remove(backup)
-      backups = backups.filter((backup) => !removed.includes(backup))
-      await this.#collectChunks({ ...scan, complete: backups }, protectIds, referencedIds)
-      return this.usage(backups)
+    const isUsed = ({ id }: { id: string }) => protectIds.includes(id) || referencedIds.includes(id)
+    const remaining = {
+      ...scan,
+      complete: scan.complete.filter(isUsed),
+      damaged: scan.damaged.filter(isUsed),
     }
-    let usage = await removeAndMeasure(expiredBackups(backups, this.#options.retentionDays, protectedIds))
-    for (const backup of expendableBackups(backups, protectedIds)) {
-      if (usage.withinQuota) break
-      usage = await removeAndMeasure([backup])
-    }
-    return { backups, usage }
+    for (const backup of [...scan.complete, ...scan.damaged]) if (!isUsed(backup)) await this.remove(backup)
+    await this.#collectChunks(remaining, protectIds, referencedIds)
+    return { backups: remaining.complete, usage: await this.usage(remaining.complete) }
   }
 }
 

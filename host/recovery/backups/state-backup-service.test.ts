@@ -20,6 +20,7 @@ function openService(
   const disk = new FileDiskBackend(join(root, 'disk.raw'))
   const backupsDir = join(root, 'backups')
   const clock = { time: Date.UTC(2026, 6, 1) }
+  const named = new Set<string>()
   const service = createStateBackupService({
     instanceId: APP_ID,
     backupsDir,
@@ -28,6 +29,7 @@ function openService(
     runtimeVersion: 'runtime@1',
     maintenanceLockPath: join(root, 'lock'),
     hostFreeBytes: () => 100 * GIB,
+    protectedBackupIds: () => [...named],
     now: () => new Date(clock.time),
     ...options,
   })
@@ -35,10 +37,14 @@ function openService(
     join(backupsDir, '.content-v3/chunks', sha256(data).slice(0, 2), `${sha256(data)}.deflate`)
   return {
     ...{ root, disk, service, backupsDir, chunkOf },
+    /** The backups that points name. */
+    named,
     async backUp(data: string, kind: StateBackupKind = 'manual', hoursLater = 1) {
       clock.time += hoursLater * HOUR
       disk.data = data
-      return (await service.createBackup({ kind })).backup!.id
+      const { id } = (await service.createBackup({ kind })).backup!
+      named.add(id)
+      return id
     },
     ids: async () => (await service.inventory()).map(({ id }) => id),
     folderOf: (id: string) => join(backupsDir, readdirSync(backupsDir).find((name) => name.endsWith(id))!),
@@ -55,38 +61,31 @@ test('an automatic backup of unchanged data does not stop the guest', async (t) 
   assert.deepEqual([again.unchanged, again.backup?.id, disk.maintenances.length], [true, id, 1])
 })
 
-test('each of the last days keeps its newest automatic backup; others stay only while referenced', async (t) => {
-  const referenced: string[] = []
-  const { backUp, ids, chunkCount } = openService(t, {
-    retentionDays: 2,
-    protectedBackupIds: () => referenced,
-  })
-  const manual = await backUp('manual')
-  referenced.push(await backUp('referenced', 'automatic'))
-  await backUp('too old', 'automatic', 24)
-  await backUp('morning', 'automatic', 24)
-  const evening = await backUp('evening', 'automatic')
-  const today = await backUp('today', 'automatic', 24)
-  assert.deepEqual(await ids(), [today, evening, referenced[0], manual])
-  assert.equal(chunkCount(), 4)
+test('a backup of any kind goes with the last point that names it, and takes its chunks along', async (t) => {
+  const { service, backUp, ids, folderOf, named, chunkCount } = openService(t)
+  const kept = await backUp('kept', 'automatic')
+  for (const kind of ['manual', 'automatic', 'pre-operation'] as const) await backUp(kind, kind)
+  const damaged = await backUp('damaged')
+  writeFileSync(join(folderOf(damaged), 'metadata.json'), '{}')
+  named.delete(kept)
+  const others = [...named]
+  named.clear()
+  named.add(kept)
+  await service.garbageCollect()
+  assert.deepEqual([others.length, await ids(), await service.damagedIds(), chunkCount()], [4, [kept], [], 1])
 })
 
-test('over the quota the oldest unused backups go first, and then the new one fails and leaves nothing', async (t) => {
+test('a backup that does not fit into the quota fails and leaves nothing', async (t) => {
   const { service, backUp, ids, weigh, chunkCount, backupsDir } = openService(t)
-  const manual = await backUp('manual')
-  await backUp('older', 'pre-operation')
-  const newer = await backUp('newer', 'pre-operation')
-  for (const data of ['older', 'newer']) weigh(data, 0.75 * GIB)
+  const id = await backUp('one')
   await assert.rejects(service.setQuotaBytes(GIB - 1), /between 1 GiB and 1 PiB/)
   assert.equal((await service.setQuotaBytes(GIB)).protectionState, 'active')
-  assert.deepEqual(await ids(), [newer, manual])
-
-  weigh('manual', GIB)
+  weigh('one', GIB)
   await assert.rejects(backUp('too much'), {
     message: /^State backup quota exceeded \(\d+ of 1073741824 stored bytes\)$/,
     userMessage: /Increase the storage limit/,
   })
-  assert.deepEqual([await ids(), chunkCount(), readdirSync(backupsDir).length], [[manual], 1, 2])
+  assert.deepEqual([await ids(), chunkCount(), readdirSync(backupsDir).length], [[id], 1, 2])
 })
 
 test('below the reserve of free space no disk is copied, and a backup that reaches it is not kept', async (t) => {
@@ -107,10 +106,8 @@ test('below the reserve of free space no disk is copied, and a backup that reach
 })
 
 test('a damaged backup keeps its chunks, and stops all clean-up while it is in use and can not name them', async (t) => {
-  let referenced: string[] = []
-  const { service, backUp, folderOf, chunkCount } = openService(t, { protectedBackupIds: () => referenced })
+  const { service, backUp, folderOf, named, chunkCount } = openService(t)
   const id = await backUp('one')
-  referenced = [id]
   writeFileSync(join(folderOf(id), 'metadata.json'), '{}')
   assert.deepEqual(await service.damagedIds(), [id])
   assert.deepEqual([(await service.garbageCollect()).protectionState, chunkCount()], ['active', 1])
@@ -118,7 +115,7 @@ test('a damaged backup keeps its chunks, and stops all clean-up while it is in u
   rmSync(join(folderOf(id), 'complete.json'))
   assert.deepEqual([(await service.garbageCollect()).protectionState, chunkCount()], ['paused', 1])
   assert.partialDeepStrictEqual(await service.createBackup(), { deferred: true, reason: 'cleanup-deferred' })
-  referenced = []
+  named.clear()
   assert.deepEqual([(await service.garbageCollect()).protectionState, chunkCount()], ['active', 0])
 })
 

@@ -19,7 +19,8 @@ const BAD_LIMITS = 'State backup retention/quota is invalid'
 export interface StateBackupServiceOptions
   extends Pick<BackupContext, 'instanceId' | 'backend' | 'imageManifestDigest' | 'runtimeVersion'>,
     Partial<Pick<BackupContext, 'now' | 'uuid'>>,
-    Partial<Omit<BackupStorageOptions, 'instanceId' | 'quotaBytes'>> {
+    Pick<BackupStorageOptions, 'protectedBackupIds'>,
+    Partial<Omit<BackupStorageOptions, 'instanceId' | 'quotaBytes' | 'protectedBackupIds'>> {
   backupsDir: string
   /** The quota until `setQuotaBytes` sets another. */
   maxBackupBytes?: number
@@ -33,7 +34,6 @@ export interface StateBackupStatus extends StorageUsage {
   backups: StateBackupSummary[]
   count: number
   totalLogicalBytes: number
-  retentionDays: number
   maintenance: StateBackupMaintenanceStatus
 }
 
@@ -44,16 +44,13 @@ export function createStateBackupService(options: StateBackupServiceOptions) {
   const instanceId = options.instanceId.toLowerCase()
   ensure(BACKUP_ID_PATTERN.test(instanceId), 'State backup instance ID is invalid')
   ensure(isAbsolute(backupsDir), 'State backup service requires trusted storage and a managed-state backend')
-  const retentionDays = readInteger(options.retentionDays ?? 14, BAD_LIMITS, 1)
   const hostLease = new HostLease(options.maintenanceLockPath)
   const storage = new BackupStorage({
     ...options,
     instanceId,
-    retentionDays,
     audit,
     quotaBytes: readInteger(options.maxBackupBytes ?? 16 * GIB, BAD_LIMITS, MIN_RECOVERY_LIMIT_BYTES),
     hostFreeReserveBytes: readInteger(options.hostFreeReserveBytes ?? 2 * GIB, BAD_LIMITS),
-    protectedBackupIds: options.protectedBackupIds ?? (() => []),
   })
   const context: BackupContext = {
     instanceId,
@@ -73,7 +70,6 @@ export function createStateBackupService(options: StateBackupServiceOptions) {
       backups: backups.map(summarizeBackup),
       count: backups.length,
       totalLogicalBytes: backups.reduce((sum, { metadata }) => sum + metadata.volume.logicalBytes, 0),
-      retentionDays,
       ...usage,
       maintenance: queue.status,
     }
@@ -91,6 +87,9 @@ export function createStateBackupService(options: StateBackupServiceOptions) {
       const backups = (await storage.scan()).complete
       return statusOf({ backups, usage: await storage.usage(backups) })
     },
+
+    /** For other work that fills the disk, too. */
+    assertHostSpace: () => storage.assertHostSpace(),
 
     async assertRestoreCompatible(id: string): Promise<void> {
       await findRestorableBackup(context, id)
