@@ -334,9 +334,15 @@ export class RuntimeService {
 
   async stopWorkloads({ intent = this.intent, name = 'quiescing' } = {}): Promise<void> {
     this.closeForegroundCommands(intent, name)
-    await this.workspaceCommands.cancelAll()
-    await this.appRuntime.stop()
-    await this.backend.stopProject()
+    // A newer action may have started the app while an earlier step ran.
+    for (const stop of [
+      () => this.workspaceCommands.cancelAll(),
+      () => this.appRuntime.stop(),
+      () => this.backend.stopProject(),
+    ]) {
+      this.assertIntent(intent)
+      await stop()
+    }
   }
 
   ensureDependencies({ force = false, intent = this.intent } = {}): Promise<WorkspaceCommandResult | null> {

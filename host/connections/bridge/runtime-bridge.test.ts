@@ -195,3 +195,13 @@ test('the bridge runs only while the app does, with the token of its last start'
     await until('the stream to end', () => streams.size === 0)
   }
 })
+
+test('the bridge asks again after an answer in another protocol', async (t) => {
+  let requests = 0
+  const url = await listen(t, ({ socket }) => {
+    requests++
+    socket.end('HTTP/1.1 101 Switching Protocols\r\nconnection: upgrade\r\nupgrade: websocket\r\n\r\n')
+  })
+  startBridge(t, url)
+  await until('a second request', () => requests > 1)
+})

@@ -168,6 +168,8 @@ export class ConnectionsRuntimeBridge {
       signal,
     })
     request.on('error', reject)
+    // All that comes when the app answers with another protocol.
+    request.on('close', () => reject(new Error(failure)))
     request.on('response', (response) => {
       const { statusCode = 500 } = response
       if (statusCode >= 200 && statusCode < 300) resolve(response)

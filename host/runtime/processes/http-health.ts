@@ -19,6 +19,8 @@ export function probeHttpHealth(
     signal: signal ? AbortSignal.any([signal, deadline]) : deadline,
   })
   request.on('error', failed)
+  // All that comes when the app answers with another protocol.
+  request.on('close', failed)
   request.on('response', (response) => {
     const { statusCode = 0 } = response
     response.destroy()

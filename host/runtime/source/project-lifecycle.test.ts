@@ -5,15 +5,21 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { serveOnLoopback } from '../../../tests/support/loopback-server.ts'
+import { until } from '../../../tests/support/until.ts'
 import type { DiagnosticsRecorder } from '../../workspaces/diagnostics/diagnostics-recorder.ts'
 import { RuntimeService } from '../runtime-service.ts'
 import { ScriptedBackend } from '../testing/scripted-backend.ts'
 import { ProjectLifecycle, type QuietAssistant } from './project-lifecycle.ts'
 import { SourceWork } from './source-work.ts'
 
-async function openProject({ assistant }: { assistant?: QuietAssistant } = {}) {
+interface Given {
+  assistant?: QuietAssistant
+  answers?: () => boolean
+}
+
+async function openProject({ assistant, answers = () => true }: Given = {}) {
   const folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-lifecycle-'))
-  const server = await serveOnLoopback((_, response) => response.end())
+  const server = await serveOnLoopback((_, response) => response.writeHead(answers() ? 200 : 500).end())
   const backend = new ScriptedBackend(server.port)
   const sourceWork = new SourceWork()
   const refusals: string[] = []
@@ -109,4 +115,18 @@ test('a replacement that is superseded while the agent is being quieted leaves t
   assert.equal(app.runtime.status().state, 'live')
   app.runtime.startForegroundBash({ command: 'true' })
   app.backend.handles.at(-1)?.end('succeeded')
+})
+
+test('a source is replaced at once while the agent waits for an app that does not answer', async () => {
+  let answers = false
+  let restarting: Promise<unknown> = Promise.resolve()
+  const assistant = { abort: async () => {}, waitForIdle: () => restarting }
+  await using app = await openProject({ assistant, answers: () => answers })
+  restarting = app.runtime.restart().catch(() => {})
+  await until('the app’s start', () => app.runtime.rawState() === 'starting')
+  await app.project.replace('restore', async () => {
+    answers = true
+    return { dependenciesChanged: false }
+  })
+  assert.equal(app.runtime.status().state, 'live')
 })

@@ -134,8 +134,12 @@ export class ProjectLifecycle {
 
   async #quiesce(intent: number): Promise<void> {
     const assistant = this.#options.getAssistant?.()
-    await assistant?.abort()
-    await assistant?.waitForIdle()
+    const quieted = async () => {
+      await assistant?.abort()
+      await assistant?.waitForIdle()
+    }
+    // Side by side: the run may itself be waiting for an app that will never answer.
+    await Promise.all([quieted(), this.#runtime.requestOrderedStop()])
     // A newer action may have started the app meanwhile, and nobody would reopen its commands after this one.
     this.#runtime.assertIntent(intent)
     await this.#runtime.stopWorkloads({ intent, name: 'quiescing project' })
