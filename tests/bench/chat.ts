@@ -61,7 +61,11 @@ async function engineAlone(provider: ProviderId, model: ScriptedModel) {
     emit() {},
   })
   return {
-    turn: () => harness.prompt({ text: 'Hello', model: service.models()[0]!.id, thinkingLevel: 'high' }),
+    turn: () =>
+      harness.prompt(
+        { text: 'Hello', model: service.models()[0]!.id, thinkingLevel: 'high' },
+        { signal: AbortSignal.timeout(60_000) },
+      ),
     async [Symbol.asyncDispose]() {
       await Promise.all([harness.dispose(), service.dispose()])
     },

@@ -159,7 +159,7 @@ export class ConversationSession {
     this.#stop.abort()
     this.clearQueue()
     const loop = this.#loop
-    await Promise.all([this.#hooks.cancelBackendRestart(), this.#harness?.stop()])
+    await this.#hooks.cancelBackendRestart()
     await loop
   }
 
@@ -313,7 +313,7 @@ export class ConversationSession {
       this.#stop.signal,
     )
     if (this.#stopping) return
-    await this.#harness.prompt(request, preparing)
+    await this.#harness.prompt(request, { ready: preparing, signal: this.#stop.signal })
     if (!this.#stopping) await this.#hooks.restartBackend()
   }
 

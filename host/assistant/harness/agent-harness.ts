@@ -37,18 +37,24 @@ export const HARNESS_CAPABILITIES: HarnessCapabilities = Object.freeze({
   conversationRollback: false,
 })
 
+export interface TurnControl {
+  /** The engine may start at once, but gets the request only when this has resolved. */
+  ready?: Promise<unknown>
+  /** Ends the turn. An engine that does not obey within five seconds loses its process. */
+  signal: AbortSignal
+}
+
 /** One engine, bound to one conversation. */
 export interface AgentHarness {
   readonly capabilities: HarnessCapabilities
   /** The engine's own thread or session, once it is known. */
   readonly sessionId: string | undefined
   /**
-   * Resolves when the turn is over, also after a stop. A harness whose turn has failed is not used again.
-   * The engine may start at once, but gets the request only when `ready` has resolved.
+   * Resolves when the turn has ended and its tools have settled, also after an abort.
+   * A harness whose turn has failed is not used again.
    */
-  prompt(request: TurnRequest, ready?: Promise<unknown>): Promise<void>
-  /** Asks the engine to end the turn, and waits for the running tools. */
-  stop(): Promise<void>
+  prompt(request: TurnRequest, control: TurnControl): Promise<void>
+  /** Ends a turn that is under way, and the engine's process. */
   dispose(): Promise<void>
 }
 
@@ -59,7 +65,7 @@ export interface HarnessOptions {
   /** The thread or session to resume. */
   sessionId?: string
   emit(event: HarnessEvent): void
-  /** How long an engine may take to end its turn after a stop, before its process is ended. */
+  /** How long an engine may take to end its turn after an abort, before its process is ended. */
   stopTimeoutMs?: number
 }
 

@@ -1,5 +1,6 @@
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { addAbortListener } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type {
   Options,
@@ -28,6 +29,7 @@ import {
   type HarnessOptions,
   harnessBusy,
   STOP_TIMEOUT_MS,
+  type TurnControl,
   type TurnRequest,
 } from './agent-harness.ts'
 import { ClaudeMessages } from './claude-messages.ts'
@@ -95,12 +97,13 @@ export class ClaudeHarness implements AgentHarness {
     this.sessionId = options.sessionId
   }
 
-  async prompt(request: TurnRequest, ready?: Promise<unknown>): Promise<void> {
+  async prompt(request: TurnRequest, { ready, signal }: TurnControl): Promise<void> {
     if (this.#disposed || this.#turn) throw harnessBusy()
     this.#boundary.begin()
     const turn: Turn = { request, ready, stopping: false, query: null, ended: Promise.withResolvers() }
     const messages = new ClaudeMessages(this.#options.emit)
     this.#turn = turn
+    using _onAbort = addAbortListener(signal, () => this.#stop())
     this.#converse(turn, messages).then(turn.ended.resolve, turn.ended.reject)
     try {
       await turn.ended.promise
@@ -115,7 +118,7 @@ export class ClaudeHarness implements AgentHarness {
     }
   }
 
-  async stop(): Promise<void> {
+  async #stop(): Promise<void> {
     const turn = this.#turn
     if (!turn) return
     turn.stopping = true
@@ -132,7 +135,7 @@ export class ClaudeHarness implements AgentHarness {
 
   async dispose(): Promise<void> {
     this.#disposed = true
-    await this.stop()
+    await this.#stop()
     await this.#endChild()
   }
 

@@ -1,3 +1,4 @@
+import { addAbortListener } from 'node:events'
 import { z } from 'zod'
 import { withDeadline } from '../../core/async/deadline.ts'
 import { CodedError } from '../../core/coded-error.ts'
@@ -13,6 +14,7 @@ import {
   type HarnessOptions,
   harnessBusy,
   STOP_TIMEOUT_MS,
+  type TurnControl,
   type TurnImage,
   type TurnRequest,
 } from './agent-harness.ts'
@@ -57,14 +59,19 @@ export class CodexHarness implements AgentHarness {
     this.sessionId = options.sessionId
   }
 
-  async prompt(request: TurnRequest, ready?: Promise<unknown>): Promise<void> {
+  async prompt(request: TurnRequest, { ready, signal }: TurnControl): Promise<void> {
     if (this.#disposed || this.#turn) throw harnessBusy()
     this.#boundary.begin()
     const turn = new CodexTurn(this.#options.emit)
     this.#turn = turn
+    using _onAbort = addAbortListener(signal, () => this.#stop())
     this.#startTurn(turn, request, ready).catch((error) => turn.fail(error))
     try {
       await turn.ended
+    } catch (error) {
+      if (!turn.stopping) throw error
+      // The next turn starts another process: this one may not have got as far as its thread.
+      void this.#server?.close()
     } finally {
       turn.searches.abandon()
       await this.#boundary.stop()
@@ -72,7 +79,7 @@ export class CodexHarness implements AgentHarness {
     }
   }
 
-  async stop(): Promise<void> {
+  async #stop(): Promise<void> {
     const turn = this.#turn
     if (!turn) return
     turn.stopping = true
@@ -92,7 +99,7 @@ export class CodexHarness implements AgentHarness {
 
   async dispose(): Promise<void> {
     this.#disposed = true
-    await this.stop()
+    await this.#stop()
     await this.#server?.close()
   }
 

@@ -59,13 +59,26 @@ for (const [provider, Harness] of [
       const emit = (event: HarnessEvent) => events.push(event)
       const harness = new Harness({ launch, systemPrompt: 'Tend plants.', tools, emit, ...options })
       t.after(() => harness.dispose())
+      let run = new AbortController()
+      let turn = Promise.resolve()
       return {
         harness,
         launch,
         events,
         engines: () => engineProcesses(launch.cwd),
-        prompt: (text: string, request?: Partial<TurnRequest>, ready?: Promise<void>) =>
-          harness.prompt({ text, model: modelId, thinkingLevel: 'high', ...request }, ready),
+        prompt(text: string, request?: Partial<TurnRequest>, ready?: Promise<void>) {
+          run = new AbortController()
+          const { signal } = run
+          turn = harness.prompt(
+            { text, model: modelId, thinkingLevel: 'high', ...request },
+            { ready, signal },
+          )
+          return turn
+        },
+        stop() {
+          run.abort()
+          return turn
+        },
         said: (type: 'text' | 'thinking') =>
           events.flatMap((event) => (event.type === type ? event.delta : [])),
       }
@@ -155,7 +168,7 @@ for (const [provider, Harness] of [
     })
 
     test('a stop ends the turn at any moment, and the next turn goes on', async (t) => {
-      const { harness, prompt, events, said } = await openHarness(t)
+      const { prompt, stop, events, said } = await openHarness(t)
       const moments = {
         'At once': () => true,
         'Once the thread is known': () => events.some(({ type }) => type === 'session'),
@@ -168,10 +181,9 @@ for (const [provider, Harness] of [
           : 'silence',
       )
       for (const [moment, reached] of Object.entries(moments)) {
-        const turn = prompt(moment)
+        void prompt(moment)
         await until(moment, reached, { every: 1 })
-        await harness.stop()
-        await turn
+        await stop()
       }
       assert.equal(events.at(-1)?.type, 'tool-end')
       model.always({ text: 'Back.' })
@@ -180,15 +192,15 @@ for (const [provider, Harness] of [
     })
 
     test('the engine starts before a turn is ready, and never hears one that is stopped until then', async (t) => {
-      const { harness, prompt, engines } = await openHarness(t)
+      const { prompt, stop, engines } = await openHarness(t)
       model.always({ text: 'Noted.' })
       await prompt('Remember the fern')
       const ready = Promise.withResolvers<void>()
-      const turn = prompt('Never mind', {}, ready.promise)
+      void prompt('Never mind', {}, ready.promise)
       await until('the engine', () => engines().length > 0)
-      const stopped = harness.stop()
+      const stopped = stop()
       ready.resolve()
-      await Promise.all([stopped, turn])
+      await stopped
 
       await prompt('Go on')
       assert.match(heard(), /Remember the fern.*Go on/s)
@@ -196,15 +208,14 @@ for (const [provider, Harness] of [
     })
 
     test('an engine that has hung is ended by a stop, and the next turn goes on in its thread', async (t) => {
-      const { harness, launch, prompt, engines } = await openHarness(t, { stopTimeoutMs: 100 })
+      const { launch, prompt, stop, engines } = await openHarness(t, { stopTimeoutMs: 100 })
       model.script({ text: 'Noted.' }, 'silence')
       await prompt('Remember the fern')
-      const turn = prompt('Hang')
+      void prompt('Hang')
       await until('the request', () => model.requests[1])
       const hung = runningEngine(launch.cwd, process.pid)
       process.kill(hung, 'SIGSTOP')
-      await harness.stop()
-      await turn
+      await stop()
 
       model.always({ text: 'Back.' })
       await prompt('Go on')

@@ -1,7 +1,9 @@
+import { addAbortListener } from 'node:events'
 import {
   type AgentHarness,
   HARNESS_CAPABILITIES,
   type HarnessEvent,
+  type TurnControl,
   type TurnRequest,
 } from '../../harness/agent-harness.ts'
 
@@ -11,7 +13,7 @@ export interface ScriptedTurn extends PromiseWithResolvers<void> {
   emit(event: HarnessEvent): void
 }
 
-/** A harness whose turns last until the test, or a stop, ends them. */
+/** A harness whose turns last until the test, or an abort, ends them. */
 export class ScriptedHarness implements AgentHarness {
   readonly capabilities = HARNESS_CAPABILITIES
   readonly sessionId: string | undefined
@@ -24,18 +26,15 @@ export class ScriptedHarness implements AgentHarness {
     this.#emit = emit
   }
 
-  prompt(request: TurnRequest, ready?: Promise<unknown>): Promise<void> {
+  async prompt(request: TurnRequest, { ready, signal }: TurnControl): Promise<void> {
     const turn = { ...Promise.withResolvers<void>(), request, ready, emit: this.#emit }
     this.turns.push(turn)
-    return turn.promise
-  }
-
-  async stop(): Promise<void> {
-    this.turns.at(-1)?.resolve()
+    using _onAbort = addAbortListener(signal, () => turn.resolve())
+    await turn.promise
   }
 
   async dispose(): Promise<void> {
     this.disposed = true
-    await this.stop()
+    this.turns.at(-1)?.resolve()
   }
 }
