@@ -8,9 +8,10 @@ import {
   isSyncRecordId,
   type PlainObject,
 } from './protocol/values.mts'
+import { SYNC_WIRE_LIMITS } from './protocol/wire.mts'
 
 export const SYNC_PROTOCOL_VERSION = 4
-export const MAX_OPERATION_BYTES = 1_048_576
+export const MAX_OPERATION_BYTES = SYNC_WIRE_LIMITS.logicalPayloadBytes
 export const MAX_PATCH_FIELDS = 128
 export const MAX_VALUE_DEPTH = 100
 

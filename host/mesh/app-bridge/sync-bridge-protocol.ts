@@ -3,6 +3,7 @@ import {
   validateFileReference,
 } from '../../../runtime/app-sync/protocol/file-reference.mts'
 import { fields, matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
+import { SYNC_WIRE_LIMITS } from '../../../runtime/app-sync/protocol/wire.mts'
 import {
   type Frontier,
   operationOrigin,
@@ -24,8 +25,8 @@ import { isLoopbackAddress } from '../../core/net/addresses.ts'
 import { parseEventFrame } from '../../core/net/event-frame.ts'
 import { MeshError } from '../mesh-error.ts'
 
-export const SYNC_BATCH_MAX_OPERATIONS = 500
-export const SYNC_BRIDGE_MAX_BODY_BYTES = 1_048_576
+export const SYNC_BATCH_MAX_OPERATIONS = SYNC_WIRE_LIMITS.batchOperations
+export const SYNC_BRIDGE_MAX_BODY_BYTES = SYNC_WIRE_LIMITS.logicalPayloadBytes
 export const DEFAULT_SYNC_FILES_PATH = '/.well-known/quorlin-sync/v1/files'
 
 const SYNC_PATH_PREFIX = '/.well-known/quorlin-sync/v1/'

@@ -1,4 +1,5 @@
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { SYNC_WIRE_LIMITS } from '../../../runtime/app-sync/protocol/wire.mts'
 import type { ConnectMeshAdapter } from '../../membership/connect/connect-mesh-adapter.ts'
 import { checkedEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import type { MeshContext } from '../mesh-context.ts'
@@ -6,7 +7,7 @@ import type { RemoteAuthority } from '../peers/remote-authority.ts'
 import type { InboundIntake } from './inbound-intake.ts'
 import type { MeshInbound } from './mesh-inbound.ts'
 
-const ACKNOWLEDGED_AT_ONCE = 500
+const { mailboxPageItems } = SYNC_WIRE_LIMITS
 
 export type PollOptions = {
   pageSize?: number
@@ -31,7 +32,7 @@ export class MailboxPoll {
   }
 
   async pollMailbox({
-    pageSize = 500,
+    pageSize = mailboxPageItems,
     maxPages = 8,
     maxEntries = 2_000,
     admissionOnly = false,
@@ -74,8 +75,8 @@ export class MailboxPoll {
       const limit = Math.min(pageSize, maxEntries - counts.scanned)
       const { entries, nextCursor } = await connect.listMailboxPage({ limit, cursor })
       const page = await intake.admitPage(entries, { settleRepeats: !admissionOnly })
-      for (let start = 0; start < page.acknowledged.length; start += ACKNOWLEDGED_AT_ONCE) {
-        await connect.acknowledgeMailbox(page.acknowledged.slice(start, start + ACKNOWLEDGED_AT_ONCE))
+      for (let start = 0; start < page.acknowledged.length; start += mailboxPageItems) {
+        await connect.acknowledgeMailbox(page.acknowledged.slice(start, start + mailboxPageItems))
       }
       counts.pages += 1
       counts.scanned += entries.length

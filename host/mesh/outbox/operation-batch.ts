@@ -1,5 +1,6 @@
 import { hash } from 'node:crypto'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { SYNC_WIRE_LIMITS } from '../../../runtime/app-sync/protocol/wire.mts'
 import {
   type Frontier,
   type OperationExpectations,
@@ -11,8 +12,8 @@ import {
 import { meshRejected } from '../mesh-error.ts'
 import type { ShapeVersion } from '../shapes/shape-scope.ts'
 
-export const OUTBOX_BATCH_MAX_OPERATIONS = 500
-export const OUTBOX_BATCH_MAX_BYTES = 1_048_576
+export const OUTBOX_BATCH_MAX_OPERATIONS = SYNC_WIRE_LIMITS.batchOperations
+export const OUTBOX_BATCH_MAX_BYTES = SYNC_WIRE_LIMITS.logicalPayloadBytes
 
 export interface BatchScope {
   workspaceId: string

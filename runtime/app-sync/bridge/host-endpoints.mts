@@ -1,7 +1,9 @@
 import { hash, timingSafeEqual } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { validateRecoveryBootstrap } from '../protocol/data-generation.mts'
+import { MAX_FILE_CHUNK_BYTES } from '../protocol/file-transfer.mts'
 import { fields, isPlainObject, isSafeInteger, matches, SHA256 } from '../protocol/values.mts'
+import { SYNC_WIRE_LIMITS } from '../protocol/wire.mts'
 import type { Frontier } from '../protocol.mts'
 import { validateSnapshotReceipts } from '../snapshot-validator.mts'
 import type { FileStore } from '../store/files/file-store.mts'
@@ -23,9 +25,8 @@ type Request = { headers: Record<string, string | undefined>; body: Record<strin
 
 type Answer = (services: HostServices, request: Request) => unknown
 
-const FILE_PIECE_BYTES = 1_048_576
-// A list of operations, or a snapshot, of 1 MiB with what stands around it.
-const JSON_BODY_BYTES = 2 * 1_048_576
+// A list of operations, or a snapshot, with what stands around it.
+const JSON_BODY_BYTES = 2 * SYNC_WIRE_LIMITS.logicalPayloadBytes
 
 /** True when the host's token came with the request. Without a token of its own, an app has no host. */
 export function isHost(request: IncomingMessage, token: string | undefined): boolean {
@@ -285,7 +286,7 @@ export async function answerFiles(
     case 'GET read': {
       const start = count(headers['x-quorlin-files-start'], 'The first byte')
       const end = count(headers['x-quorlin-files-end'], 'The last byte', start)
-      if (end - start >= FILE_PIECE_BYTES)
+      if (end - start >= MAX_FILE_CHUNK_BYTES)
         throw new SyncStoreError('INVALID_RANGE', 'File range is oversized', 416)
       return send(
         response,
@@ -296,7 +297,7 @@ export async function answerFiles(
     }
     case 'POST write': {
       const offset = count(headers['x-quorlin-files-offset'], 'The offset')
-      const bytes = await readBody(request, FILE_PIECE_BYTES)
+      const bytes = await readBody(request, MAX_FILE_CHUNK_BYTES)
       return sendJson(response, { received: await files.content.write(fileHash, offset, [bytes]) })
     }
     case 'POST publish':

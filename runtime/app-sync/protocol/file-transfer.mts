@@ -2,13 +2,14 @@ import { stableStringify } from './canonical.mts'
 import { MAX_FILE_BYTES } from './file-reference.mts'
 import { atLeast, digest, is, type MemberRules, rebuild } from './member-rules.mts'
 import { isPlainObject, isSafeInteger, isScopedText, matches, timestampMs } from './values.mts'
+import { SYNC_WIRE_LIMITS } from './wire.mts'
 
 export const FILE_STREAM_PROTOCOL = 1
 export const FILE_STREAM_ALPN = 'tech.vesk.quorlin.files/1'
 export const FILE_REQUEST_TTL_MS = 60_000
 export const MAX_FILE_FRAME_BYTES = 16_384
 /** The largest range of a file that is read at once. */
-export const MAX_FILE_CHUNK_BYTES = 1_048_576
+export const MAX_FILE_CHUNK_BYTES = SYNC_WIRE_LIMITS.logicalPayloadBytes
 
 const LONGEST_VALIDITY_MS = 300_000
 const CLOCK_SKEW_MS = 300_000

@@ -1,9 +1,15 @@
 import { codedError } from './coded-error.mts'
 import { isSafeInteger } from './values.mts'
 
-/** Sizes in bytes, and one count of items, that sealed messages, requests and mailbox pages may reach. */
+/**
+ * Sizes in bytes, and counts of items, that sealed messages, requests and mailbox pages may reach. A device refuses
+ * what exceeds its own limits, so raising one here ends the sync with every older device.
+ */
 export const SYNC_WIRE_LIMITS = Object.freeze({
+  /** One message, and whatever else must fit into one: an operation, a batch, an answer of the app, a file's piece. */
   logicalPayloadBytes: 1_048_576,
+  /** Operations in one batch, catch-up page or range. */
+  batchOperations: 500,
   encryptedEnvelopeBytes: 2_097_152,
   httpRequestBytes: 3_145_728,
   mailboxItemBytes: 2_097_152,

@@ -1,7 +1,20 @@
 import assert from 'node:assert/strict'
 import { getEventListeners } from 'node:events'
 import { test } from 'node:test'
-import { withDeadline } from './wire.mts'
+import { SYNC_WIRE_LIMITS, withDeadline } from './wire.mts'
+
+test('no limit of what travels has changed: older devices refuse whatever exceeds theirs', () => {
+  assert.deepEqual(SYNC_WIRE_LIMITS, {
+    logicalPayloadBytes: 1_048_576,
+    batchOperations: 500,
+    encryptedEnvelopeBytes: 2_097_152,
+    httpRequestBytes: 3_145_728,
+    mailboxItemBytes: 2_097_152,
+    mailboxPageBytes: 3_145_728,
+    httpResponseBytes: 5_242_880,
+    mailboxPageItems: 500,
+  })
+})
 
 test('a task ends with its own result or failure, and leaves nothing behind', async () => {
   const outer = new AbortController()

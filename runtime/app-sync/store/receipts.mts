@@ -1,4 +1,5 @@
 import { matches, SHA256 } from '../protocol/values.mts'
+import { SYNC_WIRE_LIMITS } from '../protocol/wire.mts'
 import type { Frontier } from '../protocol.mts'
 import { SNAPSHOT_LIMITS, type SnapshotReceipts, type SparseReceipts } from '../snapshot-validator.mts'
 import { MAX_SEQUENCE_GAP, MAX_SPARSE_RECEIPTS_PER_ORIGIN } from '../store-limits.mts'
@@ -10,8 +11,6 @@ export type Receipts = Map<string, Receipt>
 
 export type SequenceRange = { from: number; to: number }
 
-// The host never asks for a longer range, and reads answers of at most 1 MiB.
-const LONGEST_RANGE = 500
 const MOST_RANGES = 4_096
 
 /** Notes an operation; false when it was there before. */
@@ -95,7 +94,7 @@ export function missingRanges(receipts: Receipts): Record<string, SequenceRange[
     let next = applied + 1
     for (const seq of sparse) {
       for (; next < seq && room > 0; room -= 1) {
-        const to = Math.min(seq - 1, next + LONGEST_RANGE - 1)
+        const to = Math.min(seq - 1, next + SYNC_WIRE_LIMITS.batchOperations - 1)
         ranges.push({ from: next, to })
         next = to + 1
       }

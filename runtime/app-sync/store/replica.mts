@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
+import { SYNC_WIRE_LIMITS } from '../protocol/wire.mts'
 import type { Frontier } from '../protocol.mts'
 import type { SparseReceipts } from '../snapshot-validator.mts'
 import { assertPlausible } from './counter-limit.mts'
@@ -23,9 +24,8 @@ const NUMBERS_SKIPPED = 256
 
 const LOOK_AROUND_MS = 500
 
-const MOST_OPERATIONS_AT_ONCE = 500
-// Leaves room below 1 MiB for what stands around the operations.
-const MOST_BYTES_AT_ONCE = 1_000_000
+// Leaves room for what stands around the operations.
+const MOST_BYTES_AT_ONCE = SYNC_WIRE_LIMITS.logicalPayloadBytes - 48_576
 const ROWS_AT_ONCE = 50
 const DROPPED_AT_ONCE = 10_000
 
@@ -191,7 +191,7 @@ export class Replica {
    */
   operationTexts(from: number, to = Number.MAX_SAFE_INTEGER): string[] {
     const { author, history } = this.memory
-    const last = Math.min(to, history.seq, from + MOST_OPERATIONS_AT_ONCE - 1)
+    const last = Math.min(to, history.seq, from + SYNC_WIRE_LIMITS.batchOperations - 1)
     const texts: string[] = []
     let bytes = 0
     while (from + texts.length <= last && bytes <= MOST_BYTES_AT_ONCE) {

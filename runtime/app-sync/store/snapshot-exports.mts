@@ -3,6 +3,7 @@ import { rmSync } from 'node:fs'
 import { open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { stableStringify } from '../protocol/canonical.mts'
+import { SYNC_WIRE_LIMITS } from '../protocol/wire.mts'
 import type { Frontier } from '../protocol.mts'
 import {
   SNAPSHOT_LIMITS,
@@ -22,7 +23,6 @@ import { SyncStoreError, storageError } from './store-error.mts'
 import { TimeSlice } from './time-slice.mts'
 
 const ROWS_AT_ONCE = 250
-const MOST_WHOLE_BYTES = 1_048_576
 
 /** Copies of the records at one moment, kept in pieces until the devices that need them have them. */
 export class SnapshotExports {
@@ -188,7 +188,7 @@ export class SnapshotExports {
     let bytes = Buffer.byteLength(head) + 20
     for (const text of recordTexts(database, memory.devices)) {
       bytes += Buffer.byteLength(text) + 1
-      if (bytes > MOST_WHOLE_BYTES) {
+      if (bytes > SYNC_WIRE_LIMITS.logicalPayloadBytes) {
         throw new SyncStoreError('SYNC_WIRE_LIMIT', 'Sync snapshot is oversized', 413)
       }
       texts.push(text)
