@@ -3,7 +3,6 @@ import {
   chmodSync,
   closeSync,
   constants,
-  copyFileSync,
   existsSync,
   fstatSync,
   lstatSync,
@@ -13,6 +12,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { hasErrorCode } from '../coded-error.ts'
+import { copyFileSparsely, linkIfSame } from './copy-file.ts'
 import { encodePath, type FolderEntry, listFolder } from './file-names.ts'
 
 const NO_FOLLOW = constants.O_NOFOLLOW ?? 0
@@ -118,8 +118,13 @@ export class SourceFolder {
     }
   }
 
-  copyFile(name: string, target: string): void {
-    this.withFile(name, (path) => copyFileSync(path, encodePath(target), constants.COPYFILE_FICLONE))
+  /** Where `known` has the same file already, the copy is only another name of it. */
+  copyFile(name: string, target: string, known?: string): void {
+    this.withFile(name, (path, stats) => {
+      const to = encodePath(target)
+      if (known && linkIfSame(encodePath(known), path, to, stats)) return
+      copyFileSparsely(path, to, stats)
+    })
   }
 
   close(): void {

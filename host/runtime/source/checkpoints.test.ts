@@ -14,6 +14,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  truncateSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -29,6 +30,7 @@ import {
   restoreCheckpoint,
 } from './checkpoints.ts'
 import { isBackendSourcePath } from './portable-source.ts'
+import { copyRecoverySource } from './recovery-source.ts'
 import { sourceTreeSignature } from './source-signature.ts'
 import { refuseHardLinks, sourceBytes } from './source-size.ts'
 import { SourceWork } from './source-work.ts'
@@ -73,6 +75,35 @@ test('a checkpoint holds the portable source, links as links, and neither pipes 
   assert.deepEqual(filesBelow(project), ['.env.example', 'link', 'src/a.ts'])
   assert.equal(readlinkSync(join(project, 'link')), '/etc/passwd')
   assert.equal(statSync(join(project, 'src/a.ts')).mode & 0o777, 0o755)
+})
+
+test('a further checkpoint takes only what has changed, and a restored file is a copy of its own', () => {
+  using app = workspace({ picture: 'same', text: 'one', 'bin/run': 'run' })
+  const first = createCheckpoint(app.source, app.checkpoints)
+  app.write({ text: 'two' })
+  chmodSync(join(app.source, 'bin/run'), 0o755)
+  const second = createCheckpoint(app.source, app.checkpoints)
+  const inode = ({ id }: { id: string }, path: string) =>
+    statSync(join(app.checkpoints, id, 'project', path)).ino
+  const shared = ['picture', 'text', 'bin/run'].filter((path) => inode(first, path) === inode(second, path))
+  assert.deepEqual(shared, ['picture'])
+  restoreCheckpoint(app.source, app.checkpoints, first.id, { snapshotFirst: false })
+  app.write({ picture: 'changed by the app' })
+  assert.equal(readFileSync(join(app.checkpoints, second.id, 'project/picture'), 'utf8'), 'same')
+})
+
+test('a file of holes takes no more space in a checkpoint than in the source', () => {
+  using app = workspace({ disk: 'start' })
+  const disk = join(app.source, 'disk')
+  truncateSync(disk, 2 ** 40)
+  chmodSync(disk, 0o640)
+  const { id } = createCheckpoint(app.source, app.checkpoints)
+  const { size, blocks, mode } = statSync(join(app.checkpoints, id, 'project/disk'))
+  assert.deepEqual([size, blocks < 100, mode & 0o777], [2 ** 40, true, 0o640])
+  assert.throws(() => copyRecoverySource(app.source, join(app.root, 'point')), {
+    code: 'RECOVERY_SOURCE_FILE_TOO_LONG',
+    userMessage: /“disk”/,
+  })
 })
 
 test('numbers with gaps are never filled, and foreign names are ignored', () => {

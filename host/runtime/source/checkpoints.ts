@@ -90,7 +90,8 @@ export function createCheckpoint(
     throw refusal('CHECKPOINT_EMPTY', 'Nothing to checkpoint — project is empty.')
   }
   mkdirSync(checkpointsDir, { recursive: true, mode: 0o700 })
-  const number = numberOf(checkpointIds(checkpointsDir).at(-1)) + 1
+  const last = checkpointIds(checkpointsDir).at(-1)
+  const number = numberOf(last) + 1
   if (number > MAX_CHECKPOINT_NUMBER) {
     throw refusal('CHECKPOINT_LIMIT', 'This app has as many checkpoints as it can hold.')
   }
@@ -106,7 +107,8 @@ export function createCheckpoint(
   mkdirSync(staging, { mode: 0o700 })
   try {
     const project = join(staging, CHECKPOINT_PROJECT_DIR)
-    copySource(sourceDir, project, isPortableSourcePath)
+    const known = last && join(checkpointsDir, last, CHECKPOINT_PROJECT_DIR)
+    copySource(sourceDir, project, isPortableSourcePath, known)
     if (isMissingOrEmpty(project)) {
       throw refusal(
         'CHECKPOINT_EMPTY',

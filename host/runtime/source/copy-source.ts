@@ -9,11 +9,12 @@ const everything: NameFilter = () => true
 
 /**
  * Copies files, folders and links (as links) into the new folder `target`. Left out are pipes, sockets, names that
- * `accepts` refuses, at any depth, and whatever vanishes during the copy.
+ * `accepts` refuses, at any depth, and whatever vanishes during the copy. A file that `known`, an earlier copy that
+ * nobody writes to, holds alike takes no space of its own.
  */
-export function copySource(root: string, target: string, accepts = everything): void {
+export function copySource(root: string, target: string, accepts = everything, known?: string): void {
   using source = SourceFolder.open(root)
-  copyFolder(source, target, accepts)
+  copyFolder(source, target, accepts, known)
 }
 
 export function copyEntry(
@@ -21,22 +22,24 @@ export function copyEntry(
   { name, kind }: FolderEntry,
   target: string,
   accepts = everything,
+  known?: string,
 ): void {
   if (kind === 'folder') {
     using folder = source.folder(name)
-    if (folder) copyFolder(folder, target, accepts)
+    if (folder) copyFolder(folder, target, accepts, known)
   } else if (kind === 'link') {
     const destination = source.link(name)
     if (destination) symlinkSync(destination, encodePath(target))
   } else if (kind === 'file') {
-    source.copyFile(name, target)
+    source.copyFile(name, target, known)
   }
 }
 
-function copyFolder(source: SourceFolder, target: string, accepts: NameFilter): void {
+function copyFolder(source: SourceFolder, target: string, accepts: NameFilter, known?: string): void {
   mkdirSync(encodePath(target), { mode: 0o700 })
   for (const entry of source.entries()) {
-    if (accepts(entry.name)) copyEntry(source, entry, join(target, entry.name), accepts)
+    const { name } = entry
+    if (accepts(name)) copyEntry(source, entry, join(target, name), accepts, known && join(known, name))
   }
   chmodSync(encodePath(target), source.mode)
 }

@@ -1,10 +1,18 @@
-import { closeSync, constants, copyFileSync, fsyncSync, mkdirSync, openSync } from 'node:fs'
+import { closeSync, fsyncSync, mkdirSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import { CodedError } from '../../core/coded-error.ts'
+import { copyFileSparsely } from '../../core/files/copy-file.ts'
 import { fileSha256Sync } from '../../core/files/file-digest.ts'
 import { encodePath, listFolder } from '../../core/files/file-names.ts'
 import { SourceFolder } from '../../core/files/source-folder.ts'
+import { RUNTIME_QUOTA_BOUNDS } from '../policy/runtime-quotas.ts'
 import { carryOver } from './carry-over.ts'
+
+/**
+ * What a source may take at most on any computer. A file can be longer than that all the same, when most of it was
+ * never written; but a point is read whole, holes and all.
+ */
+const MAX_FILE_BYTES = RUNTIME_QUOTA_BOUNDS.volumesMib.workspace[1] * 2 ** 20
 
 const RECOVERY_SOURCE_EXCLUDED_NAMES = new Set(['node_modules', '.git', 'dist', '.vite-cache'])
 
@@ -28,6 +36,12 @@ function specialFileRefusal(path: string): CodedError {
   })
 }
 
+function lengthRefusal(path: string): CodedError {
+  return new CodedError('RECOVERY_SOURCE_FILE_TOO_LONG', 'Recovery source has a file beyond its limit', {
+    userMessage: `Recovery can’t save “${path}” in your app’s source because it is too long. Ask the assistant to remove it.`,
+  })
+}
+
 function copyFolder(source: SourceFolder, target: string, prefix: string): void {
   mkdirSync(encodePath(target), { recursive: true })
   for (const { name, kind } of source.entries()) {
@@ -39,9 +53,10 @@ function copyFolder(source: SourceFolder, target: string, prefix: string): void 
       using folder = source.folder(name)
       if (folder) copyFolder(folder, join(target, name), `${path}/`)
     } else {
-      source.withFile(name, (file, { nlink }) => {
-        if (nlink > 1) throw linkRefusal(path)
-        copyFileSync(file, encodePath(join(target, name)), constants.COPYFILE_FICLONE)
+      source.withFile(name, (file, stats) => {
+        if (stats.nlink > 1) throw linkRefusal(path)
+        if (stats.size > MAX_FILE_BYTES) throw lengthRefusal(path)
+        copyFileSparsely(file, encodePath(join(target, name)), stats)
       })
     }
   }
