@@ -16,7 +16,6 @@ import {
   readLocalRestoreRecord,
   writeLocalRestoreRecord,
 } from './restore-record.ts'
-import { settleSourceSwap, swapSource } from './source-swap.ts'
 
 /**
  * Replaces the open app with a point. A safety point and a record come first, so that a failure or a kill at any
@@ -143,7 +142,7 @@ export class PointRestore {
     const { points, paths, sourceWork, hooks } = this.#context
     assertStateReference(this.#context, point)
     const directory = points.directoryOf(point.id)
-    await swapSource(paths.sourceDir, pointEntries(directory).source, sourceWork)
+    await sourceWork.run('restorePointSource', pointEntries(directory).source, paths.sourceDir)
     await applyPointSettings(directory, paths)
     hooks.onPreferencesRestored?.()
   }
@@ -186,17 +185,17 @@ export class PointRestore {
   }
 
   async #clearLocalRestore(): Promise<void> {
-    const { sourceDir, recoveryDir } = this.#context.paths
-    await settleSourceSwap(sourceDir)
-    await removeTreeInPieces(localRestoreRecordPath(recoveryDir))
+    const { paths, sourceWork } = this.#context
+    await sourceWork.run('settleSourceExchange', paths.sourceDir)
+    await removeTreeInPieces(localRestoreRecordPath(paths.recoveryDir))
   }
 
   /** The first step of opening an app: the safety point's files are back before any service reads them. */
   async prepareInterruptedRestore(): Promise<void> {
-    const { points, paths } = this.#context
+    const { points, paths, sourceWork } = this.#context
     const record = this.#readRecord()
     try {
-      await settleSourceSwap(paths.sourceDir)
+      await sourceWork.run('settleSourceExchange', paths.sourceDir)
       await removeUnfinishedWrites(localRestoreRecordPath(paths.recoveryDir))
       if (!record) return
       await removeUnfinishedWrites(paths.configPath)

@@ -26,11 +26,12 @@ import { SourceFolder } from '../../core/files/source-folder.ts'
 import {
   createCheckpoint,
   listCheckpoints,
-  recoverInterruptedRestore,
+  removeUnfinishedCheckpoints,
   restoreCheckpoint,
 } from './checkpoints.ts'
 import { isBackendSourcePath } from './portable-source.ts'
 import { copyRecoverySource } from './recovery-source.ts'
+import { settleSourceExchange } from './source-exchange.ts'
 import { sourceTreeSignature } from './source-signature.ts'
 import { refuseHardLinks, sourceBytes } from './source-size.ts'
 import { SourceWork } from './source-work.ts'
@@ -267,17 +268,46 @@ test('secrets are carried into a folder that is read-only', () => {
   assert.deepEqual(readdirSync(app.root).sort(), ['checkpoints', 'source'])
 })
 
-test('what a killed process left half done is finished or gone at the next opening', () => {
-  using app = workspace({ a: 'the one that counts' })
-  mkdirSync(join(app.checkpoints, '.checkpoint-000001-x.tmp'), { recursive: true })
-  renameSync(app.source, join(app.root, '.workspace-previous-1-a'))
-  mkdirSync(join(app.root, '.workspace-restore-1-a'))
-  mkdirSync(join(app.root, '.workspace-previous-1-b'))
-  recoverInterruptedRestore(app.source, app.checkpoints)
-  assert.equal(readFileSync(join(app.source, 'a'), 'utf8'), 'the one that counts')
-  assert.deepEqual([...readdirSync(app.root), ...readdirSync(app.checkpoints)], ['checkpoints', 'source'])
-  recoverInterruptedRestore(app.source, app.checkpoints)
-  assert.ok(existsSync(join(app.source, 'a')))
+test('an exchange of the source that was killed is undone or finished at the next opening', () => {
+  const [staged, previous] = ['.workspace-restore-1-a', '.workspace-previous-1-a']
+  const [point, replaced] = ['source.restore-source', 'source.previous-source']
+  const cases: [string, Record<string, string>, string][] = [
+    ['building', { source: 'old', [staged]: 'half' }, 'old'],
+    ['between the renames', { [previous]: 'old', [staged]: 'new' }, 'old'],
+    [
+      'the same, beside an older leftover',
+      { '.workspace-previous-1-b': 'older', [previous]: 'old', [staged]: 'new' },
+      'old',
+    ],
+    ['removing the old source', { source: 'new', [previous]: 'old' }, 'new'],
+    ['building from a point', { source: 'old', [point]: 'half' }, 'old'],
+    ['between the renames for a point', { [replaced]: 'old', [point]: 'new' }, 'old'],
+    [
+      'the same, after an opening has made an empty folder',
+      { source: '', [replaced]: 'old', [point]: 'new' },
+      'old',
+    ],
+    ['removing what a point has replaced', { source: 'new', [replaced]: 'old' }, 'new'],
+  ]
+  for (const [name, folders, expected] of cases) {
+    using app = workspace()
+    rmSync(app.source, { recursive: true })
+    for (const [folder, text] of Object.entries(folders)) {
+      mkdirSync(join(app.root, folder))
+      if (text) writeFileSync(join(app.root, folder, 'a'), text)
+    }
+    for (const _opening of [1, 2]) settleSourceExchange(app.source)
+    assert.equal(readFileSync(join(app.source, 'a'), 'utf8'), expected, name)
+    assert.deepEqual(readdirSync(app.root), ['source'], name)
+  }
+})
+
+test('a checkpoint that was killed half-way is gone at the next opening', () => {
+  using app = workspace({ a: 'a' })
+  const { id } = createCheckpoint(app.source, app.checkpoints)
+  mkdirSync(join(app.checkpoints, '.checkpoint-000002-x.tmp'))
+  removeUnfinishedCheckpoints(app.checkpoints)
+  assert.deepEqual(readdirSync(app.checkpoints), [id])
 })
 
 test('the signature follows what the server reads, and never a link', () => {

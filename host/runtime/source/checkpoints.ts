@@ -1,14 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import {
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  writeFileSync,
-} from 'node:fs'
-import { dirname, join } from 'node:path'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { z } from 'zod'
 import { CodedError } from '../../core/coded-error.ts'
 import { removeTree } from '../../core/files/remove-tree.ts'
@@ -16,6 +8,7 @@ import type { CheckpointEntry, CheckpointMeta } from '../../core/records/source-
 import { carryOver } from './carry-over.ts'
 import { copySource } from './copy-source.ts'
 import { isPortableSourcePath } from './portable-source.ts'
+import { exchangeSource, isMissingOrEmpty, removeQuietly } from './source-exchange.ts'
 
 export const CHECKPOINT_DIR_PATTERN = /^checkpoint-(\d{6})$/
 export const CHECKPOINT_META_FILE = 'meta.json'
@@ -23,8 +16,6 @@ export const CHECKPOINT_PROJECT_DIR = 'project'
 const MAX_CHECKPOINT_NUMBER = 999_999
 const MAX_LABEL = 200
 const STAGED_CHECKPOINT = /^\.checkpoint-\d{6}-.*\.tmp$/
-const RESTORE_PREFIX = '.workspace-restore-'
-const PREVIOUS_PREFIX = '.workspace-previous-'
 
 const metaSchema = z.looseObject({
   layout: z.string().optional(),
@@ -40,10 +31,6 @@ export function padCheckpointNumber(number: number): string {
 /** An error whose message is also shown to the person. */
 function refusal(code: string, message: string): CodedError {
   return new CodedError(code, message, { userMessage: message })
-}
-
-function isMissingOrEmpty(folder: string): boolean {
-  return !existsSync(folder) || readdirSync(folder).length === 0
 }
 
 export function readCheckpointMeta(checkpoint: string): z.output<typeof metaSchema> | null {
@@ -145,7 +132,7 @@ export function restoreCheckpoint(
   if (snapshotFirst && !isMissingOrEmpty(sourceDir)) {
     createCheckpoint(sourceDir, checkpointsDir, { label: `before restoring ${id}`, auto: true })
   }
-  replaceSource(sourceDir, (restored) => {
+  exchangeSource(sourceDir, 'checkpoint', (restored) => {
     copySource(project, restored)
     carryOver(sourceDir, restored)
     if (isMissingOrEmpty(restored)) {
@@ -155,59 +142,8 @@ export function restoreCheckpoint(
   return { restored: id }
 }
 
-/** Has `build` make the new tree beside the source, and swaps the two by renames. A failure changes nothing. */
-export function replaceSource(sourceDir: string, build: (staged: string) => void): void {
-  const workspaceRoot = dirname(sourceDir)
-  mkdirSync(workspaceRoot, { recursive: true, mode: 0o700 })
-  const pair = `${process.pid}-${randomUUID()}`
-  const restored = join(workspaceRoot, `${RESTORE_PREFIX}${pair}`)
-  const previous = join(workspaceRoot, `${PREVIOUS_PREFIX}${pair}`)
-  try {
-    build(restored)
-    swapSource(sourceDir, restored, previous)
-  } finally {
-    removeTree(restored)
-  }
-  removeQuietly(previous)
-}
-
-function removeQuietly(leftover: string): void {
-  try {
-    removeTree(leftover)
-  } catch {
-    // The source is whole; the next opening of the app tries again.
-  }
-}
-
-function swapSource(sourceDir: string, restored: string, previous: string): void {
-  const hadSource = existsSync(sourceDir)
-  if (hadSource) renameSync(sourceDir, previous)
-  try {
-    renameSync(restored, sourceDir)
-  } catch (error) {
-    if (hadSource && !existsSync(sourceDir)) renameSync(previous, sourceDir)
-    throw error
-  }
-}
-
-/** After a crash in the middle of a restore: puts a missing source back and removes the staging folders. */
-export function recoverInterruptedRestore(sourceDir: string, checkpointsDir: string): void {
-  const workspaceRoot = dirname(sourceDir)
-  const names = readdirSync(workspaceRoot)
-  const previous = names.filter((name) => name.startsWith(PREVIOUS_PREFIX))
-  if (!existsSync(sourceDir)) {
-    const twin = (name: string) => name.replace(PREVIOUS_PREFIX, RESTORE_PREFIX)
-    const movedAt = (name: string) => lstatSync(join(workspaceRoot, name)).ctimeMs
-    const [last] = [...previous].sort((a, b) => movedAt(b) - movedAt(a))
-    const best = previous.find((name) => names.includes(twin(name))) ?? last
-    if (best === undefined) return
-    renameSync(join(workspaceRoot, best), sourceDir)
-  }
-  for (const name of names) {
-    if (name.startsWith(RESTORE_PREFIX) || name.startsWith(PREVIOUS_PREFIX)) {
-      removeQuietly(join(workspaceRoot, name))
-    }
-  }
+/** Removes the checkpoints that a killed process has left half written. */
+export function removeUnfinishedCheckpoints(checkpointsDir: string): void {
   for (const name of existsSync(checkpointsDir) ? readdirSync(checkpointsDir) : []) {
     if (STAGED_CHECKPOINT.test(name)) removeQuietly(join(checkpointsDir, name))
   }

@@ -2,12 +2,12 @@ import { serveOperations } from '../../core/async/worker-pool.ts'
 import {
   createCheckpoint,
   listCheckpoints,
-  recoverInterruptedRestore,
-  replaceSource,
+  removeUnfinishedCheckpoints,
   restoreCheckpoint,
 } from './checkpoints.ts'
 import { isBackendSourcePath } from './portable-source.ts'
 import { copyRecoverySource, recoverySourceInventory, stageRecoverySource } from './recovery-source.ts'
+import { exchangeSource, settleSourceExchange } from './source-exchange.ts'
 import { sourceTreeSignature } from './source-signature.ts'
 import { refuseHardLinks, sourceBytes } from './source-size.ts'
 
@@ -16,11 +16,13 @@ const sourceOperations = {
   listCheckpoints,
   createCheckpoint,
   restoreCheckpoint,
-  recoverInterruptedRestore,
+  removeUnfinishedCheckpoints,
+  settleSourceExchange,
   installSource: (tree: string, sourceDir: string) =>
-    replaceSource(sourceDir, (staged) => stageRecoverySource(tree, sourceDir, staged)),
+    exchangeSource(sourceDir, 'checkpoint', (staged) => stageRecoverySource(tree, sourceDir, staged)),
+  restorePointSource: (tree: string, sourceDir: string) =>
+    exchangeSource(sourceDir, 'recovery', (staged) => stageRecoverySource(tree, sourceDir, staged)),
   copyRecoverySource,
-  stageRecoverySource,
   recoverySourceInventory,
   sourceSignature: (root: string) => sourceTreeSignature(root),
   sourceBytes,

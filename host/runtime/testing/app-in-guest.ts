@@ -69,7 +69,7 @@ export async function openAppInGuest({
   else write(files)
 
   const sourceWork = new SourceWork()
-  await sourceWork.run('recoverInterruptedRestore', sourceDir, checkpointsDir)
+  await sourceWork.run('removeUnfinishedCheckpoints', checkpointsDir)
   const locations = { packaged: false, paths, projectRoot: root, compiledRoot, resourcesPath: compiledRoot }
   const secure = await createSecureRuntime({
     ...locations,

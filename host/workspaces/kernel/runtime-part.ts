@@ -39,7 +39,7 @@ export async function buildRuntime(context: KernelContext, needs: Needs) {
   const { journal, diagnostics, audit, collaboration, connectionBridge, view } = needs
   const sourceWork = new SourceWork()
   stopIn('flush-state', () => sourceWork.dispose())
-  await sourceWork.run('recoverInterruptedRestore', paths.sourceDir, paths.checkpointsDir)
+  await sourceWork.run('removeUnfinishedCheckpoints', paths.checkpointsDir)
   const secure = await createSecureRuntime({
     packaged: application.packaged,
     paths: context.registry.paths,
