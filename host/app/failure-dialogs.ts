@@ -55,27 +55,33 @@ export async function showStartFailure(
   if (canUpdate && chosen === 0) await updateWithoutWindow(dialogs, updates)
 }
 
-export interface FailedCleanupActions {
+interface WaysOn {
   windowExists: () => boolean
   restart: () => Promise<void>
-  exit: (status: number) => void
 }
 
 /** The app could not be shut down cleanly: the person decides what is left to do. */
-export async function askAfterFailedCleanup(
-  { dialogs }: Pick<Desktop, 'dialogs'>,
+export async function reportFailedCleanup(
+  { dialogs, application }: Pick<Desktop, 'dialogs' | 'application'>,
   error: unknown,
-  { windowExists, restart, exit }: FailedCleanupActions,
+  { windowExists, restart }: WaysOn,
 ): Promise<void> {
+  console.error(`[shutdown] ${describeFailure(error)}`)
   const canStay = windowExists()
-  const chosen = await dialogs.messageBox({
-    type: 'error',
-    message: 'Quorlin could not finish shutting down.',
-    detail: explainFailure(error, 'Restart Quorlin to recover the workspace.'),
-    buttons: ['Restart Quorlin', canStay ? 'Keep open' : 'Quit anyway'],
-    defaultButton: 1,
-    cancelButton: 1,
-  })
-  if (chosen === 0) await restart()
-  else if (!canStay) exit(1)
+  try {
+    const chosen = await dialogs.messageBox({
+      type: 'error',
+      message: 'Quorlin could not finish shutting down.',
+      detail: explainFailure(error, 'Restart Quorlin to recover the workspace.'),
+      buttons: ['Restart Quorlin', canStay ? 'Keep open' : 'Quit anyway'],
+      defaultButton: 1,
+      cancelButton: 1,
+    })
+    if (chosen === 0) await restart()
+    else if (!canStay) application.exit(1)
+  } catch (failure) {
+    console.error(`[shutdown] ${describeFailure(failure)}`)
+    // With a window the person can try to quit again. Without one the process would only keep the next from starting.
+    if (!windowExists()) application.exit(1)
+  }
 }

@@ -1,16 +1,12 @@
 import type { Desktop } from '../../platform/desktop/desktop.ts'
-import type { ModelService } from '../assistant/models/model-service.ts'
-import type { ConnectionsService } from '../connections/connections-service.ts'
 import type { SendShellEvent } from '../core/ipc/channels.ts'
 import type { ValidatedIpc } from '../core/ipc/validated-ipc.ts'
 import type { HostRecoveryRecord } from '../core/records/app-records.ts'
 import type { DiagnosticRecord } from '../core/records/diagnostic-record.ts'
 import type { DiagnosticsExport } from '../core/records/support-records.ts'
-import type { DesktopConnect } from '../membership/desktop-connect.ts'
-import type { DeviceIdentity } from '../membership/device-identity.ts'
 import type { UpdateService } from '../updates/update-service.ts'
-import type { WorkspaceRegistry } from '../workspaces/registry/workspace-registry.ts'
 import type { AppLifecycle } from './app-lifecycle.ts'
+import type { OpenExternal } from './external-url.ts'
 import type { NativeDialogs } from './native-dialogs.ts'
 import type { OsKeyring } from './os-keyring.ts'
 import type { Locations } from './start/locations.ts'
@@ -49,35 +45,26 @@ export interface Apps {
   shutdown(): Promise<{ errors: { stage: string; error: unknown }[] }>
 }
 
-/** What the steps of the start-up share: the first members exist from the beginning, a step sets each other. */
+/** What exists before the first service is built, and works as long as the process lives. */
 export interface Host {
   readonly desktop: Desktop
   readonly locations: Locations
   readonly dataRoot: string
-  readonly keyring: OsKeyring
+  /** Only in a development run. */
+  readonly pageServer: ShellDevServer | null
+  readonly watchdog: MainWatchdog
+  /** What the watchdog left behind when it had to bring the application back. */
+  readonly recovery: HostRecoveryRecord | null
   readonly lifecycle: AppLifecycle
+  readonly window: ShellWindow
+  readonly updates: UpdateService
+  readonly keyring: OsKeyring
+  readonly dialogs: NativeDialogs
+  readonly openExternal: OpenExternal
+  readonly sendEvent: SendShellEvent
   /** Answers also while the application shuts down. */
   readonly appIpc: ValidatedIpc
   readonly pausableIpc: ValidatedIpc
-  readonly window: ShellWindow
-  readonly dialogs: NativeDialogs
-  readonly updates: UpdateService
-  readonly openExternal: (url: string) => Promise<void>
-  readonly sendEvent: SendShellEvent
-
-  /** Only in a development run. */
-  pageServer: ShellDevServer | null
-  registry: WorkspaceRegistry | null
-  watchdog: MainWatchdog | null
-  /** What the watchdog left behind, until the page has asked for it. */
-  recovery: HostRecoveryRecord | null
-  deviceIdentity: DeviceIdentity | null
-  /** Stays null while Connect is turned off. */
-  connect: DesktopConnect | null
-  modelService: ModelService | null
-  connections: ConnectionsService | null
-  apps: Apps | null
+  /** Writes into the open app's journal. The application has none, so nothing is kept while no app is open. */
+  record(observation: Observation): void
 }
-
-/** One step of the start-up, awaited before the next. Its failure ends the start. */
-export type ReadyStep = (host: Host) => unknown

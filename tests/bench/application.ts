@@ -35,16 +35,15 @@ export async function callRoundTrip(): Promise<string> {
       import { createDesktop } from ${from('platform/desktop/create-desktop.ts')}
       import { launch } from ${from('host/app/start/launch.ts')}
       import { locate } from ${from('host/app/start/locations.ts')}
-      import { startHost } from ${from('host/app/start/start-host.ts')}
-      import { loadPage, openWindow } from ${from('host/app/start/start-steps.ts')}
-      import { quitOnSignals } from ${from('host/app/termination-signals.ts')}
+      import { start } from ${from('host/app/start/start.ts')}
+      import { scriptedServices } from ${from('host/app/testing/scripted-services.ts')}
       const locations = locate(${JSON.stringify(surroundings.path('host', 'main.mjs'))})
       const desktop = createDesktop({ name: 'Quorlin', version: '1', packaged: true, resourcesDirectory: '/' })
-      await launch(desktop, locations, async () => (options) => startHost(options, (host) => {
-        host.appIpc.handle('ui-state', () => ({ zen: false }))
-        host.appIpc.handle('prompt', (_event, { text }) => console.log(text))
-        return [quitOnSignals, openWindow, loadPage]
-      }))`
+      await launch(desktop, locations, async () => (options) => start(options, { buildServices: ({ appIpc }) => {
+        appIpc.handle('ui-state', () => ({ zen: false }))
+        appIpc.handle('prompt', (_event, { text }) => console.log(text))
+        return scriptedServices()
+      } }))`
     const child = spawn(process.execPath, ['--input-type=module', '--eval', script], {
       env: { ...surroundings.environment, QUORLIN_DATA_DIR: surroundings.path('data') },
       stdio: ['ignore', 'pipe', 'inherit'],

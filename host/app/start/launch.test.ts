@@ -21,16 +21,15 @@ const SCRIPT = `
   import { createDesktop } from ${JSON.stringify(import.meta.resolve('../../../platform/desktop/create-desktop.ts'))}
   import { launch } from ${JSON.stringify(import.meta.resolve('./launch.ts'))}
   import { locate } from ${JSON.stringify(import.meta.resolve('./locations.ts'))}
-  import { startHost } from ${JSON.stringify(import.meta.resolve('./start-host.ts'))}
-  import { loadPage, openWindow } from ${JSON.stringify(import.meta.resolve('./start-steps.ts'))}
-  import { quitOnSignals } from ${JSON.stringify(import.meta.resolve('../termination-signals.ts'))}
+  import { start } from ${JSON.stringify(import.meta.resolve('./start.ts'))}
+  import { scriptedServices } from ${JSON.stringify(import.meta.resolve('../testing/scripted-services.ts'))}
 
   const locations = locate(${JSON.stringify(join(folder, 'host', 'main.mjs'))})
   const desktop = createDesktop({ name: 'Quorlin', version: '1', packaged: true, resourcesDirectory: locations.resources })
-  await launch(desktop, locations, async () => (options) => startHost(options, (host) => {
-    host.appIpc.handle('prompt', (_event, { text }) => console.log(text))
-    return [quitOnSignals, openWindow, loadPage]
-  }))`
+  await launch(desktop, locations, async () => (options) => start(options, { buildServices: ({ appIpc }) => {
+    appIpc.handle('prompt', (_event, { text }) => console.log(text))
+    return scriptedServices()
+  } }))`
 
 function run(changes: NodeJS.ProcessEnv = {}): ChildProcess {
   return spawn(process.execPath, ['--input-type=module', '--eval', SCRIPT], {

@@ -1,9 +1,8 @@
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
-import type { Desktop } from '../../../platform/desktop/desktop.ts'
+import { existsSync, mkdirSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import type { Desktop, DesktopApplication } from '../../../platform/desktop/desktop.ts'
 import { errorMessage } from '../../core/coded-error.ts'
 import type { HostOptions } from './create-host.ts'
-import { prepareDataRoot } from './data-root.ts'
 import type { Locations } from './locations.ts'
 
 /** A development run reads what the set-up has built, and says so before it half starts. */
@@ -11,6 +10,24 @@ function requireBuiltParts({ compiledRoot, workspaceTemplate }: Locations): void
   for (const path of [workspaceTemplate, join(compiledRoot, 'runtime', 'app-sync')]) {
     if (!existsSync(path)) throw new Error(`${path} has not been built. "npm run dev" builds it first.`)
   }
+}
+
+/**
+ * Chooses and creates the folder that holds everything of this installation, and tells every later reader, child
+ * processes included, through the environment.
+ */
+export function prepareDataRoot(
+  application: Pick<DesktopApplication, 'name' | 'packaged' | 'paths'>,
+  environment: NodeJS.ProcessEnv,
+): string {
+  const ownName = application.packaged ? application.name : 'quorlin'
+  const usual = join(application.paths.applicationData, ownName)
+  const given = environment.QUORLIN_DATA_DIR?.trim() || environment.QUORLIN_GLOBAL_ROOT?.trim()
+  const root = given ? resolve(given) : usual
+  mkdirSync(root, { recursive: true, mode: 0o700 })
+  environment.QUORLIN_CUSTOM_DATA_ROOT = root === usual ? '0' : '1'
+  environment.QUORLIN_GLOBAL_ROOT = root
+  return root
 }
 
 /**
@@ -33,7 +50,7 @@ export async function launch(
     application.paths.data = join(dataRoot, 'desktop')
     if (!(await application.requestSingleInstanceLock({ dataRoot }))) return application.exit(0)
     const start = await loadStart(dataRoot)
-    start({ desktop, locations, dataRoot })
+    await start({ desktop, locations, dataRoot })
   } catch (error) {
     console.error(error)
     await dialogs.errorBox('Quorlin could not start', errorMessage(error)).catch(() => {

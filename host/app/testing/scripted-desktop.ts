@@ -173,7 +173,7 @@ export class ScriptedDesktop {
         this.menus = menus
       },
     },
-    power: { onShutdown: this.#on('shutdown') },
+    power: { onResume: this.#on('resume'), onShutdown: this.#on('shutdown') },
     secureStorage: {},
     createMainWindow: async (options: MainWindowOptions) => {
       this.windowOptions = options

@@ -3,8 +3,8 @@ import { test } from 'node:test'
 import { createShellAddress } from './shell-address.ts'
 
 test('only the built page or its server counts as the shell', () => {
-  const files = createShellAddress('/app/shell/dist', () => null)
-  const served = createShellAddress('/app/shell/dist', () => 'http://127.0.0.1:5173/')
+  const files = createShellAddress('/app/shell/dist', null)
+  const served = createShellAddress('/app/shell/dist', { url: 'http://127.0.0.1:5173/' })
   const cases: [url: string, file: boolean, server: boolean, request: boolean][] = [
     ['file:///app/shell/dist/index.html?x#y', true, false, false],
     ['file:///app/shell/dist', true, false, false],

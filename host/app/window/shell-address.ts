@@ -1,6 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import { isInside } from '../../core/files/is-inside.ts'
 import { webOrigin } from '../../core/net/web-origin.ts'
+import type { ShellDevServer } from './shell-dev-server.ts'
 
 /** Tells the shell page from every other page, the previewed app's above all. */
 export interface ShellAddress {
@@ -9,7 +10,10 @@ export interface ShellAddress {
   isShellRequestUrl(url: string): boolean
 }
 
-export function createShellAddress(pageFolder: string, getServerUrl: () => string | null): ShellAddress {
+export function createShellAddress(
+  pageFolder: string,
+  server: Pick<ShellDevServer, 'url'> | null,
+): ShellAddress {
   function isPageFile(url: URL): boolean {
     if (url.protocol !== 'file:') return false
     try {
@@ -22,9 +26,9 @@ export function createShellAddress(pageFolder: string, getServerUrl: () => strin
 
   function matches(url: string, sameServer: (target: URL, server: URL) => boolean): boolean {
     const target = URL.parse(url)
-    const server = URL.parse(getServerUrl() ?? '')
+    const serverUrl = URL.parse(server?.url ?? '')
     if (!target) return false
-    return server ? sameServer(target, server) : isPageFile(target)
+    return serverUrl ? sameServer(target, serverUrl) : isPageFile(target)
   }
 
   return {

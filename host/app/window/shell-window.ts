@@ -7,6 +7,7 @@ import type { OpenExternal } from '../external-url.ts'
 import type { Apps } from '../host.ts'
 import { type BrowserRequestPolicy, installBrowserRequestPolicy, originOf } from './browser-request-policy.ts'
 import type { ShellAddress } from './shell-address.ts'
+import type { ShellDevServer } from './shell-dev-server.ts'
 import { startupPage } from './startup-page.ts'
 import { windowTitle } from './window-title.ts'
 
@@ -19,10 +20,8 @@ export interface ShellWindowOptions {
   /** The built page with everything that belongs to it. */
   pageFolder: string
   address: ShellAddress
-  getServerUrl: () => string | null
-  /** Whether a server that builds it as it is edited still starts. */
-  pageIsAwaited: () => boolean
-  getApps: () => Apps | null
+  /** Builds the page as it is edited, in a development run. */
+  pageServer: Pick<ShellDevServer, 'url'> | null
   openExternal: OpenExternal
   onClosed: () => void
   /** The browser has crashed or was killed. While the window still opens, `open` fails instead. */
@@ -53,13 +52,13 @@ export class ShellWindow {
     return window ? window.focused && window.visible && !window.minimised : false
   }
 
-  open(): Promise<void> {
-    this.#opening = this.#open()
+  open(apps: Apps): Promise<void> {
+    this.#opening = this.#open(apps)
     return this.#opening
   }
 
-  async #open(): Promise<void> {
-    const { desktop, getApps, pageIsAwaited, onClosed, onCrashed, onSessionEnd } = this.#options
+  async #open(apps: Apps): Promise<void> {
+    const { desktop, pageServer, onClosed, onCrashed, onSessionEnd } = this.#options
     const window = await desktop.createMainWindow({
       width: 1320,
       height: 860,
@@ -71,7 +70,7 @@ export class ShellWindow {
         code: 'Backquote',
         control: true,
         shift,
-        pressed: ({ repeat }) => this.#pressZen(repeat),
+        pressed: ({ repeat }) => this.#pressZen(repeat, apps),
       })),
     })
     this.#window = window
@@ -80,11 +79,11 @@ export class ShellWindow {
       started.reject(new CodedError('BROWSER_FAILED', 'Chromium ended while it started.'))
     window.onClosed(({ crashed }) => (crashed ? reportCrash() : onClosed()))
     window.onSessionEnd(onSessionEnd)
-    window.onFinishedLoading((url) => this.#replayDiagnostics(url))
-    this.#guard(window)
+    window.onFinishedLoading((url) => this.#replayDiagnostics(url, apps))
+    this.#guard(window, apps)
     window.setTitle(this.#title)
     // With an app open already, its page follows at once.
-    if (getApps()?.open && !pageIsAwaited()) started.resolve()
+    if (apps.open && pageServer?.url !== null) started.resolve()
     else window.loadUrl(startupPage).then(started.resolve, started.reject)
     await started.promise
     reportCrash = onCrashed
@@ -107,7 +106,7 @@ export class ShellWindow {
     const window = this.#live()
     if (!window) return
     this.#shellLoaded = true
-    const serverUrl = this.#options.getServerUrl()
+    const serverUrl = this.#options.pageServer?.url
     if (serverUrl) await window.loadUrl(serverUrl)
     else await window.loadFile(join(this.#options.pageFolder, 'index.html'))
   }
@@ -151,13 +150,13 @@ export class ShellWindow {
     }
   }
 
-  #guard(window: MainWindow): void {
-    const { address, getApps, openExternal } = this.#options
+  #guard(window: MainWindow, apps: Apps): void {
+    const { address, openExternal } = this.#options
     const report = (message: string) =>
-      getApps()?.open?.record({ kind: 'preview-boundary', level: 'warn', message })
+      apps.open?.record({ kind: 'preview-boundary', level: 'warn', message })
     const policy = installBrowserRequestPolicy({
       session: window.session,
-      getAssignedUrl: () => getApps()?.open?.url ?? '',
+      getAssignedUrl: () => apps.open?.url ?? '',
       isShellUrl: address.isShellRequestUrl,
       report,
     })
@@ -176,16 +175,16 @@ export class ShellWindow {
     return false
   }
 
-  #pressZen(repeat: boolean): void {
+  #pressZen(repeat: boolean, apps: Apps): void {
     const now = performance.now()
     if (repeat || now - this.#lastZenPress < SAME_PRESS_MS) return
     this.#lastZenPress = now
-    this.#options.getApps()?.open?.toggleZen()
+    apps.open?.toggleZen()
   }
 
-  #replayDiagnostics(url: string): void {
+  #replayDiagnostics(url: string, apps: Apps): void {
     if (!this.#options.address.isShellUrl(url)) return
-    const records = this.#options.getApps()?.open?.recentDiagnostics(REPLAYED_DIAGNOSTICS) ?? []
+    const records = apps.open?.recentDiagnostics(REPLAYED_DIAGNOSTICS) ?? []
     for (const record of records) this.sendShellEvent('diag', record)
   }
 }

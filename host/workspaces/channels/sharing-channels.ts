@@ -7,23 +7,22 @@ import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
 import type { WorkspaceSession } from '../workspace-session.ts'
 
 interface SharingServices {
-  kernel: () => AppKernel<WorkspaceSession>
+  kernel: AppKernel<WorkspaceSession>
   activeKernel: () => WorkspaceKernel
-  getConnect: () => DesktopConnect | null
+  connect: DesktopConnect | null
 }
 
 export function registerSharingChannels(
   ipc: ValidatedIpc,
-  { kernel, activeKernel, getConnect }: SharingServices,
+  { kernel, activeKernel, connect: service }: SharingServices,
 ): void {
   const connect = () => {
-    const service = getConnect()
     if (service) return service
     throw new CodedError('CONNECT_NOT_CONFIGURED', 'no connect service', {
       userMessage: 'Quorlin Connect isn’t set up on this device.',
     })
   }
-  const current = () => kernel().activeSession?.record ?? null
+  const current = () => kernel.activeSession?.record ?? null
   const ask = <Answer extends { error?: string }>(call: () => Promise<Answer>) =>
     withConnectReachability(call).then(unwrapConnectResult)
 
@@ -35,12 +34,10 @@ export function registerSharingChannels(
   ipc.handle('sharing-mailbox-set', (_event, { enabled }) =>
     withConnectReachability(() => connect().setMailboxDelivery(current(), enabled)),
   )
-  ipc.handle('sharing-join-requests', () => kernel().joinRequests())
-  ipc.handle('sharing-code-redeem', (_event, { code }) => ask(() => kernel().requestJoin(code)))
-  ipc.handle('sharing-join-status', (_event, { requestId }) =>
-    ask(() => kernel().joinRequestStatus(requestId)),
-  )
-  ipc.handle('sharing-join-complete', (_event, { requestId }) => kernel().joinWorkspace(requestId))
+  ipc.handle('sharing-join-requests', () => kernel.joinRequests())
+  ipc.handle('sharing-code-redeem', (_event, { code }) => ask(() => kernel.requestJoin(code)))
+  ipc.handle('sharing-join-status', (_event, { requestId }) => ask(() => kernel.joinRequestStatus(requestId)))
+  ipc.handle('sharing-join-complete', (_event, { requestId }) => kernel.joinWorkspace(requestId))
   ipc.handle('sharing-approve', (_event, { requestKey }) =>
     withConnectReachability(() => activeKernel().collaboration.approveSharingJoin(requestKey)),
   )

@@ -84,11 +84,7 @@ function openHost(buildRuntime = buildScriptedRuntime) {
     onSwitchBegin: () => router.deactivate(),
     onSessionActivated: (session) => router.activate(session.ipcRegistrar),
   })
-  registerWorkspaceIpc(
-    ipc,
-    () => kernel,
-    () => null,
-  )
+  registerWorkspaceIpc(ipc, kernel, null)
   return {
     kernel,
     registry,

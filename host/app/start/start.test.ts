@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
-import { existsSync, mkdtempSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, type TestContext, test } from 'node:test'
@@ -8,18 +8,18 @@ import { until } from '../../../tests/support/until.ts'
 import { CodedError, userError } from '../../core/coded-error.ts'
 import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
 import { redactText } from '../../core/redaction.ts'
-import type { Apps, Host, Observation, ReadyStep } from '../host.ts'
+import type { Apps, Host, Observation } from '../host.ts'
 import { ScriptedDesktop } from '../testing/scripted-desktop.ts'
-import { inBackground, withHeadStart } from './background-step.ts'
-import { prepareDataRoot } from './data-root.ts'
+import { scriptedServices } from '../testing/scripted-services.ts'
+import { prepareDataRoot } from './launch.ts'
 import { locate } from './locations.ts'
-import { startHost } from './start-host.ts'
-import { loadPage, openWindow, startWatchdog } from './start-steps.ts'
+import type { Services } from './services.ts'
+import { start } from './start.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'start-'))
 const hosts: Host[] = []
 after(() => {
-  for (const host of hosts) host.watchdog?.disarm()
+  for (const host of hosts) host.watchdog.disarm()
   rmSync(folder, { recursive: true, force: true })
 })
 
@@ -29,19 +29,28 @@ function consoleErrors({ mock }: TestContext): () => string {
   return () => written.calls.map((call) => String(call.arguments[0]).split('\n')[0]).join('\n')
 }
 
-function startScripted(scripted: ScriptedDesktop, openApps: ReadyStep): Host {
-  return startSteps(scripted, [openWindow, startWatchdog, openApps, loadPage])
-}
-
-function startSteps(scripted: ScriptedDesktop, steps: ReadyStep[]): Host {
+/** Starts with the services that `give` makes. Returns the host that they get, and the end of the start. */
+async function startScripted(
+  scripted: ScriptedDesktop,
+  give: (host: Host) => Partial<Services>,
+  dataRoot = mkdtempSync(join(folder, 'root-')),
+): Promise<{ host: Host; ended: Promise<void> }> {
   const locations = {
     ...locate(join(folder, 'host', 'main.mjs')),
     watchdogModule: join(import.meta.dirname, '..', 'watchdog', 'main-watchdog.ts'),
   }
-  const dataRoot = mkdtempSync(join(folder, 'root-'))
-  const host = startHost({ desktop: scripted.desktop, locations, dataRoot }, () => steps)
-  hosts.push(host)
-  return host
+  const { promise, resolve } = Promise.withResolvers<Host>()
+  const ended = start(
+    { desktop: scripted.desktop, locations, dataRoot },
+    {
+      buildServices(host) {
+        hosts.push(host)
+        resolve(host)
+        return scriptedServices(give(host))
+      },
+    },
+  )
+  return { host: await promise, ended }
 }
 
 /** An open app that writes down what it is told. */
@@ -71,18 +80,17 @@ function scriptedApps(errors: { stage: string; error: unknown }[] = []) {
 async function startWithApps(errors?: { stage: string; error: unknown }[]) {
   const scripted = new ScriptedDesktop()
   const { apps, ...seen } = scriptedApps(errors)
-  const host = startScripted(scripted, (starting) => {
-    starting.apps = apps
-    starting.window.setTitle(apps.open?.name)
-  })
-  await until('the page', () => scripted.loaded.length === 2)
+  const { host } = await startScripted(scripted, ({ window }) => ({
+    apps,
+    openLastApp: async () => window.setTitle(apps.open?.name),
+  }))
+  await until('the page', () => scripted.loaded.length > 0)
   return { scripted, host, ...seen }
 }
 
-test('the shell page follows the start-up page, and alone may call', async () => {
+test('the shell page alone may call', async () => {
   const { scripted, host, records } = await startWithApps()
-  const [startupPage, shellPage] = scripted.loaded as [string, string]
-  assert.match(startupPage, /^data:text\/html/)
+  const [shellPage] = scripted.loaded as [string]
   assert.equal(shellPage, `file://${folder}/shell/dist/index.html`)
   assert.equal(scripted.title, 'Notes')
   assert.deepEqual(scripted.events, [{ name: 'diag', payload: { id: 5 } }])
@@ -92,28 +100,40 @@ test('the shell page follows the start-up page, and alone may call', async () =>
   assert.equal(answer.value.state, 'disabled')
   for (const frame of [
     { url: shellPage, isMainFrame: false },
-    { url: startupPage, isMainFrame: true },
+    { url: 'https://site.example/', isMainFrame: true },
   ]) {
     assert.throws(() => scripted.call('app-update-status', undefined, frame), { code: 'UNTRUSTED_FRAME' })
   }
   host.pausableIpc.handle('workspace-url', () => Promise.reject(new Error('no url')))
   await scripted.call('workspace-url')
   assert.equal(records.at(-1)?.message, 'workspace-url failed: no url')
+})
 
-  host.recovery = { reason: 'parent-exited' }
-  const recoveries = [
-    await scripted.call('host-recovery-status'),
-    await scripted.call('host-recovery-status'),
-  ]
-  assert.deepEqual(recoveries, [
-    { ok: true, value: { reason: 'parent-exited' } },
-    { ok: true, value: null },
-  ])
+test('the page hears once that the watchdog had to step in', async () => {
+  const scripted = new ScriptedDesktop()
+  const dataRoot = mkdtempSync(join(folder, 'root-'))
+  const marker = {
+    version: 1,
+    recoveredAt: '2027-01-01T00:00:00.000Z',
+    reason: 'parent-exited',
+    heartbeatTimeoutMs: 20_000,
+    relaunchAttempt: 1,
+  }
+  writeFileSync(join(dataRoot, 'main-watchdog-recovery.json'), JSON.stringify(marker))
+  await startScripted(scripted, () => ({}), dataRoot)
+  await until('the page', () => scripted.loaded.length === 2)
+  assert.deepEqual(
+    [await scripted.call('host-recovery-status'), await scripted.call('host-recovery-status')],
+    [
+      { ok: true, value: marker },
+      { ok: true, value: null },
+    ],
+  )
 })
 
 test('the window keeps its page and the previewed app where they belong', async () => {
   const { scripted, host, records, log } = await startWithApps()
-  const shell = { url: scripted.loaded[1]!, isMainFrame: true }
+  const shell = { url: scripted.loaded[0]!, isMainFrame: true }
   const preview = { url: 'http://127.0.0.1:4000/', isMainFrame: false }
   const navigate = (url: string, isMainFrame: boolean) => scripted.navigationGuard({ url, isMainFrame })
 
@@ -167,7 +187,7 @@ test('the window keeps its page and the previewed app where they belong', async 
 test('closing the window shuts the open app down once; meanwhile only some channels answer', async () => {
   const { scripted, host, log } = await startWithApps()
   host.pausableIpc.handle('workspace-list', () => [])
-  const worker = once(host.watchdog!.child, 'exit')
+  const worker = once(host.watchdog.child, 'exit')
   scripted.closeWindow()
   assert.equal(((await scripted.call('workspace-list')) as { code: string }).code, 'PAUSED')
   assert.equal(((await scripted.call('app-update-status')) as { ok: boolean }).ok, true)
@@ -206,15 +226,14 @@ test('after a failed clean-up the person chooses what is left', async (context) 
 test('a failing step ends the start with a message, and the watchdog stays out of it', async (context) => {
   const written = consoleErrors(context)
   const scripted = new ScriptedDesktop()
-  const host = startScripted(scripted, () => {
+  const { host } = await startScripted(scripted, () => {
     throw new Error('no registry')
   })
   await until('the exit', () => scripted.exits.length > 0)
   assert.deepEqual(scripted.exits, [1])
   assert.equal(scripted.boxes[0]?.message, 'Quorlin couldn’t start.')
   assert.deepEqual(scripted.boxes[0]?.buttons, ['Quit'])
-  assert.equal(scripted.windowState.visible, false)
-  assert.equal(host.watchdog?.heartbeat(), false)
+  assert.equal(host.watchdog.heartbeat(), false)
   assert.equal(written(), 'Error: no registry')
 })
 
@@ -235,7 +254,7 @@ test('the box of a failed start gives the reason, when there is one for people',
   ]
   for (const [error, reason] of cases) {
     const scripted = new ScriptedDesktop()
-    startScripted(scripted, () => Promise.reject(error))
+    await startScripted(scripted, () => ({ openLastApp: () => Promise.reject(error) }))
     await until('the exit', () => scripted.exits.length > 0)
     assert.deepEqual(scripted.boxes[0]?.detail?.split('\n\n'), [
       'Quit and open Quorlin again. If this keeps happening, check for an update.',
@@ -246,28 +265,26 @@ test('the box of a failed start gives the reason, when there is one for people',
 
 test('a start that fails after an app was opened closes that app', async (context) => {
   const written = consoleErrors(context)
-  const scripted = new ScriptedDesktop()
-  const { apps, log } = scriptedApps()
-  const step = inBackground(() => Promise.reject(new Error('no window')))
-  startScripted(scripted, async (host) => {
-    host.apps = apps
-    await step.begin(host)
-    await new Promise(setImmediate)
-    await step.finish(host)
-  })
-  await until('the exit', () => scripted.exits.length > 0)
-  assert.deepEqual([log, scripted.exits, written()], [['shutdown'], [1], 'Error: no window'])
+  const failing = async () => {
+    throw new Error('not today')
+  }
+  for (const failure of [{ installSkills: failing }, { contactConnect: failing }]) {
+    const scripted = new ScriptedDesktop()
+    const { apps, log } = scriptedApps()
+    await startScripted(scripted, () => ({ apps, ...failure }))
+    await until('the exit', () => scripted.exits.length > 0)
+    assert.deepEqual([log, scripted.exits, scripted.windowState.visible], [['shutdown'], [1], false])
+  }
+  assert.equal(written(), 'Error: not today\nError: not today')
 })
 
 test('the window comes after the app, whose page it shows at once', async () => {
   const scripted = new ScriptedDesktop()
   const { apps } = scriptedApps()
-  const openApp = (host: Host) => {
-    assert.equal(host.window.exists, false)
-    host.apps = apps
-  }
-  const opening = withHeadStart(openApp, openWindow, { pauseMs: 1, limitMs: 60_000 })
-  startSteps(scripted, [opening, loadPage])
+  await startScripted(scripted, ({ window }) => ({
+    apps,
+    openLastApp: async () => assert.equal(window.exists, false),
+  }))
   await until('the page', () => scripted.loaded.length > 0)
   assert.match(scripted.loaded[0]!, /^file:/)
 })
@@ -275,12 +292,39 @@ test('the window comes after the app, whose page it shows at once', async () => 
 test('an app that takes long to open holds no window back', async () => {
   const scripted = new ScriptedDesktop()
   const opened = Promise.withResolvers<void>()
-  const opening = withHeadStart(() => opened.promise, openWindow, { pauseMs: 1, limitMs: 1 })
-  startSteps(scripted, [opening, loadPage])
+  const begun: string[] = []
+  await startScripted(scripted, () => ({
+    openLastApp: () => opened.promise,
+    installSkills: async () => void begun.push('skills'),
+    contactConnect: async () => void begun.push('Connect'),
+  }))
   await until('the start-up page', () => scripted.loaded.length === 1)
   assert.match(scripted.loaded[0]!, /^data:/)
+  assert.deepEqual(begun, ['skills', 'Connect'])
   opened.resolve()
   await until('the page', () => scripted.loaded.length === 2)
+})
+
+test('a quit while the app still opens waits for it, and opens no window', async () => {
+  const scripted = new ScriptedDesktop()
+  const { apps, log } = scriptedApps()
+  const shut = Promise.withResolvers<void>()
+  const shutdown = async () => {
+    shut.resolve()
+    return apps.shutdown()
+  }
+  const { ended } = await startScripted(scripted, () => ({
+    apps: { ...apps, shutdown },
+    async openLastApp() {
+      scripted.desktop.application.quit()
+      await shut.promise
+    },
+    installSkills: () => assert.fail('Nothing begins any more'),
+  }))
+  await ended
+  await until('the exit', () => scripted.exits.length > 0)
+  assert.deepEqual([log, scripted.exits], [['blocked', 'shutdown'], [0]])
+  assert.deepEqual([scripted.windowOptions, scripted.boxes], [null, []])
 })
 
 test('a crashed browser shuts the open app down and leaves the watchdog armed', async () => {
@@ -288,17 +332,19 @@ test('a crashed browser shuts the open app down and leaves the watchdog armed', 
   scripted.closeWindow({ crashed: true })
   await until('the exit', () => scripted.exits.length > 0)
   assert.deepEqual([log, scripted.exits, scripted.boxes], [['blocked', 'shutdown'], [1], []])
-  assert.equal(host.watchdog?.heartbeat(), true)
+  assert.equal(host.watchdog.heartbeat(), true)
 })
 
 test('a window closed while the application starts is a quit, not a failure', async (context) => {
   const written = consoleErrors(context)
   const scripted = new ScriptedDesktop()
-  startScripted(scripted, async () => {
-    await until('the start-up page', () => scripted.loaded.length === 1)
-    scripted.closeWindow()
-    throw new Error('The window was closed')
-  })
+  await startScripted(scripted, () => ({
+    async openLastApp() {
+      await until('the start-up page', () => scripted.loaded.length === 1)
+      scripted.closeWindow()
+      throw new Error('The window was closed')
+    },
+  }))
   await until('the exit', () => scripted.exits.length > 0)
   assert.deepEqual([scripted.exits, scripted.boxes, scripted.loaded.length], [[0], [], 1])
   assert.equal(written(), 'Error: The window was closed')
