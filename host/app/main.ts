@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { createDesktop } from '../../platform/desktop/create-desktop.ts'
 import { PRODUCT_NAME, PRODUCT_VERSION } from '../core/product.ts'
-import { prepareAhead } from '../runtime/setup/setup-ahead.ts'
+import { prepareAhead } from '../runtime/setup/local-setup.ts'
 import { startSourceWorkerAhead } from '../runtime/source/source-work.ts'
 import { launch } from './start/launch.ts'
 import { locate, runtimeLocations } from './start/locations.ts'
@@ -15,7 +15,7 @@ const desktop = createDesktop({
 })
 // Not awaited: what it imports, once built, imports this module in turn, and the two would wait for each other.
 void launch(desktop, locations, async (dataRoot) => {
-  prepareAhead(runtimeLocations(locations, dataRoot))
+  void prepareAhead(runtimeLocations(locations, dataRoot))
   startSourceWorkerAhead()
   // Lets its helpers start first: that takes longer once this process has loaded everything.
   await setImmediate()

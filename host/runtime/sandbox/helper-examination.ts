@@ -4,29 +4,19 @@ import type { VirtualizationProbe } from '../setup/virtualization-probe.ts'
 /** What the helper is asked about itself and this computer. Its doctor starts a trial guest. */
 export const EXAMINATIONS = ['doctor', '--version']
 
-const passed = new Map<string, ProgramRun>()
-
 function isSound({ error, status }: ProgramRun): boolean {
   return !error && status === 0
 }
 
-/**
- * Every opening of a workspace asks these questions, and a trial guest takes half a second. What was answered well
- * is not asked again while this process lives; a failure is shared only by those who ask through the same runner.
- */
-export function rememberExaminations(run: RunProgram): RunProgram {
+/** Several checks of one preparation ask these questions, and a trial guest takes half a second: runs each once. */
+export function askingOnce(run: RunProgram): RunProgram {
   const asked = new Map<string, Promise<ProgramRun>>()
-  return async (file, args, options) => {
+  return (file, args, options) => {
     const question = args[0] ?? ''
     if (!EXAMINATIONS.includes(question)) return run(file, args, options)
-    const key = [question, file, options.env?.MSB_HOME].join('\0')
-    const before = passed.get(key)
-    if (before) return before
-    const asking = asked.get(key) ?? run(file, args, options)
-    asked.set(key, asking)
-    const answer = await asking
-    if (isSound(answer)) passed.set(key, answer)
-    return answer
+    const asking = asked.get(question) ?? run(file, args, options)
+    asked.set(question, asking)
+    return asking
   }
 }
 

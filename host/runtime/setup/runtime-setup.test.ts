@@ -89,7 +89,7 @@ function setUp() {
 }
 
 test('a sound computer becomes ready, and stays so at little cost', async () => {
-  const { setup, states, asked, options } = setUp()
+  const { setup, states, asked } = setUp()
   assert.throws(() => setup.assertReady('Guest Bash'), {
     code: 'RUNTIME_UNAVAILABLE',
     message: 'Guest Bash is unavailable',
@@ -112,10 +112,9 @@ test('a sound computer becomes ready, and stays so at little cost', async () => 
   assert.equal(setup.assertReady(), true)
   assert.deepEqual(states, ['verifying', 'ready'])
   assert.deepEqual(asked().sort(), ['--version', 'doctor', 'image'], 'an image that is there is not loaded')
-  const next = createRuntimeSetup(options)
-  await next.prepare()
-  assert.equal(asked().length, 3, 'neither a second trial guest nor a second look at the image')
-  await next.repairImage()
+  await setup.becomeReady()
+  assert.equal(asked().length, 3, 'the next app needs neither a trial guest nor a look at the image')
+  await setup.repairImage()
   assert.deepEqual(asked().slice(3), ['load', 'image'])
 })
 
@@ -155,10 +154,16 @@ test('what fails is reported with what helps', async () => {
     // Otherwise the image would be there already, and nobody would wait for its load.
     if (file === 'fails-load') rmSync(inHome('inspected'))
     writeFileSync(inHome(file), content)
-    await assert.rejects(setup.prepare(), { code, message })
+    await assert.rejects(setup.becomeReady(), { code, message })
     const status = setup.status()
     assert.deepEqual([status.state, status.executionAllowed, status.error?.code], ['degraded', false, code])
     assert.equal(status.remediation?.code, remediation)
+    if (file === 'inspected') continue
+    // The next app that opens finds out whether that has helped.
+    rmSync(inHome(file))
+    writeFileSync(inHome('inspected'), JSON.stringify({ digest: setup.release.manifestDigest }))
+    await setup.becomeReady()
+    assert.equal(setup.status().state, 'ready')
   }
 })
 

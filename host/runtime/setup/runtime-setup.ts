@@ -11,7 +11,7 @@ import type {
   RuntimeSetupStatus,
 } from '../../core/records/runtime-records.ts'
 import { type ProgramRun, type RunProgram, runProgram, runReport } from '../../core/run-program.ts'
-import { EXAMINATIONS, probeByTrialGuest, rememberExaminations } from '../sandbox/helper-examination.ts'
+import { askingOnce, EXAMINATIONS, probeByTrialGuest } from '../sandbox/helper-examination.ts'
 import { resolveMicrosandboxAssets, type SandboxAssets } from '../sandbox/sandbox-assets.ts'
 import { configureMicrosandbox, microsandboxProcessEnv } from '../sandbox/sandbox-library.ts'
 import { cacheDevelopmentImage } from './development-image.ts'
@@ -58,12 +58,6 @@ export interface RuntimeSetup extends ReadinessGate {
   off(event: 'status', listener: StatusListener): unknown
 }
 
-/** What this process has loaded, by home and digest; a library that has lost an image says so at the next boot. */
-const loadedImages = new Set<string>()
-
-/** Two preparations never overlap, whichever workspaces they are for. */
-const setupQueue = new SerialQueue()
-
 function requireRunning(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw new DOMException('Secure runtime setup was paused', 'AbortError')
 }
@@ -77,7 +71,11 @@ function releaseFiles(guestImageDir: string, slug: PlatformSlug) {
   }
 }
 
-/** Proves that apps can run here: the signed image is loaded, and the doctor finds nothing. */
+/**
+ * Proves that apps can run here: the signed image is loaded, and the doctor finds nothing. Its status is the one
+ * answer for the whole process. Once it is `ready`, only a person who asks for it has the computer examined again; a
+ * library that has lost the image says so at the next boot.
+ */
 export class LocalRuntimeSetup
   extends EventEmitter<{ status: [RuntimeSetupStatus] }>
   implements RuntimeSetup
@@ -86,6 +84,8 @@ export class LocalRuntimeSetup
   readonly release: RuntimeReleaseRecord
   readonly #options: RuntimeSetupOptions
   readonly #files: ReturnType<typeof releaseFiles>
+  /** Two preparations never overlap. */
+  readonly #queue = new SerialQueue()
   #status: RuntimeSetupStatus
 
   constructor(options: RuntimeSetupOptions) {
@@ -128,12 +128,19 @@ export class LocalRuntimeSetup
   }
 
   prepare({ signal }: { signal?: AbortSignal } = {}): Promise<RuntimeSetupStatus> {
-    return setupQueue.run(() => this.#prepare(signal))
+    return this.#queue.run(() => this.#prepare(signal))
+  }
+
+  /** For each app that opens: waits for a preparation that runs, and begins one only when none has succeeded. */
+  becomeReady(): Promise<void> {
+    return this.#queue.run(async () => {
+      if (!this.#status.executionAllowed) await this.#prepare()
+    })
   }
 
   /** Loads the image again, for a sandbox library that has lost it or some of its files. */
   repairImage({ signal }: { signal?: AbortSignal } = {}) {
-    return setupQueue.run(async () => this.#loadImage(await this.#imageArchive(), signal, ['--repair']))
+    return this.#queue.run(async () => this.#loadImage(await this.#imageArchive(), signal, ['--repair']))
   }
 
   #change(fields: Partial<RuntimeSetupStatus>): void {
@@ -141,13 +148,13 @@ export class LocalRuntimeSetup
     this.emit('status', this.#status)
   }
 
-  async #prepare(signal: AbortSignal | undefined): Promise<RuntimeSetupStatus> {
+  async #prepare(signal?: AbortSignal): Promise<RuntimeSetupStatus> {
     this.#change({ state: 'verifying', executionAllowed: false, remediation: null })
     let remediation: RuntimeRemediation | null = null
     try {
       const { msbHome, runtimeRoot, spawnImpl = runProgram } = this.#options
       configureMicrosandbox({ assets: this.assets, msbHome, controlledRoot: runtimeRoot })
-      const ask = rememberExaminations(spawnImpl)
+      const ask = askingOnce(spawnImpl)
       // The answers are there by the time that the image is.
       for (const question of EXAMINATIONS) void this.#msb([question], HELPER_TIMEOUT_MS, ask)
       const archivePath = await this.#ensureImage(signal)
@@ -185,8 +192,6 @@ export class LocalRuntimeSetup
   }
 
   async #ensureImage(signal: AbortSignal | undefined): Promise<string> {
-    const image = [this.#options.msbHome, this.release.manifestDigest].join('\0')
-    if (loadedImages.has(image)) return this.#imageArchive()
     const holdsImage = this.#holdsImage()
     const archivePath = await this.#imageArchive()
     if (await holdsImage) {
@@ -196,7 +201,6 @@ export class LocalRuntimeSetup
     } else {
       await this.#loadImage(archivePath, signal)
     }
-    loadedImages.add(image)
     return archivePath
   }
 

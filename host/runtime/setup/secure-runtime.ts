@@ -8,9 +8,9 @@ import type { ExecutionBackend } from '../contract/execution-contract.ts'
 import { GUEST_APP_SYNC } from '../policy/guest-layout.ts'
 import type { RuntimeQuotas } from '../policy/runtime-quotas.ts'
 import type { SourceWork } from '../source/source-work.ts'
+import { getLocalSetup, type SetupOptions } from './local-setup.ts'
 import { type ApplicationResources, applicationResourceRoots, runtimePlaces } from './runtime-places.ts'
 import type { LocalRuntimeSetup, RuntimeSetup } from './runtime-setup.ts'
-import { createSetup, type SetupOptions, takeBegunSetup } from './setup-ahead.ts'
 import { UnavailableExecutionBackend, unavailableRuntimeSetup } from './unavailable-runtime.ts'
 
 const GUEST_PORT = 3000
@@ -71,11 +71,8 @@ export async function createSecureRuntime(options: SecureRuntimeOptions): Promis
   const { instanceId, quotas, sourceWork, audit } = options
   let setup: LocalRuntimeSetup | null = null
   try {
-    setup = await takeBegunSetup()
-    if (!setup) {
-      setup = createSetup(options)
-      await setup.prepare()
-    }
+    setup = getLocalSetup(options)
+    await setup.becomeReady()
     const { assets, release } = setup
     const ports = new AppPorts(options.paths.appPortsPath)
     const backend = new MicrosandboxExecutionBackend({

@@ -9,7 +9,15 @@ export interface SetupOptions extends RuntimeLocations {
   setupRuntime?: typeof createRuntimeSetup
 }
 
-export function createSetup(options: SetupOptions): LocalRuntimeSetup {
+/** One for the process, as the sandbox library is: whether apps can run here is the same for each of them. */
+let localSetup: LocalRuntimeSetup | null = null
+
+export function getLocalSetup(options: SetupOptions): LocalRuntimeSetup {
+  localSetup ??= createSetup(options)
+  return localSetup
+}
+
+function createSetup(options: SetupOptions): LocalRuntimeSetup {
   const { packaged, arch = process.arch, setupRuntime = createRuntimeSetup } = options
   const { msbHome, runtimeRoot, trustedRoots } = runtimePlaces(options)
   mkdirSync(msbHome, { recursive: true, mode: 0o700 })
@@ -26,26 +34,16 @@ export function createSetup(options: SetupOptions): LocalRuntimeSetup {
   })
 }
 
-/** What `prepareAhead` has begun, until the first app to open takes it over. Null where it has failed. */
-let begunSetup: Promise<LocalRuntimeSetup | null> | null = null
-
 /** Does ahead what the first app to open would wait for. After a failure, that app tries again and tells. */
-export function prepareAhead(locations: RuntimeLocations): void {
-  begunSetup = prepareSetup(locations).catch(() => null)
-}
-
-async function prepareSetup(options: SetupOptions): Promise<LocalRuntimeSetup> {
-  const setup = createSetup(options)
-  const { msbHome, runtimeRoot } = runtimePlaces(options)
-  configureMicrosandbox({ assets: setup.assets, msbHome, controlledRoot: runtimeRoot })
-  // The library starts the helper of the first guest. Whoever boots that guest hears of a failure.
-  importMicrosandboxSdk().catch(() => {})
-  await setup.prepare()
-  return setup
-}
-
-export function takeBegunSetup(): Promise<LocalRuntimeSetup | null> | null {
-  const taken = begunSetup
-  begunSetup = null
-  return taken
+export async function prepareAhead(locations: RuntimeLocations): Promise<void> {
+  try {
+    const setup = getLocalSetup(locations)
+    const { msbHome, runtimeRoot } = runtimePlaces(locations)
+    configureMicrosandbox({ assets: setup.assets, msbHome, controlledRoot: runtimeRoot })
+    // The library starts the helper of the first guest. Whoever boots that guest hears of a failure.
+    importMicrosandboxSdk().catch(() => {})
+    await setup.becomeReady()
+  } catch {
+    // The first app tells.
+  }
 }
