@@ -41,6 +41,11 @@ export function focusHome(): void {
   else if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
 }
 
+/** What the person has just done in a dialog ends with writing, wherever they were in the page before. */
+export function goHomeNext(): void {
+  lastFocused.delete(document.body)
+}
+
 /** Radix gives the focus back to a dialog's trigger, and these dialogs have none: a store opens them. */
 export function focusHomeAfterDialog(event: Event): void {
   event.preventDefault()

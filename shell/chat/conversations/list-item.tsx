@@ -4,6 +4,7 @@ import { memo, useEffect, useRef, useState } from 'react'
 import type { ConversationInfo } from '../../../host/core/records/assistant-records.ts'
 import { classes } from '../../controls/classes.ts'
 import { isComposing } from '../../controls/composing.ts'
+import { goHomeNext } from '../../controls/focus-home.ts'
 import { afterPaint, menuClass, menuItemClass } from '../../controls/menu.ts'
 import { Spinner } from '../../controls/spinner.tsx'
 import { capitalized } from '../capitalized.ts'
@@ -90,6 +91,11 @@ export const ConversationListItem = memo(({ item }: { item: ConversationInfo }) 
   const entry = useRef<HTMLButtonElement>(null)
   const shownName = capitalized(nameOf(item))
 
+  function choose() {
+    goHomeNext()
+    void list().select(item.id)
+  }
+
   function endRenaming(name: string | null) {
     if (name !== null) void list().rename(item.id, name)
     if (document.activeElement?.hasAttribute('data-renaming')) entry.current!.focus()
@@ -106,7 +112,7 @@ export const ConversationListItem = memo(({ item }: { item: ConversationInfo }) 
         ref={entry}
         type="button"
         aria-current={isOpen}
-        onClick={() => list().select(item.id)}
+        onClick={choose}
         className={classes(
           'flex h-9 w-full items-center gap-2 rounded-lg px-2.5 text-left -outline-offset-2',
           isOpen ? 'bg-hover' : 'group-hover:bg-hover/60',

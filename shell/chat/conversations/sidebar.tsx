@@ -1,9 +1,9 @@
 import { MessagesSquare, Search, SquarePen, X } from 'lucide-react'
 import { Dialog as Sheet } from 'radix-ui'
-import { useEffect, useRef } from 'react'
+import { type RefObject, useEffect, useRef, useState } from 'react'
 import { buttonClass } from '../../controls/button.tsx'
 import { stayWhileRenaming } from '../../controls/dialog.tsx'
-import { focusHomeAfterDialog } from '../../controls/focus-home.ts'
+import { focusHomeAfterDialog, goHomeNext } from '../../controls/focus-home.ts'
 import { IconButton } from '../../controls/icon-button.tsx'
 import { closeText } from '../../root/texts.ts'
 import { useShellUiStore } from '../../ui-state/shell-ui-store.ts'
@@ -12,8 +12,8 @@ import { groupConversationsByDay, searchConversations } from './conversation-lis
 import { useConversationListStore } from './conversation-store.ts'
 import { ConversationListItem } from './list-item.tsx'
 
-function DayGroups() {
-  const { items, query } = useConversationListStore()
+function DayGroups({ query }: { query: string }) {
+  const items = useConversationListStore((list) => list.items)
   const groups = groupConversationsByDay(searchConversations(items, query))
   if (groups.length === 0)
     return (
@@ -38,14 +38,39 @@ function DayGroups() {
   )
 }
 
+/** The search ends with the sheet, or the other chats would look gone the next time. */
+function SearchedChats({ search }: { search: RefObject<HTMLInputElement | null> }) {
+  const [query, setQuery] = useState('')
+  return (
+    <>
+      <div className="relative mx-2 shrink-0">
+        <Search size={15} aria-hidden className="pointer-events-none absolute top-2.5 left-2.5 text-soft" />
+        <input
+          ref={search}
+          value={query}
+          aria-label={conversationTexts.search}
+          placeholder={conversationTexts.search}
+          onChange={(event) => setQuery(event.target.value)}
+          className="h-9 w-full cursor-text rounded-lg border border-line bg-canvas pr-2.5 pl-8 outline-none select-text placeholder:text-soft focus:border-soft/70"
+        />
+      </div>
+      <DayGroups query={query} />
+    </>
+  )
+}
+
 export function ConversationSidebar() {
   const open = useShellUiStore((ui) => ui.sidebarOpen)
-  const query = useConversationListStore((list) => list.query)
-  const { refresh, create, setQuery } = useConversationListStore.getState()
+  const { refresh, create } = useConversationListStore.getState()
   const search = useRef<HTMLInputElement>(null)
   useEffect(() => {
     if (open) void refresh()
   }, [open, refresh])
+
+  function startChat() {
+    goHomeNext()
+    void create()
+  }
 
   return (
     <Sheet.Root open={open} onOpenChange={useShellUiStore.getState().setSidebarOpen}>
@@ -63,7 +88,7 @@ export function ConversationSidebar() {
         >
           <div className="flex h-12 shrink-0 items-center gap-0.5 pr-2 pl-4.5">
             <Sheet.Title className="flex-1 text-[15px]">{conversationTexts.title}</Sheet.Title>
-            <IconButton label={headerTexts.newChat} onClick={create}>
+            <IconButton label={headerTexts.newChat} onClick={startChat}>
               <SquarePen size={16} aria-hidden />
             </IconButton>
             <Sheet.Close
@@ -73,22 +98,7 @@ export function ConversationSidebar() {
               <X size={16} aria-hidden />
             </Sheet.Close>
           </div>
-          <div className="relative mx-2 shrink-0">
-            <Search
-              size={15}
-              aria-hidden
-              className="pointer-events-none absolute top-2.5 left-2.5 text-soft"
-            />
-            <input
-              ref={search}
-              value={query}
-              aria-label={conversationTexts.search}
-              placeholder={conversationTexts.search}
-              onChange={(event) => setQuery(event.target.value)}
-              className="h-9 w-full cursor-text rounded-lg border border-line bg-canvas pr-2.5 pl-8 outline-none select-text placeholder:text-soft focus:border-soft/70"
-            />
-          </div>
-          <DayGroups />
+          <SearchedChats search={search} />
         </Sheet.Content>
       </Sheet.Portal>
     </Sheet.Root>

@@ -71,16 +71,23 @@ function Line({ children, ...wording }: Wording & { children: ReactNode }) {
   )
 }
 
-export const ToolActivityRow = memo(({ tool, live }: { tool: ChatMessage; live: boolean }) => {
+function callWording(tool: ChatMessage, live: boolean): Wording {
   const { icon, running, done } = activityOf(tool)
+  return { icon: icons[icon], text: live ? running : done, live, failed: tool.ok === false }
+}
+
+function callLine(tool: ChatMessage, live: boolean) {
   const details = toolDetails(tool)
-  const underWay = live && tool.pending === true
   return (
-    <Line icon={icons[icon]} text={underWay ? running : done} live={underWay} failed={tool.ok === false}>
+    <Line {...callWording(tool, live)}>
       {details && <DetailText text={details} className="my-1 max-h-64" />}
     </Line>
   )
-})
+}
+
+export const ToolActivityRow = memo(({ tool, live }: { tool: ChatMessage; live: boolean }) =>
+  callLine(tool, live && tool.pending === true),
+)
 
 function groupWording(tools: ChatMessage[], live: boolean): Wording {
   if (live) {
@@ -92,9 +99,10 @@ function groupWording(tools: ChatMessage[], live: boolean): Wording {
 }
 
 export const ToolActivityGroup = memo(
+  // Both branches give one `Line`, which therefore stays as it is when the work ends or another call joins.
   ({ tools, live }: { tools: ChatMessage[]; live: boolean }) =>
-    tools.length === 1 && !live ? (
-      <ToolActivityRow tool={tools[0]!} live={false} />
+    tools.length === 1 ? (
+      callLine(tools[0]!, live)
     ) : (
       <Line {...groupWording(tools, live)}>
         {tools.map((tool) => (
