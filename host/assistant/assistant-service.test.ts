@@ -98,7 +98,7 @@ test('a turn becomes messages and events, and is on disk when it is done', async
     images: [{ data: 'AAAA', mimeType: 'image/png' }],
     display: { text: 'Make it green', pickedElement },
   })
-  const { emit, resolve, request } = await nextTurn()
+  const { emit, resolve } = await nextTurn()
   const failure = `${'x'.repeat(2000)} Bearer abc123`
   emit({ type: 'thinking', delta: 'Hm' })
   emit({ type: 'text', delta: 'I will ' })
@@ -137,7 +137,7 @@ test('a turn becomes messages and events, and is on disk when it is done', async
     { kind: 'assistant', text: 'Green.' },
   ])
   assert.equal(runs[0]?.status, 'completed')
-  assert.deepEqual(app.checkpoints, [request.text.slice(0, 60)])
+  assert.deepEqual(app.checkpoints, ['Make it green'])
   assert.equal(app.restarts, 1)
 })
 

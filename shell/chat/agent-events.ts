@@ -1,6 +1,6 @@
 import type { AgentEvent, ConnectionApproval } from '../../host/core/records/assistant-records.ts'
 import { chatErrorText } from './chat-errors.ts'
-import { type ChatMessage, newMessage, opensTurn, withPatch } from './chat-message.ts'
+import { type ChatMessage, newMessage, opensTurn, requestThatFailed, withPatch } from './chat-message.ts'
 import { chatTexts } from './texts.ts'
 
 /** What the agent's events act on. */
@@ -77,12 +77,20 @@ function toolEnded({ messages, _toolIds }: Transcript, { id, ok, error }: EventO
   return { messages: withPatch(messages, _toolIds.get(id), outcome), _toolIds: remaining }
 }
 
+function runError(messages: ChatMessage[], error: string): ChatMessage {
+  return newMessage({
+    kind: 'error',
+    text: chatErrorText(error),
+    failedRequest: requestThatFailed(messages),
+  })
+}
+
 function done(chat: Transcript, error: string | undefined): Change {
   const messages = withPatch(chat.messages, chat.messages.findLast(opensTurn)?.id, ({ endedAt }) => ({
     endedAt: endedAt ?? new Date().toISOString(),
   }))
   return {
-    messages: error ? [...messages, newMessage({ kind: 'error', text: chatErrorText(error) })] : messages,
+    messages: error ? [...messages, runError(messages, error)] : messages,
     _currentTextId: null,
     running: false,
   }

@@ -1,8 +1,12 @@
 import type { ConnectionApproval, ConversationMessage } from '../../host/core/records/assistant-records.ts'
 
-/** A stored message, or one that the page made itself. Approvals are never stored. */
+/** A stored message, or one that the page made itself. Only the page has these members. */
 export interface ChatMessage extends ConversationMessage {
   approval?: ConnectionApproval
+  /** In an error: the id of the person's request that has failed. */
+  failedRequest?: string
+  /** In an error: no model could take the request. */
+  needsModel?: boolean
 }
 
 export type MessageFields = Pick<ChatMessage, 'kind'> & Partial<ChatMessage>
@@ -20,6 +24,12 @@ export function newMessage({ id, ...fields }: MessageFields): ChatMessage {
 /** A turn begins with a request of the person or with an action of the host. */
 export function opensTurn(message: ChatMessage): boolean {
   return message.kind === 'user' || message.kind === 'activity'
+}
+
+/** The request that an error at the end of these messages is about. None when the host itself has asked. */
+export function requestThatFailed(messages: ChatMessage[]): string | undefined {
+  const opener = messages.findLast(opensTurn)
+  return opener?.kind === 'user' ? opener.id : undefined
 }
 
 /** Every other message keeps its object, so its card is not drawn again. */

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { ChannelArgument } from '../../host/core/ipc/channels.ts'
+import type { AgentEvent } from '../../host/core/records/assistant-records.ts'
 import { modelsPayload } from '../testing/sample-models.ts'
 import { openTestTab } from '../testing/test-tab.ts'
 import { storedChat } from './testing/chat-answers.ts'
@@ -217,8 +218,12 @@ test('conversations are searched, renamed, deleted and begun without a mouse', a
   await focused('button:has-text("Smaller photos")').press('Enter')
   await page.getByRole('log').getByText('The photos are smaller now.').waitFor()
   assert.equal((await calls('conversationRename')).length, 1)
+  await focused('textarea').waitFor()
 
   await runCommand('Toggle conversations')
+  await focused('[role=dialog] input').waitFor()
+  assert.equal(await sheet.locator('li').count(), 5, 'the last search is over')
+  await focused('[role=dialog] input').fill('smaller')
   const question = page.waitForEvent('dialog').then(async (dialog) => {
     await dialog.accept()
     return dialog.message()
@@ -231,6 +236,44 @@ test('conversations are searched, renamed, deleted and begun without a mouse', a
   await runCommand('New chat')
   await page.getByRole('log').waitFor({ state: 'detached' })
   await focused('textarea').waitFor()
+  await button('Open conversations').press('Enter')
+  await sheet.getByRole('button', { name: 'New chat' }).press('Enter')
+  await focused('textarea').waitFor()
+})
+
+test('a line of work that is opened stays as it is when words, another call or the end follow', async () => {
+  await play({})
+  await ask(page, 'Tidy up')
+  const start = (id: string, summary: string): AgentEvent => ({
+    type: 'tool-start',
+    id,
+    name: 'read',
+    summary,
+  })
+  const end = (id: string): AgentEvent => ({ type: 'tool-end', id, ok: true })
+  await agentSends(page, start('a', 'src/App.jsx'))
+  const line = await button('Reading App.jsx').elementHandle()
+  await line!.click()
+  await agentSends(page, end('a'), says('The page looks fine.'))
+  const log = page.getByRole('log')
+  await button('Read App.jsx').waitFor()
+  await log.getByText('src/App.jsx').waitFor()
+  assert.ok(await line!.evaluate((node) => node.isConnected))
+
+  await agentSends(page, start('b', 'api.mjs'))
+  const second = await button('Reading api.mjs').elementHandle()
+  await agentSends(page, end('b'), start('c', 'APP.md'), end('c'), says('So does the rest.'))
+  await button('Read 2 files').waitFor()
+  assert.ok(await second!.evaluate((node) => node.isConnected))
+})
+
+test('an error offers only what can help', async () => {
+  await play(chatScenes['chat without a model for a request']!)
+  await button('Open Model providers').press('Enter')
+  await page.getByRole('dialog', { name: 'Settings' }).waitFor()
+  await play(chatScenes['chat with runs that were cut off']!)
+  await button('Report this issue').waitFor()
+  assert.equal(await button('Try again').count(), 0, 'the host’s own instruction has failed')
 })
 
 test('an approval is answered in the chat, and changes only by the host’s word', async () => {

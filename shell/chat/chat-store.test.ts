@@ -76,7 +76,7 @@ test('an action of the host is shown once, and runs only when it starts a turn',
   assert.deepEqual([chat().running, chat().messages.length], [true, 2])
 })
 
-test('the model gets the picked element, the chat the person’s words, and a retry text and pictures', async () => {
+test('the model gets the picked element, the chat the person’s words, and a retry is the same request', async () => {
   const failure = { code: 'NO_MODEL_PROVIDER', message: 'Connect a provider first (401).' }
   const host = freshPage({ answers: { prompt: { failure } } })
   const element = { label: 'button “Save”', tagName: 'BUTTON' }
@@ -84,15 +84,18 @@ test('the model gets the picked element, the chat the person’s words, and a re
   await chat().send('Make it green', [{ dataUrl: 'data:image/png;base64,AA', mimeType: 'image/png' }])
   assert.deepEqual(lines(), ['user: Make it green', 'error: Connect a provider first (401).'])
 
-  await chat().retryLast()
-  const [first, second] = host.callsOf('prompt') as ChannelArgument<'prompt'>[]
+  const [request, error] = chat().messages
+  assert.deepEqual([error?.failedRequest, error?.needsModel], [request?.id, true])
+  await chat().send('Never mind')
+  await chat().retry(request!.id)
+  const [first, , second] = host.callsOf('prompt') as ChannelArgument<'prompt'>[]
   const images = [{ data: 'data:image/png;base64,AA', mimeType: 'image/png' }]
   assert.match(first!.text, /"selector": "#save".*User request:\nMake it green$/s)
   assert.deepEqual(
     [first!.display, first!.images],
     [{ text: 'Make it green', pickedElement: element }, images],
   )
-  assert.deepEqual(second, { text: 'Make it green', images })
+  assert.deepEqual(second, first)
 })
 
 test('stopping names what was still queued, and ends the run even when the host fails', async () => {
@@ -100,7 +103,7 @@ test('stopping names what was still queued, and ends the run even when the host 
   void chat().send('One')
   await answered()
   await chat().send('Two')
-  await chat().retryLast()
+  await chat().retry(chat().messages[0]!.id)
   await chat().stop()
   assert.deepEqual(lines(), ['user: One', 'hint: Queued for later: Two', 'hint: Not sent: Two'])
   assert.deepEqual(

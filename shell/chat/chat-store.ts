@@ -3,8 +3,8 @@ import type { ChannelArgument } from '../../host/core/ipc/channels.ts'
 import type { AgentEvent } from '../../host/core/records/assistant-records.ts'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { shellApi } from '../bridge/bridge.ts'
-import { toastFailure, unwrapResult } from '../bridge/call-results.ts'
-import { type PickedElement, pickedElementLabel, withSelectedElement } from '../preview/picked-element.ts'
+import { failureCode, toastFailure, unwrapResult } from '../bridge/call-results.ts'
+import { pickedElementLabel, withSelectedElement } from '../preview/picked-element.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { startUpSettled } from '../ui-state/start-up-gate.ts'
 import { changeByEvent, type Transcript } from './agent-events.ts'
@@ -31,14 +31,16 @@ interface Chat extends Transcript {
   setConversation(id: string, messages?: ChatMessage[]): void
   /** Resolves when the host has worked through the prompt, or has queued it behind a running one. */
   send(text: string, images?: ImageAttachment[]): Promise<void>
-  retryLast(): Promise<void>
+  /** Sends a request of this chat once more, as it was. */
+  retry(id: string): Promise<void>
   stop(): Promise<void>
 }
 
 type Prompt = ChannelArgument<'prompt'>
+type Request = Pick<ChatMessage, 'text' | 'images' | 'pickedElement'>
 
 /** The model gets the element's whole description; the conversation keeps the person's own words. */
-function promptFor(text: string, attachments: ImageAttachment[], element: PickedElement | null): Prompt {
+function promptFor({ text, images: attachments = [], pickedElement: element }: Request): Prompt {
   const images = attachments.map(({ dataUrl, mimeType }) => ({ data: dataUrl, mimeType }))
   if (!element) return { text, images }
   const pickedElement = { label: pickedElementLabel(element), tagName: element.tagName.slice(0, 100) }
@@ -48,9 +50,13 @@ function promptFor(text: string, attachments: ImageAttachment[], element: Picked
 export const useChatStore = create<Chat>()((set, get) => {
   let newestRun = 0
 
-  const tellFailure = (failure: unknown) => void get().pushError(chatErrorText(failure))
+  function tellFailure(failure: unknown, failedRequest?: string) {
+    const needsModel = failureCode(failure) === 'NO_MODEL_PROVIDER'
+    get().addMessage({ kind: 'error', text: chatErrorText(failure), failedRequest, needsModel })
+  }
 
-  async function run(prompt: Prompt) {
+  async function run(request: Request) {
+    const { id } = get().addMessage({ kind: 'user', ...request })
     const token = ++newestRun
     set({ _currentTextId: null, running: true })
     try {
@@ -60,9 +66,9 @@ export const useChatStore = create<Chat>()((set, get) => {
         if (token !== newestRun || !get().running) return
         set({ conversationId: id })
       }
-      unwrapResult(await shellApi().prompt(prompt))
+      unwrapResult(await shellApi().prompt(promptFor(request)))
     } catch (failure) {
-      tellFailure(failure)
+      tellFailure(failure, id)
     } finally {
       if (token === newestRun) set({ running: false })
     }
@@ -94,22 +100,23 @@ export const useChatStore = create<Chat>()((set, get) => {
       if (useWorkspaceStore.getState().switching) return
 
       const { pendingPickedElement, clearPickedElement } = useShellUiStore.getState()
-      const prompt = promptFor(text, images, pendingPickedElement)
+      const request = { text, images, pickedElement: pendingPickedElement ?? undefined }
       if (get().running) {
         get().pushHint(chatTexts.queued(text))
         return shellApi()
-          .prompt({ ...prompt, streamingBehavior: 'followUp' })
+          .prompt({ ...promptFor(request), streamingBehavior: 'followUp' })
           .then(unwrapResult)
-          .catch(tellFailure)
+          .catch((failure) => tellFailure(failure))
       }
-      get().addMessage({ kind: 'user', text, images, pickedElement: pendingPickedElement ?? undefined })
       clearPickedElement()
-      await run(prompt)
+      await run(request)
     },
 
-    async retryLast() {
-      const request = get().messages.findLast((message) => message.kind === 'user')
-      if (request && !get().running) await get().send(request.text, request.images)
+    async retry(id) {
+      const request = get().messages.find((message) => message.id === id)
+      if (!request || get().running || useWorkspaceStore.getState().switching) return
+      const { text, images, pickedElement } = request
+      await run({ text, images, pickedElement })
     },
 
     async stop() {

@@ -1,3 +1,5 @@
+import type { Interruption } from '../../host/core/records/assistant-records.ts'
+
 export const chatTexts = {
   label: 'Chat',
   selected: 'Selected: ',
@@ -17,6 +19,18 @@ export const headerTexts = {
   designTooltip: (design: string | undefined) => (design ? `Design: ${design}` : 'Choose a design'),
 }
 
+const interruptions: Record<Interruption, string> = {
+  'recovery-point': 'to create a Recovery point',
+  'recovery-restore': 'to restore a Recovery point',
+  'checkpoint-restore': 'to restore a checkpoint',
+  'design-change': 'to change the design',
+  'shared-version': 'to install a new version of the app',
+  'removed-access': 'because you lost access to this app',
+  'model-providers': 'because Model providers were changed',
+  'closed-app': 'because the app was closed',
+  crash: 'because Quorlin ended unexpectedly',
+}
+
 export const timelineTexts = {
   messages: 'Messages',
   toEnd: 'Go to the latest message',
@@ -25,6 +39,8 @@ export const timelineTexts = {
   worked: (duration: string | null) => (duration ? `Worked for ${duration}` : 'Worked'),
   stopped: (duration: string | null) =>
     duration ? `You stopped after ${duration}` : 'You stopped this reply',
+  cutOff: (by: Interruption, duration: string | null) =>
+    `Stopped ${duration ? `after ${duration} ` : ''}${interruptions[by]}`,
 }
 
 export const cardTexts = {

@@ -7,6 +7,7 @@ import { followWorkspaceAccess, isRestricted, useWorkspaceAccess } from '../apps
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { useChatStore } from '../chat/chat-store.ts'
 import { storedChat } from '../chat/testing/chat-answers.ts'
+import { message } from '../chat/testing/sample-messages.ts'
 import type { Answer } from '../testing/scripted-bridge.ts'
 import { activeAccess, appRecord, hostState, runtimeStatus } from '../testing/small-host.ts'
 import { freshPage, lastToast, lateAnswer } from '../testing/store-stage.ts'
@@ -53,10 +54,24 @@ test('notices of the host are shown', async () => {
   })
   await startPage()
   assert.deepEqual([lastToast()?.type, lastToast()?.title], ['error', 'The previous app is back.'])
-  freshPage({ answers: { hostRecoveryStatus: { value: { reason: 'unresponsive' } } } })
-  await startPage()
-  assert.equal(lastToast()?.title, 'Quorlin recovered automatically')
-  assert.match(useChatStore.getState().messages[0]!.text, /^Quorlin restarted after becoming unresponsive/)
+})
+
+test('after an automatic restart only a request that it has cut off can be tried again', async () => {
+  const answers = { hostRecoveryStatus: { value: { reason: 'unresponsive' } } }
+  const done = message('user', 'Delete the list of old recipes')
+  const cutOff = message('user', 'Add a list', { cutOffBy: 'crash' })
+  for (const [last, action, request] of [
+    [done, undefined, undefined],
+    [cutOff, 'Try again', cutOff.id],
+  ] as const) {
+    freshPage({ answers, chats: [storedChat('Recipes', [last])] })
+    await startPage()
+    assert.equal(lastToast()?.title, 'Quorlin recovered automatically')
+    assert.deepEqual(lastToast()?.action?.label, action)
+    const told = useChatStore.getState().messages.at(-1)
+    assert.match(told!.text, /^Quorlin restarted after becoming unresponsive/)
+    assert.equal(told!.failedRequest, request)
+  }
 })
 
 test('after a restore the page shows the chat that the host has opened', async () => {

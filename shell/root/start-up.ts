@@ -3,6 +3,7 @@ import { tellTrashed } from '../apps/trash-notice.ts'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { failureMessage, toastFailure, unwrapResult } from '../bridge/call-results.ts'
+import { opensTurn } from '../chat/chat-message.ts'
 import { useChatStore } from '../chat/chat-store.ts'
 import { useConversationListStore } from '../chat/conversations/conversation-store.ts'
 import { useDesignPackStore } from '../designs/design-pack-store.ts'
@@ -21,10 +22,14 @@ async function loadRuntimeStatus() {
 
 async function tellRecovery() {
   if (!unwrapResult(await shellApi().hostRecoveryStatus())) return
-  useChatStore.getState().pushError(recoveredTexts.message)
+  const { messages, addMessage, retry } = useChatStore.getState()
+  const last = messages.findLast(opensTurn)
+  // Nothing may have been going on, or an instruction of the host's.
+  const interrupted = last?.kind === 'user' && last.cutOffBy === 'crash' ? last.id : undefined
+  addMessage({ kind: 'error', text: recoveredTexts.message, failedRequest: interrupted })
   toast.error(recoveredTexts.title, {
     description: recoveredTexts.description,
-    action: { label: recoveredTexts.retry, onClick: () => void useChatStore.getState().retryLast() },
+    action: interrupted && { label: recoveredTexts.retry, onClick: () => void retry(interrupted) },
   })
 }
 

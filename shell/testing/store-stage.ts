@@ -39,7 +39,9 @@ export function freshPage(options: HostOptions = {}) {
 }
 
 /** What the page's newest toast says. */
-export function lastToast(): { type?: string; title?: unknown; description?: unknown } | undefined {
+export function lastToast():
+  | { type?: string; title?: unknown; description?: unknown; action?: { label: unknown } }
+  | undefined {
   return toast.getHistory().at(-1) as ReturnType<typeof lastToast>
 }
 

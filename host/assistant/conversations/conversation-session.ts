@@ -33,7 +33,8 @@ export interface SessionHooks {
   emit(event: AgentEvent): void
   changed(): void
   /** Never fails. */
-  prepare(text: string): Promise<TurnPreparation>
+  /** The name is for the checkpoint. */
+  prepare(name: string): Promise<TurnPreparation>
   /** Never fails. */
   restartBackend(): Promise<void>
   cancelBackendRestart(): unknown
@@ -277,7 +278,8 @@ export class ConversationSession {
     if (!request.activity) messages.push(prompt)
     this.#saveInBackground()
 
-    const preparing = this.#hooks.prepare(request.text)
+    // The engine may get a long text that the person has never seen.
+    const preparing = this.#hooks.prepare(prompt.activityTitle ?? prompt.text)
     let error: string | undefined
     try {
       await this.#takeTurn(request, preparing)

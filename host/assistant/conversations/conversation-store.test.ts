@@ -89,14 +89,18 @@ test('a list entry tells only of what the person and the agent said', () => {
 test('a run that a crash left open is closed, with one hint however often it is opened', async (t) => {
   const { store } = openStore(t)
   const crashed = await store.create()
-  crashed.runs.push({ id: randomUUID(), status: 'running', startedAt: crashed.createdAt })
-  await store.append(crashed, newMessage('tool', { pending: true }))
+  const request = newMessage('user', { createdAt: '2026-03-01T09:00:00.000Z' })
+  const work = newMessage('tool', { pending: true, createdAt: '2026-03-01T09:00:07.000Z' })
+  crashed.runs.push({ id: randomUUID(), status: 'running', startedAt: request.createdAt })
+  crashed.messages.push(request)
+  await store.append(crashed, work)
 
   await store.recover(await store.read(crashed.id))
   const { runs, messages } = await store.recover(await store.read(crashed.id))
   assert.equal(runs[0]?.status, 'interrupted')
+  assert.deepEqual([messages[0]?.cutOffBy, messages[0]?.endedAt], ['crash', work.createdAt])
   assert.deepEqual(
-    messages.map(({ text, pending, ok }) => [text, pending, ok]),
+    messages.slice(1).map(({ text, pending, ok }) => [text, pending, ok]),
     [
       ['', false, false],
       ['The previous run was interrupted. Review the app before continuing.', undefined, undefined],

@@ -3,11 +3,27 @@ import { basename } from 'node:path'
 import { z } from 'zod'
 import { CodedError } from '../../core/coded-error.ts'
 import { validateFileValue } from '../../core/files/json-file.ts'
-import type { ConversationInfo, ConversationMessage } from '../../core/records/assistant-records.ts'
+import type {
+  ConversationInfo,
+  ConversationMessage,
+  Interruption,
+} from '../../core/records/assistant-records.ts'
 
 const MAX_NAME_LENGTH = 160
 const DERIVED_NAME_LENGTH = 80
 const PREVIEW_LENGTH = 180
+
+const INTERRUPTIONS = [
+  'recovery-point',
+  'recovery-restore',
+  'checkpoint-restore',
+  'design-change',
+  'shared-version',
+  'removed-access',
+  'model-providers',
+  'closed-app',
+  'crash',
+] as const satisfies Interruption[]
 
 const text = z.string()
 
@@ -28,6 +44,8 @@ const messageSchema = z.object({
   pickedElement: z.object({ label: text.max(200), tagName: text.max(100) }).optional(),
   endedAt: text.optional(),
   stopped: z.boolean().optional(),
+  /** A later release may know more of them. */
+  cutOffBy: z.enum(INTERRUPTIONS).optional().catch(undefined),
 }) satisfies z.ZodType<ConversationMessage>
 
 const runSchema = z.object({
@@ -122,6 +140,9 @@ export function closeInterruptedRuns({ runs, messages }: Conversation): boolean 
   for (const run of interrupted) {
     run.status = 'interrupted'
     run.endedAt = now()
+    const request = messages.find(({ createdAt }) => createdAt === run.startedAt)
+    // Nobody knows when the process died; its last message is near enough.
+    if (request) Object.assign(request, { cutOffBy: 'crash', endedAt: messages.at(-1)?.createdAt })
   }
   for (const message of messages.filter(({ pending }) => pending)) {
     message.pending = false

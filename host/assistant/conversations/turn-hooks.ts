@@ -33,13 +33,13 @@ export function createTurnHooks(
   }
 
   return {
-    async prepare(text) {
+    async prepare(name) {
       const before =
         (await attempt('capture foreground state', () => app.captureForegroundTurnState?.())) ?? null
       const signature = await attempt('create pre-turn checkpoint', () => app.workspaceSignature())
       if (signature !== null && signature !== checkpointed) {
         await attempt('create pre-turn checkpoint', async () => {
-          await app.createPreTurnCheckpoint(text.slice(0, CHECKPOINT_LABEL_LENGTH), true)
+          await app.createPreTurnCheckpoint(name.slice(0, CHECKPOINT_LABEL_LENGTH), true)
           checkpointed = signature
         })
       }

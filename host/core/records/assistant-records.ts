@@ -47,6 +47,18 @@ export interface PickedElementLabel {
   tagName: string
 }
 
+/** What can end a run before it is done, other than the person's Stop. */
+export type Interruption =
+  | 'recovery-point'
+  | 'recovery-restore'
+  | 'checkpoint-restore'
+  | 'design-change'
+  | 'shared-version'
+  | 'removed-access'
+  | 'model-providers'
+  | 'closed-app'
+  | 'crash'
+
 export interface ConversationMessage {
   id: string
   kind: 'user' | 'assistant' | 'tool' | 'error' | 'hint' | 'activity' | 'approval'
@@ -64,6 +76,7 @@ export interface ConversationMessage {
   pickedElement?: PickedElementLabel
   endedAt?: string
   stopped?: boolean
+  cutOffBy?: Interruption
 }
 
 export interface ConversationInfo {

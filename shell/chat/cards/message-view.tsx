@@ -4,10 +4,11 @@ import { ReportIssueButton } from '../../bug-report/report-issue-button.tsx'
 import { Button } from '../../controls/button.tsx'
 import { classes } from '../../controls/classes.ts'
 import { DetailText, DisclosureToggle } from '../../controls/disclosure.tsx'
+import { useShellUiStore } from '../../ui-state/shell-ui-store.ts'
 import type { ChatMessage } from '../chat-message.ts'
 import { useChatStore } from '../chat-store.ts'
 import { Markdown } from '../markdown/markdown.tsx'
-import { cardTexts, chatTexts } from '../texts.ts'
+import { cardTexts, chatTexts, emptyTexts } from '../texts.ts'
 import { ElementChip } from './element-chip.tsx'
 import { cardClass, MessageBubble, MessageRow } from './message-layout.tsx'
 
@@ -56,8 +57,9 @@ function Hint({ message }: Props) {
   )
 }
 
-export function ErrorMessageCard({ message: { text, detail } }: Props) {
+export function ErrorMessageCard({ message: { text, detail, failedRequest, needsModel } }: Props) {
   const [open, setOpen] = useState(false)
+  const { retry } = useChatStore.getState()
   return (
     <div className={classes(cardClass, 'flex flex-col gap-3 border-danger/50 bg-surface')}>
       <p className="flex cursor-text gap-2.5 select-text">
@@ -65,10 +67,17 @@ export function ErrorMessageCard({ message: { text, detail } }: Props) {
         {text}
       </p>
       <div className="flex flex-wrap items-center gap-2">
-        <Button variant="outline" size="sm" onClick={useChatStore.getState().retryLast}>
-          <RotateCcw size={14} aria-hidden className="@max-xs:hidden" />
-          {cardTexts.retry}
-        </Button>
+        {needsModel && (
+          <Button size="sm" onClick={() => useShellUiStore.getState().openSettings('model-providers')}>
+            {emptyTexts.openProviders}
+          </Button>
+        )}
+        {failedRequest && (
+          <Button variant="outline" size="sm" onClick={() => retry(failedRequest)}>
+            <RotateCcw size={14} aria-hidden className="@max-xs:hidden" />
+            {cardTexts.retry}
+          </Button>
+        )}
         <ReportIssueButton issue={detail ? `${text}\n${detail}` : text} />
         {detail && (
           <DisclosureToggle label={cardTexts.showDetails} open={open} onToggle={() => setOpen(!open)} />

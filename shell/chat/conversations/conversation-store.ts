@@ -6,16 +6,14 @@ import { failureMessage, toastFailure, unwrapResult } from '../../bridge/call-re
 import { newestAnswer } from '../../bridge/newest-answer.ts'
 import { useShellUiStore } from '../../ui-state/shell-ui-store.ts'
 import { chatErrorText } from '../chat-errors.ts'
-import type { ChatMessage } from '../chat-message.ts'
+import { type ChatMessage, requestThatFailed } from '../chat-message.ts'
 import { useChatStore } from '../chat-store.ts'
 import { conversationTexts } from '../texts.ts'
 
 interface ConversationList {
   /** Newest first. */
   items: ConversationInfo[]
-  query: string
 
-  setQuery(query: string): void
   refresh(): Promise<void>
   create(): Promise<string | null>
   select(id: string): Promise<void>
@@ -32,8 +30,14 @@ const chat = useChatStore.getState
 async function loadConversationMessages(id: string): Promise<ChatMessage[] | null> {
   try {
     const { messages } = unwrapResult(await shellApi().conversationLoad({ id }))
-    return messages.map((message) =>
-      message.kind === 'error' ? { ...message, text: chatErrorText(message.text) } : message,
+    return messages.map((message, place) =>
+      message.kind === 'error'
+        ? {
+            ...message,
+            text: chatErrorText(message.text),
+            failedRequest: requestThatFailed(messages.slice(0, place)),
+          }
+        : message,
     )
   } catch (failure) {
     toast.error(conversationTexts.openFailed, { description: failureMessage(failure) })
@@ -55,9 +59,6 @@ export const useConversationListStore = create<ConversationList>()((set, get) =>
 
   return {
     items: [],
-    query: '',
-
-    setQuery: (query) => set({ query }),
 
     async refresh() {
       const isNews = startRefresh()

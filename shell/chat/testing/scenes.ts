@@ -5,7 +5,7 @@ import type { Scene } from '../../testing/scenes.ts'
 import { appRecord, hostState } from '../../testing/small-host.ts'
 import type { ChatMessage } from '../chat-message.ts'
 import { storedChat } from './chat-answers.ts'
-import { message, plantsTurn, richAnswer, secondsIn } from './sample-messages.ts'
+import { message, plantsTurn, richAnswer, secondsIn, toolCall } from './sample-messages.ts'
 
 export const composerOf = (page: Page) => page.getByRole('textbox', { name: 'Message' })
 
@@ -116,6 +116,31 @@ export const chatScenes: Record<string, Scene> = {
       await click(page, 'Show details')
     },
   },
+  'chat without a model for a request': {
+    app: '/',
+    answers: {
+      models: { value: modelsPayload([]) },
+      prompt: {
+        failure: {
+          code: 'NO_MODEL_PROVIDER',
+          message: 'Connect a provider and select a model before sending.',
+        },
+      },
+    },
+    async steps(page) {
+      await composerOf(page).fill('Make me a list of plants')
+      await composerOf(page).press('Enter')
+      await page.getByRole('button', { name: 'Try again' }).waitFor()
+    },
+  },
+  'chat with runs that were cut off': showing(
+    message('user', 'Make me a list of plants', { cutOffBy: 'recovery-point', endedAt: secondsIn(5) }),
+    toolCall('read', 'APP.md'),
+    message('user', 'Go on', { cutOffBy: 'crash', endedAt: secondsIn(70) }),
+    message('hint', 'The previous run was interrupted. Review the app before continuing.'),
+    message('activity', 'The app is moving to the design Mono.', { stopped: true }),
+    message('error', 'Connection failed'),
+  ),
   'chat asking for a connection': {
     app: '/',
     async steps(page) {

@@ -50,6 +50,7 @@ export function turnFoldLabelText(opener: ChatMessage, messages: ChatMessage[]):
   const end = opener.endedAt ?? messages.at(-1)?.createdAt ?? ''
   const elapsed = Date.parse(end) - Date.parse(opener.createdAt)
   const duration = elapsed >= 0 ? formatDuration(elapsed) : null
+  if (opener.cutOffBy) return timelineTexts.cutOff(opener.cutOffBy, duration)
   return opener.stopped ? timelineTexts.stopped(duration) : timelineTexts.worked(duration)
 }
 
@@ -67,7 +68,7 @@ function finishedTurn({ opener, messages }: Turn, openTurns: ReadonlySet<string>
   const isWork = (message: ChatMessage) => message !== finalAnswer && !ALWAYS_SHOWN.includes(message.kind)
   const firstWork = messages.findIndex(isWork)
   const empty = firstWork === -1
-  if (!opener || (empty && !opener.stopped)) return grouped(messages)
+  if (!opener || (empty && !opener.stopped && !opener.cutOffBy)) return grouped(messages)
 
   const place = Math.max(firstWork, 0)
   const open = openTurns.has(opener.id)
