@@ -161,7 +161,7 @@ const parts: Part[] = [
         }),
         ...installedIrohLibrary().map((path) => copyFile(path, join(target, IROH_LIBRARY_NAME))),
         ...SCRIPT_TEXTS.map((path) => copyFile(join(root, 'host', path), join(target, basename(path)))),
-        bundleHost('assistant/engines/claude-sdk-entry.ts', 'claude-sdk'),
+        bundleHost('assistant/engines/claude/claude-sdk-entry.ts', 'claude-sdk'),
       ])
     },
   },

@@ -1,13 +1,18 @@
 import type { ProviderStatus } from '../../host/core/records/assistant-records.ts'
 import { keyTexts, providerTexts } from './texts.ts'
 
-const PROVIDERS = {
+const PROVIDERS: Record<
+  ProviderStatus['id'],
+  Record<'name' | 'engine' | 'maker' | 'subscription', string>
+> = {
   openai: { name: 'Codex', engine: 'Codex', maker: 'OpenAI', subscription: 'ChatGPT' },
   anthropic: { name: 'Claude', engine: 'Claude Code', maker: 'Anthropic', subscription: 'Claude' },
 }
 
+export const isProvider = (id: string): id is ProviderStatus['id'] => Object.hasOwn(PROVIDERS, id)
+
 export function providerDisplayName(id: string, name = ''): string {
-  return id === 'openai' || id === 'anthropic' ? PROVIDERS[id].name : name.trim() || id
+  return isProvider(id) ? PROVIDERS[id].name : name.trim() || id
 }
 
 export function providerStatusText(provider: ProviderStatus): { text: string; tone?: 'ok' | 'err' } {

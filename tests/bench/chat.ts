@@ -4,9 +4,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { newConversation, newMessage } from '../../host/assistant/conversations/conversation.ts'
 import { ConversationStore } from '../../host/assistant/conversations/conversation-store.ts'
-import { ENGINES, PROVIDER_IDS, type ProviderId } from '../../host/assistant/engines/engine-catalog.ts'
-import { ClaudeHarness } from '../../host/assistant/harness/claude-harness.ts'
-import { CodexHarness } from '../../host/assistant/harness/codex-harness.ts'
+import type { ProviderId } from '../../host/assistant/engines/engine.ts'
+import { ENGINES, PROVIDER_IDS } from '../../host/assistant/engines/engine-catalog.ts'
+import { EngineHarness } from '../../host/assistant/harness/engine-harness.ts'
 import { createTestModelService } from '../../host/assistant/models/testing/test-model-service.ts'
 import type { ConversationMessage } from '../../host/core/records/assistant-records.ts'
 import { ChatWindow, SMALL_APP } from '../chat/chat-window.ts'
@@ -53,8 +53,7 @@ async function engineAlone(provider: ProviderId, model: ScriptedModel) {
   const root = mkdtempSync(join(tmpdir(), 'engine-'))
   const service = createTestModelService(root, { hostEnv: pinnedEngineVariables(), modelEndpoint: model.url })
   await service.setApiKey(provider, 'made-up-key')
-  const Harness = provider === 'openai' ? CodexHarness : ClaudeHarness
-  const harness = new Harness({
+  const harness = new EngineHarness(ENGINES[provider], {
     launch: await service.launch(provider, root),
     systemPrompt: 'Hi',
     tools: [],

@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { ENGINES, PROVIDER_IDS, type ProviderId } from '../../host/assistant/engines/engine-catalog.ts'
+import type { ProviderId } from '../../host/assistant/engines/engine.ts'
+import { ENGINES, PROVIDER_IDS } from '../../host/assistant/engines/engine-catalog.ts'
 import { ChatWindow, SMALL_APP } from '../chat/chat-window.ts'
 import { type ClosedWorld, enterClosedWorld, type Installation } from '../support/closed-world.ts'
 import { processesWithHome } from '../support/installation/processes.ts'

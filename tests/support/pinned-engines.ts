@@ -3,15 +3,16 @@ import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { downloadCliPackage, unpackCliPackage } from '../../host/assistant/engines/cli-package.ts'
-import { ENGINES, PROVIDER_IDS, type ProviderId } from '../../host/assistant/engines/engine-catalog.ts'
-import { selectCliRelease, thisDevice } from '../../host/assistant/engines/release-manifest.ts'
+import type { ProviderId } from '../../host/assistant/engines/engine.ts'
+import { ENGINES, PROVIDER_IDS } from '../../host/assistant/engines/engine-catalog.ts'
+import { engineDownload, thisDevice } from '../../host/assistant/engines/engine-files.ts'
 import { cacheHome, holdLock } from '../../platform/guest-image/build.ts'
 
 const cache = join(cacheHome(), 'quorlin', 'engines')
 
 /** The project's own copy of an engine, which the set-up of `npm test` keeps in the user's cache folder. */
 export function pinnedEngine(provider: ProviderId) {
-  const release = selectCliRelease(provider, thisDevice())
+  const release = engineDownload(ENGINES[provider], thisDevice())
   const key = createHash('sha256').update(release.integrity).digest('hex').slice(0, 16)
   const folder = join(cache, `${release.engine}-${release.version}-${key}`)
   return { release, folder, executable: join(folder, release.engine), tarball: join(folder, 'package.tgz') }

@@ -8,8 +8,8 @@ import { ScriptedEngine } from '../../../tests/stand-ins/engine/scripted-engine.
 import { until } from '../../../tests/support/until.ts'
 import { writeTree } from '../../../tests/support/write-tree.ts'
 import { CliInstallation } from './cli-installation.ts'
-import { PINNED_ENGINE_VERSIONS } from './engine-catalog.ts'
-import { CLI_RELEASE_MANIFEST, selectCliRelease } from './release-manifest.ts'
+import { ENGINES } from './engine-catalog.ts'
+import { engineDownload } from './engine-files.ts'
 import { publishScriptedCodex } from './testing/scripted-release.ts'
 
 interface Case {
@@ -134,12 +134,12 @@ describe('installing an engine', { concurrency: 3 }, () => {
 
 test('each device gets its own package', () => {
   const musl = { platform: 'linux', arch: 'x64', musl: true } as const
-  assert.equal(selectCliRelease('anthropic', musl).target, 'linux-x64-musl')
-  assert.equal(selectCliRelease('openai', musl).target, 'linux-x64')
-  assert.deepEqual(selectCliRelease('openai', { ...musl, platform: 'win32' }).helpers, [
+  assert.equal(engineDownload(ENGINES.anthropic, musl).target, 'linux-x64-musl')
+  assert.equal(engineDownload(ENGINES.openai, musl).target, 'linux-x64')
+  assert.deepEqual(engineDownload(ENGINES.openai, { ...musl, platform: 'win32' }).helpers, [
     'codex-code-mode-host.exe',
   ])
-  assert.throws(() => selectCliRelease('openai', { ...musl, arch: 'riscv64' }), {
+  assert.throws(() => engineDownload(ENGINES.openai, { ...musl, arch: 'riscv64' }), {
     message: 'No qualified Codex download for linux-riscv64.',
   })
 })
@@ -148,9 +148,10 @@ test('the pinned Claude Code is the one that the installed SDK was made for', ()
   const read = (file: string) =>
     JSON.parse(readFileSync(new URL(file, import.meta.resolve('@anthropic-ai/claude-agent-sdk')), 'utf8'))
   const { version, platforms } = read('manifest.json')
-  assert.equal(read('package.json').version, PINNED_ENGINE_VERSIONS.claudeSdk)
-  assert.equal(version, CLI_RELEASE_MANIFEST.anthropic.version)
-  for (const [target, { binarySha256 }] of Object.entries(CLI_RELEASE_MANIFEST.anthropic.targets)) {
-    assert.equal(binarySha256, platforms[target].checksum, target)
+  const { release } = ENGINES.anthropic
+  assert.equal(version, release.version)
+  for (const [target, pinned] of Object.entries(release.packages)) {
+    assert.ok(pinned.package.endsWith(`@${read('package.json').version}`))
+    assert.equal(pinned.binarySha256, platforms[target].checksum, target)
   }
 })

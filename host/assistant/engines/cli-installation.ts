@@ -3,24 +3,23 @@ import { mkdir, mkdtemp, readdir, realpath, rename, rm, rmdir } from 'node:fs/pr
 import { dirname, join } from 'node:path'
 import { hasErrorCode, userError } from '../../core/coded-error.ts'
 import { downloadCliPackage, INSTALL_TIMEOUT_MS, unpackCliPackage } from './cli-package.ts'
-import { ENGINES, type ProviderId } from './engine-catalog.ts'
-import type { EngineCommand } from './engine-launch.ts'
-import { cliPathOverride, qualifyCli, resolveNativeExecutable } from './qualify-cli.ts'
+import type { Engine, EngineCommand, ProviderId } from './engine.ts'
+import { ENGINES } from './engine-catalog.ts'
 import {
-  type CliRelease,
-  type CliReleaseManifest,
-  cliFiles,
-  cliTarget,
   type Device,
-  selectCliRelease,
+  type EngineDownload,
+  engineDownload,
+  engineFiles,
+  engineTarget,
   thisDevice,
-} from './release-manifest.ts'
+} from './engine-files.ts'
+import { cliPathOverride, qualifyCli, resolveNativeExecutable } from './qualify-cli.ts'
 
 const STAGING_PREFIX = '.install-'
 
 export interface CliInstallationOptions {
   device?: Device
-  manifest?: CliReleaseManifest
+  engines?: Readonly<Record<ProviderId, Engine>>
   /** Holds the developer's overrides and npm's settings. */
   hostEnv?: NodeJS.ProcessEnv
 }
@@ -36,17 +35,17 @@ type Environment = EngineCommand['env']
 export class CliInstallation {
   readonly #engineDir: string
   readonly #device: Device
-  readonly #manifest: CliReleaseManifest | undefined
+  readonly #engines: Readonly<Record<ProviderId, Engine>>
   readonly #hostEnv: NodeJS.ProcessEnv
   #installing = false
 
   constructor(
     engineDir: string,
-    { device = thisDevice(), manifest, hostEnv = process.env }: CliInstallationOptions = {},
+    { device = thisDevice(), engines = ENGINES, hostEnv = process.env }: CliInstallationOptions = {},
   ) {
     this.#engineDir = engineDir
     this.#device = device
-    this.#manifest = manifest
+    this.#engines = engines
     this.#hostEnv = hostEnv
   }
 
@@ -63,51 +62,51 @@ export class CliInstallation {
 
   /** The executable to run, once it has shown that it is the pinned release. */
   async resolve(provider: ProviderId, env: Environment, signal?: AbortSignal): Promise<string> {
-    const executable = (await cliPathOverride(provider, this.#hostEnv)) ?? (await this.#installed(provider))
-    await qualifyCli(provider, { executable, cwd: this.#engineDir, env }, signal)
+    const executable =
+      (await cliPathOverride(this.#engines[provider], this.#hostEnv)) ?? (await this.#installed(provider))
+    await qualifyCli(this.#engines[provider], { executable, cwd: this.#engineDir, env }, signal)
     return executable
   }
 
   /** As `resolve`, but installs the pinned release when it is missing or damaged. */
   async ensure(provider: ProviderId, env: Environment, task: SetupTask): Promise<string> {
     task.signal.throwIfAborted()
+    const engine = this.#engines[provider]
     try {
       return await this.resolve(provider, env, task.signal)
     } catch (error) {
-      const repairable = hasErrorCode(error, 'CLI_INTEGRITY', ...Object.values(ENGINES[provider].codes))
+      const repairable = hasErrorCode(error, 'CLI_INTEGRITY', ...Object.values(engine.codes))
       if (!repairable || this.#overridden(provider)) throw error
     }
-    const release = selectCliRelease(provider, this.#device, this.#manifest)
+    const download = engineDownload(engine, this.#device)
     if (this.#installing) throw userError('OPERATION_IN_PROGRESS', 'Another CLI installation is in progress.')
     this.#installing = true
     try {
-      await this.#install(provider, release, env, task)
+      await this.#install(provider, download, env, task)
       await this.#removeOtherVersions(provider)
     } finally {
       this.#installing = false
     }
-    task.onProgress(
-      `${ENGINES[provider].name} installed for Quorlin. Your other CLI installations are unchanged.`,
-    )
+    task.onProgress(`${engine.name} installed for Quorlin. Your other CLI installations are unchanged.`)
     return realpath(this.#layout(provider).engine)
   }
 
   async #install(
     provider: ProviderId,
-    release: CliRelease,
+    release: EngineDownload,
     env: Environment,
     task: SetupTask,
   ): Promise<void> {
-    const { name } = ENGINES[provider]
+    const engine = this.#engines[provider]
     const { folder } = this.#layout(provider)
     const signal = AbortSignal.any([task.signal, AbortSignal.timeout(INSTALL_TIMEOUT_MS)])
     await using staging = await openStaging(folder)
-    task.onProgress(`Downloading ${name} ${release.version} for this device…`)
+    task.onProgress(`Downloading ${engine.name} ${release.version} for this device…`)
     const tarball = await downloadCliPackage(release, staging.path, { hostEnv: this.#hostEnv, signal })
-    task.onProgress(`Verifying ${name}…`)
+    task.onProgress(`Verifying ${engine.name}…`)
     await unpackCliPackage(release, tarball, staging.path, signal)
     const executable = join(staging.path, release.engine)
-    await qualifyCli(provider, { executable, cwd: this.#engineDir, env }, task.signal)
+    await qualifyCli(engine, { executable, cwd: this.#engineDir, env }, task.signal)
     // The engine goes last: an installation that is cut off here does not count as one.
     for (const file of [...release.helpers, release.engine]) {
       await rename(join(staging.path, file), join(folder, file))
@@ -115,7 +114,7 @@ export class CliInstallation {
   }
 
   async #installed(provider: ProviderId): Promise<string> {
-    const { name, codes } = ENGINES[provider]
+    const { name, codes } = this.#engines[provider]
     const { engine, helpers } = this.#layout(provider)
     if (!existsSync(engine)) throw userError(codes.notFound, `${name} is not installed for Quorlin yet.`)
     const [executable, ...others] = await Promise.all(
@@ -138,20 +137,22 @@ export class CliInstallation {
   async #otherVersions(provider: ProviderId): Promise<string[]> {
     const folder = this.#providerDir(provider)
     const names = existsSync(folder) ? await readdir(folder) : []
-    return names.filter((name) => !name.startsWith('.') && name !== ENGINES[provider].version)
+    return names.filter((name) => !name.startsWith('.') && name !== this.#engines[provider].release.version)
   }
 
   #overridden(provider: ProviderId): boolean {
-    return Boolean(this.#hostEnv[ENGINES[provider].pathVariable])
+    return Boolean(this.#hostEnv[this.#engines[provider].pathVariable])
   }
 
   #providerDir(provider: ProviderId): string {
     return join(this.#engineDir, 'installed-clis', provider)
   }
 
-  #layout(provider: ProviderId, version: string = ENGINES[provider].version) {
-    const folder = join(this.#providerDir(provider), version, cliTarget(provider, this.#device))
-    const { engine, helpers } = cliFiles(provider, this.#device.platform)
+  #layout(provider: ProviderId, version?: string) {
+    const { release } = this.#engines[provider]
+    const target = engineTarget(release, this.#device)
+    const folder = join(this.#providerDir(provider), version ?? release.version, target)
+    const { engine, helpers } = engineFiles(release, this.#device)
     return { folder, engine: join(folder, engine), helpers: helpers.map((name) => join(folder, name)) }
   }
 }

@@ -7,8 +7,8 @@ import { basename, dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { hasErrorCode, userError } from '../../core/coded-error.ts'
 import { runProgram, runReport } from '../../core/run-program.ts'
+import type { EngineDownload } from './engine-files.ts'
 import { resolveNativeExecutable } from './qualify-cli.ts'
-import type { CliRelease } from './release-manifest.ts'
 
 const MAX_EXPANDED_CLI_BYTES = 512 * 1024 * 1024
 export const INSTALL_TIMEOUT_MS = 10 * 60_000
@@ -26,7 +26,7 @@ const RETRY_ARGS = [
  * person's registry, proxy and certificates.
  */
 export async function downloadCliPackage(
-  release: CliRelease,
+  release: EngineDownload,
   folder: string,
   { hostEnv, signal }: { hostEnv: NodeJS.ProcessEnv; signal: AbortSignal },
 ): Promise<string> {
@@ -55,7 +55,7 @@ export async function downloadCliPackage(
 
 /** Checks a tarball against its pinned digest, then puts the engine and its helpers into the folder. */
 export async function unpackCliPackage(
-  release: CliRelease,
+  release: EngineDownload,
   tarball: string,
   folder: string,
   signal: AbortSignal,

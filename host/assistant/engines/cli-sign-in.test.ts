@@ -8,6 +8,7 @@ import { type EngineScript, ScriptedEngine } from '../../../tests/stand-ins/engi
 import { isAlive } from '../../../tests/support/installation/processes.ts'
 import { until } from '../../../tests/support/until.ts'
 import { type SignInTask, signInWithCli } from './cli-sign-in.ts'
+import { ENGINES } from './engine-catalog.ts'
 import { createSignInUrlReader } from './sign-in-urls.ts'
 
 const PAGE = 'https://claude.com/cai/oauth/authorize?code=true&state=1'
@@ -18,7 +19,12 @@ function setUp(t: TestContext, script: EngineScript) {
   const engine = new ScriptedEngine(folder.path, 'anthropic', script)
   const command = { executable: engine.executable, cwd: folder.path, env: {} }
   const signIn = (task: Partial<SignInTask> = {}, timeoutMs?: number) =>
-    signInWithCli('anthropic', command, { signal: t.signal, onProgress() {}, onUrl() {}, ...task }, timeoutMs)
+    signInWithCli(
+      ENGINES.anthropic,
+      command,
+      { signal: t.signal, onProgress() {}, onUrl() {}, ...task },
+      timeoutMs,
+    )
   return { engine, command, signIn }
 }
 
@@ -35,7 +41,7 @@ test('only a provider’s own sign-in pages are taken from its output', () => {
     'https://claude.com/?code=true&code=1234',
     'https://claude.com/?Access_Token=true',
   ]
-  const read = createSignInUrlReader('anthropic')
+  const read = createSignInUrlReader(ENGINES.anthropic.signIn.hosts)
   assert.deepEqual(read(`${refused.join('\n')}\n`), [])
   assert.deepEqual(read(`Visit \u001b[34m${PAGE.slice(0, 25)}`), [])
   assert.deepEqual(read(`${PAGE.slice(25)}\u001b[0m or "https://claude.ai/login"\r`), [
@@ -77,8 +83,9 @@ test('a sign-in ends with an application that is killed', async (t) => {
     '--input-type=module',
     '--eval',
     `import { signInWithCli } from '${import.meta.resolve('./cli-sign-in.ts')}'
+     import { ENGINES } from '${import.meta.resolve('./engine-catalog.ts')}'
      const { signal } = new AbortController()
-     signInWithCli('anthropic', ${JSON.stringify(command)}, { signal, onProgress() {}, onUrl() {} })`,
+     signInWithCli(ENGINES.anthropic, ${JSON.stringify(command)}, { signal, onProgress() {}, onUrl() {} })`,
   ])
   const pidFile = join(command.cwd, 'pid')
   const pid = await until('the sign-in', () => existsSync(pidFile) && Number(readFileSync(pidFile, 'utf8')))

@@ -3,24 +3,13 @@ import { once } from 'node:events'
 import { createServer } from 'node:net'
 import { abortError, userError } from '../../core/coded-error.ts'
 import { runProgram } from '../../core/run-program.ts'
-import { claudeSettingsArgs } from './claude-sdk.ts'
 import type { SetupTask } from './cli-installation.ts'
 import { endingWithParent, endProcess } from './end-process.ts'
-import { ENGINES, type ProviderId } from './engine-catalog.ts'
-import type { EngineCommand } from './engine-launch.ts'
+import type { Engine, EngineCommand } from './engine.ts'
 import { createSignInUrlReader } from './sign-in-urls.ts'
 
-const CODEX_CALLBACK_PORT = 1455
 const SIGN_IN_TIMEOUT_MS = 10 * 60_000
 const KILL_AFTER_MS = 2000
-
-const ACCOUNT_ARGS = {
-  openai: { login: ['login'], logout: ['logout'] },
-  anthropic: {
-    login: [...claudeSettingsArgs, 'auth', 'login', '--claudeai'],
-    logout: [...claudeSettingsArgs, 'auth', 'logout'],
-  },
-}
 
 export interface SignInTask extends SetupTask {
   /** The engine has opened this page itself. */
@@ -31,19 +20,19 @@ export interface SignInTask extends SetupTask {
 
 /** Runs the engine's own browser sign-in. The credentials stay with the engine. */
 export async function signInWithCli(
-  provider: ProviderId,
+  engine: Engine,
   command: EngineCommand,
   task: SignInTask,
   timeoutMs = SIGN_IN_TIMEOUT_MS,
 ): Promise<void> {
-  const { name } = ENGINES[provider]
+  const { name } = engine
   throwIfCancelled(task.signal)
-  if (provider === 'openai') await requireFreeCallbackPort()
+  await requireFreeCallbackPort(engine)
   throwIfCancelled(task.signal)
   task.onProgress(`Opening ${name}'s official sign-in in your browser…`)
 
   const signal = AbortSignal.any([task.signal, AbortSignal.timeout(timeoutMs)])
-  const succeeded = await runLogin(provider, command, { ...task, signal })
+  const succeeded = await runLogin(engine, command, { ...task, signal })
   throwIfCancelled(task.signal)
   if (signal.aborted) throw userError('CLI_LOGIN_TIMEOUT', 'Sign-in timed out. Please try again.')
   if (!succeeded) {
@@ -56,26 +45,26 @@ export async function signInWithCli(
 }
 
 export async function logoutCli(
-  provider: ProviderId,
+  { name, signIn }: Engine,
   { executable, cwd, env }: EngineCommand,
 ): Promise<void> {
   const limits = { timeoutMs: 30_000, maxOutputBytes: 64 * 1024 }
-  const { status, error } = await runProgram(executable, ACCOUNT_ARGS[provider].logout, {
+  const { status, error } = await runProgram(executable, signIn.logout, {
     cwd,
     env,
     ...limits,
   })
   if (error || status !== 0) {
-    const message = `${ENGINES[provider].name} could not disconnect. Please try again.`
+    const message = `${name} could not disconnect. Please try again.`
     throw userError('CLI_LOGOUT_FAILED', message, { cause: error })
   }
 }
 
-async function runLogin(provider: ProviderId, command: EngineCommand, task: SignInTask): Promise<boolean> {
+async function runLogin({ signIn }: Engine, command: EngineCommand, task: SignInTask): Promise<boolean> {
   const { executable, cwd, env } = command
-  const askForCode = provider === 'anthropic' ? task.onCodePrompt : undefined
-  // Left behind, Codex would hold its callback port, and refuse every later sign-in.
-  const [program, args] = endingWithParent(executable, ACCOUNT_ARGS[provider].login)
+  const askForCode = signIn.takesCode ? task.onCodePrompt : undefined
+  // Left behind, it would hold its callback port, and refuse every later sign-in.
+  const [program, args] = endingWithParent(executable, signIn.login)
   const child = spawn(program, args, { cwd, env, windowsHide: true })
   // A code that comes after the engine has gone fails here; the exit status tells the outcome.
   child.stdin.on('error', () => {})
@@ -89,7 +78,7 @@ async function runLogin(provider: ProviderId, command: EngineCommand, task: Sign
     if (forwarded.size === 1) askForCode?.((code) => child.stdin.write(`${code.trim()}\n`))
   }
   for (const output of [child.stdout, child.stderr]) {
-    const readUrls = createSignInUrlReader(provider)
+    const readUrls = createSignInUrlReader(signIn.hosts)
     output.setEncoding('utf8').on('data', (text: string) => readUrls(text).forEach(forward))
   }
 
@@ -106,13 +95,13 @@ async function runLogin(provider: ProviderId, command: EngineCommand, task: Sign
   }
 }
 
-/** Codex would end whichever other sign-in holds its port. */
-async function requireFreeCallbackPort(): Promise<void> {
-  const probe = createServer().listen({ host: '127.0.0.1', port: CODEX_CALLBACK_PORT, exclusive: true })
+async function requireFreeCallbackPort({ name, signIn }: Engine): Promise<void> {
+  if (!signIn.callbackPort) return
+  const probe = createServer().listen({ host: '127.0.0.1', port: signIn.callbackPort, exclusive: true })
   try {
     await once(probe, 'listening')
   } catch (cause) {
-    const message = 'Another sign-in is using the Codex login port. Finish or cancel it, then try again.'
+    const message = `Another sign-in is using the ${name} login port. Finish or cancel it, then try again.`
     throw userError('CLI_LOGIN_BUSY', message, { cause })
   }
   await probe[Symbol.asyncDispose]()

@@ -4,8 +4,10 @@ import { existsSync } from 'node:fs'
 const SETPRIV = '/usr/bin/setpriv'
 
 /** For an engine that goes on when its input closes: on Linux the kernel ends it if the application crashes. */
-export function endingWithParent(program: string, args: string[]): [string, string[]] {
-  return existsSync(SETPRIV) ? [SETPRIV, ['--pdeathsig', 'TERM', '--', program, ...args]] : [program, args]
+export function endingWithParent(program: string, args: readonly string[]): [string, string[]] {
+  return existsSync(SETPRIV)
+    ? [SETPRIV, ['--pdeathsig', 'TERM', '--', program, ...args]]
+    : [program, [...args]]
 }
 
 /** Sends SIGTERM, and SIGKILL after the grace period. Resolves when the child has exited. */

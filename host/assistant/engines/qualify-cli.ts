@@ -2,8 +2,7 @@ import { access, constants, open, realpath, stat } from 'node:fs/promises'
 import { isAbsolute } from 'node:path'
 import { userError } from '../../core/coded-error.ts'
 import { runProgram } from '../../core/run-program.ts'
-import { ENGINES, type ProviderId } from './engine-catalog.ts'
-import type { EngineCommand } from './engine-launch.ts'
+import type { Engine, EngineCommand } from './engine.ts'
 
 /** Mach-O (thin and fat, in both byte orders), ELF and Windows executables, by their first bytes in hex. */
 const NATIVE_MAGIC = /^(?:c[ef]faedfe|feedfac[ef]|cafebab[ef]|b[ef]bafeca|7f454c46|4d5a)/
@@ -28,10 +27,9 @@ export async function resolveNativeExecutable(
 
 /** The executable that a developer has named in place of the installed one, if any. */
 export async function cliPathOverride(
-  provider: ProviderId,
+  { pathVariable, codes }: Engine,
   hostEnv: NodeJS.ProcessEnv,
 ): Promise<string | null> {
-  const { pathVariable, codes } = ENGINES[provider]
   const path = hostEnv[pathVariable]
   if (!path) return null
   if (!isAbsolute(path)) {
@@ -44,11 +42,10 @@ export async function cliPathOverride(
 
 /** Refuses an executable that does not start or is not the pinned release. */
 export async function qualifyCli(
-  provider: ProviderId,
+  { cliName, codes, release }: Engine,
   { executable, cwd, env }: EngineCommand,
   signal?: AbortSignal,
 ): Promise<void> {
-  const { cliName, version, versionOutput, codes } = ENGINES[provider]
   const run = await runProgram(executable, ['--version'], {
     cwd,
     env,
@@ -61,10 +58,10 @@ export async function qualifyCli(
     const message = `The installed ${cliName} could not start. Check your installation.`
     throw userError(codes.unavailable, message, { cause: run.error })
   }
-  if (run.stdout.trim() !== versionOutput) {
+  if (run.stdout.trim() !== release.versionOutput) {
     throw userError(
       codes.unsupported,
-      `Quorlin currently requires ${cliName} ${version} for guest-only tools. Other versions must pass confinement checks before use.`,
+      `Quorlin currently requires ${cliName} ${release.version} for guest-only tools. Other versions must pass confinement checks before use.`,
     )
   }
 }

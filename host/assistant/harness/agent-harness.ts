@@ -5,8 +5,6 @@ import type {
   PickedElementLabel,
   ThinkingLevel,
 } from '../../core/records/assistant-records.ts'
-import type { EngineLaunch } from '../engines/engine-launch.ts'
-import type { GuestTool } from '../tools/guest-tool.ts'
 import type { ToolEvent } from '../tools/tool-boundary.ts'
 
 export interface TurnImage {
@@ -40,7 +38,7 @@ export const HARNESS_CAPABILITIES: HarnessCapabilities = Object.freeze({
 export interface TurnControl {
   /** The engine may start at once, but gets the request only when this has resolved. */
   ready?: Promise<unknown>
-  /** Ends the turn. An engine that does not obey within five seconds loses its process. */
+  /** Ends the turn, and after five seconds the engine's process if the engine has not obeyed. */
   signal: AbortSignal
 }
 
@@ -57,19 +55,6 @@ export interface AgentHarness {
   /** Ends a turn that is under way, and the engine's process. */
   dispose(): Promise<void>
 }
-
-export interface HarnessOptions {
-  launch: EngineLaunch
-  systemPrompt: string
-  tools: readonly GuestTool[]
-  /** The thread or session to resume. */
-  sessionId?: string
-  emit(event: HarnessEvent): void
-  /** How long an engine may take to end its turn after an abort, before its process is ended. */
-  stopTimeoutMs?: number
-}
-
-export const STOP_TIMEOUT_MS = 5000
 
 export const harnessBusy = () => new CodedError('RUN_ACTIVE', 'Agent is unavailable or already running')
 

@@ -2,16 +2,14 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { CodedError } from '../../core/coded-error.ts'
 import type { Conversation } from '../conversations/conversation.ts'
+import { ENGINES } from '../engines/engine-catalog.ts'
 import type { ModelService } from '../models/model-service.ts'
 import { scanSkills } from '../prompt/skill-scan.ts'
 import { harnessSystemPrompt } from '../prompt/system-prompt.ts'
 import { approvedGuestTools } from '../tools/approved-tools.ts'
 import type { ToolServices } from '../tools/tool-services.ts'
 import type { AgentHarness, HarnessEvent } from './agent-harness.ts'
-import { ClaudeHarness } from './claude-harness.ts'
-import { CodexHarness } from './codex-harness.ts'
-
-const HARNESSES = { openai: CodexHarness, anthropic: ClaudeHarness }
+import { EngineHarness } from './engine-harness.ts'
 
 export interface HarnessSources {
   modelService: Pick<ModelService, 'paths' | 'launch'>
@@ -32,5 +30,11 @@ export async function createHarness(
   const tools = approvedGuestTools({ ...toolServices, conversationId: () => id }, skillsDir, skills)
   const systemPrompt = harnessSystemPrompt(toolServices.workspaceDir, skills)
   const launch = await modelService.launch(provider, cwd)
-  return new HARNESSES[provider]({ launch, systemPrompt, tools, sessionId: nativeSessionId, emit })
+  return new EngineHarness(ENGINES[provider], {
+    launch,
+    systemPrompt,
+    tools,
+    sessionId: nativeSessionId,
+    emit,
+  })
 }

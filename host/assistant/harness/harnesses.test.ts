@@ -12,11 +12,11 @@ import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
 import { engineProcesses, runningEngine } from '../../../tests/support/engine-processes.ts'
 import { pinnedEngineVariables } from '../../../tests/support/pinned-engines.ts'
 import { until } from '../../../tests/support/until.ts'
+import { ENGINES, PROVIDER_IDS } from '../engines/engine-catalog.ts'
 import { createTestModelService } from '../models/testing/test-model-service.ts'
 import { defineTool, imageToolResult, plainTextResult } from '../tools/guest-tool.ts'
-import type { HarnessEvent, HarnessOptions, TurnRequest } from './agent-harness.ts'
-import { ClaudeHarness } from './claude-harness.ts'
-import { CodexHarness } from './codex-harness.ts'
+import type { HarnessEvent, TurnRequest } from './agent-harness.ts'
+import { EngineHarness, type HarnessOptions } from './engine-harness.ts'
 
 await enterClosedWorld({ installations: 0 })
 
@@ -35,11 +35,8 @@ const tools = [
   }),
 ]
 
-for (const [provider, Harness] of [
-  ['openai', CodexHarness],
-  ['anthropic', ClaudeHarness],
-] as const) {
-  describe(Harness.name, async () => {
+for (const provider of PROVIDER_IDS) {
+  describe(ENGINES[provider].name, async () => {
     const root = mkdtempSync(join(tmpdir(), 'harness-'))
     const model = await ScriptedModel.start()
     const service = createTestModelService(root, {
@@ -57,7 +54,13 @@ for (const [provider, Harness] of [
       const events: HarnessEvent[] = []
       const launch = options.launch ?? (await service.launch(provider, mkdtempSync(join(root, 'chat-'))))
       const emit = (event: HarnessEvent) => events.push(event)
-      const harness = new Harness({ launch, systemPrompt: 'Tend plants.', tools, emit, ...options })
+      const harness = new EngineHarness(ENGINES[provider], {
+        launch,
+        systemPrompt: 'Tend plants.',
+        tools,
+        emit,
+        ...options,
+      })
       t.after(() => harness.dispose())
       let run = new AbortController()
       let turn = Promise.resolve()

@@ -2,7 +2,7 @@ import { z } from 'zod'
 import { hasErrorCode } from '../../core/coded-error.ts'
 import { readJsonFile, setAsideCorruptFile, writeJsonAtomic } from '../../core/files/json-file.ts'
 import type { CorruptFileNotice } from '../../workspaces/config-store.ts'
-import type { AuthMode, ProviderId } from '../engines/engine-catalog.ts'
+import type { AuthMode, ProviderId } from '../engines/engine.ts'
 
 const modesSchema = z.record(z.string(), z.string())
 

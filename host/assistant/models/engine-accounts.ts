@@ -1,8 +1,9 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hasErrorCode, userError } from '../../core/coded-error.ts'
-import { type AuthMode, ENGINES, type ProviderId } from '../engines/engine-catalog.ts'
-import { agentEnv, type EngineLaunch } from '../engines/engine-launch.ts'
+import type { AuthMode, EngineAccount, ProviderId } from '../engines/engine.ts'
+import { ENGINES } from '../engines/engine-catalog.ts'
+import { engineEnvironment } from '../engines/engine-environment.ts'
 import type { AgentPaths } from './agent-paths.ts'
 import type { ProviderCredentialStore } from './provider-credentials.ts'
 
@@ -14,9 +15,6 @@ export interface EngineAccountOptions {
   modelEndpoint?: string
 }
 
-/** What makes an engine run on one account. */
-export type EngineAccount = Pick<EngineLaunch, 'env' | 'apiKey' | 'apiBaseUrl'>
-
 export function apiKeyRequired() {
   return userError('NO_MODEL_PROVIDER', 'An API key is required')
 }
@@ -25,39 +23,24 @@ export function apiKeyRequired() {
 export async function engineAccount(
   provider: ProviderId,
   mode: AuthMode,
-  options: EngineAccountOptions,
+  { paths, credentials, userHome, modelEndpoint }: EngineAccountOptions,
 ): Promise<EngineAccount> {
-  const account =
-    mode === 'oauth' ? subscriptionAccount(provider, options) : await apiKeyAccount(provider, options)
-  await mkdir(account.env[ENGINES[provider].homeVariable], { recursive: true, mode: 0o700 })
-  return account
-}
-
-/** The sign-in needs the person's own home, to find their browser and keychain. */
-function subscriptionAccount(provider: ProviderId, { paths, userHome }: EngineAccountOptions) {
-  const engineHome = join(paths.accountsDir, provider, 'default')
-  return { env: agentEnv(userHome, engineHome, engineHome) }
-}
-
-async function apiKeyAccount(
-  provider: ProviderId,
-  { paths, credentials, modelEndpoint }: EngineAccountOptions,
-) {
+  const { account, release } = ENGINES[provider]
+  if (mode === 'oauth') {
+    const engineHome = join(paths.accountsDir, provider, 'default')
+    await mkdir(engineHome, { recursive: true, mode: 0o700 })
+    // The sign-in needs the person's own home, to find their browser and keychain.
+    return { env: { ...engineEnvironment(userHome), ...account(engineHome).env } }
+  }
   const credential = await credentials.read(provider).catch((error) => {
     // A key that can never be opened again has to be typed anew, like a missing one.
     if (hasErrorCode(error, 'SEALED_DATA', 'INVALID_FILE')) return null
     throw error
   })
   if (!credential) throw apiKeyRequired()
-  const env = agentEnv(join(paths.engineDir, `${provider}-api`))
-  if (provider === 'openai') {
-    return { env, apiKey: credential.key, ...(modelEndpoint && { apiBaseUrl: `${modelEndpoint}/v1` }) }
-  }
-  return {
-    env: {
-      ...env,
-      ANTHROPIC_API_KEY: credential.key,
-      ...(modelEndpoint && { ANTHROPIC_BASE_URL: modelEndpoint }),
-    },
-  }
+  const home = join(paths.engineDir, `${provider}-api`)
+  const engineHome = join(home, release.file)
+  await mkdir(engineHome, { recursive: true, mode: 0o700 })
+  const own = account(engineHome, { key: credential.key, endpoint: modelEndpoint })
+  return { ...own, env: { ...engineEnvironment(home), ...own.env } }
 }

@@ -6,7 +6,7 @@ import type {
   ModelsPayload,
   ThinkingLevel,
 } from '../../core/records/assistant-records.ts'
-import { parseProviderId } from '../engines/engine-catalog.ts'
+import { ENGINES, parseProviderId } from '../engines/engine-catalog.ts'
 import { apiKeyRequired } from './engine-accounts.ts'
 import {
   type AssistantSettings,
@@ -17,7 +17,6 @@ import {
   modelKey,
 } from './model-choice.ts'
 import type { ModelService } from './model-service.ts'
-import { refuseSubscriptionToken } from './provider-credentials.ts'
 import { createSignInFlow, type SignInFlow } from './sign-in-flow.ts'
 
 /** What choosing a model and signing in must know of the open conversation. */
@@ -140,7 +139,7 @@ export class ModelAccess {
     const provider = parseProviderId(request.provider)
     const key = request.key.trim()
     if (key === '') throw apiKeyRequired()
-    refuseSubscriptionToken(provider, key)
+    ENGINES[provider].signIn.checkApiKey?.(key)
     await this.#conversation.quiesce()
     await this.#service.setApiKey(provider, key)
     return { status: this.authStatus() }

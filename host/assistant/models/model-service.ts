@@ -7,9 +7,8 @@ import { errorMessage, userError } from '../../core/coded-error.ts'
 import type { AuthStatus, ModelInfo, ProviderStatus } from '../../core/records/assistant-records.ts'
 import { CliInstallation, type CliInstallationOptions, type SetupTask } from '../engines/cli-installation.ts'
 import { logoutCli, type SignInTask, signInWithCli } from '../engines/cli-sign-in.ts'
-import { type AuthMode, ENGINES, PROVIDER_IDS, type ProviderId } from '../engines/engine-catalog.ts'
-import { inspectEngine, NOT_CONNECTED } from '../engines/engine-inspection.ts'
-import type { EngineLaunch } from '../engines/engine-launch.ts'
+import { type AuthMode, type EngineLaunch, NOT_CONNECTED, type ProviderId } from '../engines/engine.ts'
+import { ENGINES, PROVIDER_IDS } from '../engines/engine-catalog.ts'
 import { type AgentPaths, agentPaths } from './agent-paths.ts'
 import { type AuthModes, openAuthModes } from './auth-modes.ts'
 import { type EngineAccountOptions, engineAccount } from './engine-accounts.ts'
@@ -110,9 +109,9 @@ export class ModelService {
     return this.#setUp(async () => {
       const task = this.#whileAlive(request)
       const launch = await this.#ensure(provider, task)
-      const signedIn = async () => (await inspectEngine(provider, 'oauth', launch, task.signal)).connected
+      const signedIn = async () => (await ENGINES[provider].inspect('oauth', launch, task.signal)).connected
       if (!(await signedIn())) {
-        await signInWithCli(provider, launch, task)
+        await signInWithCli(ENGINES[provider], launch, task)
         if (!(await signedIn())) {
           throw userError(
             'CLI_LOGIN_FAILED',
@@ -132,7 +131,7 @@ export class ModelService {
         await this.#accounts.credentials.remove(provider)
         this.#modes.set(provider, 'oauth')
       } else if (this.#installation.has(provider)) {
-        await logoutCli(provider, await this.#launchIn(provider, 'oauth'))
+        await logoutCli(ENGINES[provider], await this.#launchIn(provider, 'oauth'))
       }
     })
   }
@@ -166,7 +165,7 @@ export class ModelService {
     const installed = this.#installation.has(provider)
     try {
       const { connected, models } = installed
-        ? await inspectEngine(provider, mode, await this.#launchIn(provider, mode), signal)
+        ? await ENGINES[provider].inspect(mode, await this.#launchIn(provider, mode), signal)
         : NOT_CONNECTED
       return { status: providerStatus(provider, { mode, installed, connected }), models }
     } catch (error) {

@@ -1,12 +1,13 @@
 import { z } from 'zod'
 import type { OsKeyring } from '../../app/os-keyring.ts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
-import { CodedError, hasErrorCode, userError } from '../../core/coded-error.ts'
+import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
 import { withFileLock } from '../../core/files/file-lock.ts'
 import { readJsonFile, setAsideCorruptFile, writeJsonAtomic } from '../../core/files/json-file.ts'
 import { registerSecretValue } from '../../core/redaction.ts'
 import type { CorruptFileNotice } from '../../workspaces/config-store.ts'
-import type { ProviderId } from '../engines/engine-catalog.ts'
+import type { ProviderId } from '../engines/engine.ts'
+import { ENGINES } from '../engines/engine-catalog.ts'
 
 /** "sealed" in base64. It begins every sealed key, and no key of a provider. */
 const SEALED_PREFIX = 'c2VhbGVk'
@@ -20,14 +21,6 @@ export type ProviderCredential = z.output<typeof credentialSchema>
 export interface ProviderCredentialOptions {
   keyring: Pick<OsKeyring, 'encryptString' | 'decryptString'>
   onCorruptFile?: (notice: CorruptFileNotice) => void
-}
-
-export function refuseSubscriptionToken(provider: ProviderId, value: string): void {
-  if (provider !== 'anthropic' || !/sk-ant-oat/i.test(value)) return
-  throw userError(
-    'API_KEY_REQUIRED',
-    'This field requires an Anthropic API key, not a subscription token. Use the Claude Code sign-in option for subscriptions.',
-  )
 }
 
 /** The person's API keys, one per provider, sealed by the keyring. */
@@ -101,7 +94,7 @@ export function createProviderCredentialStore(
     },
 
     async setApiKey(provider: ProviderId, key: string): Promise<void> {
-      refuseSubscriptionToken(provider, key)
+      ENGINES[provider].signIn.checkApiKey?.(key)
       await writes.run(async () => write(provider, await seal(key)))
     },
 

@@ -1,16 +1,14 @@
 import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { explainFailure } from '../../core/environment-fault.ts'
 import type { ProviderStatus } from '../../core/records/assistant-records.ts'
-import { type AuthMode, ENGINES, type ProviderId } from '../engines/engine-catalog.ts'
+import type { AuthMode, ProviderId } from '../engines/engine.ts'
+import { ENGINES } from '../engines/engine-catalog.ts'
 
 /** The failures whose own sentence helps the person more than the advice to install again. */
 const SELF_EXPLAINING_CODES = [
   'TOOL_BOUNDARY',
   'CLI_INTEGRITY',
-  'CODEX_UNAVAILABLE',
-  'CODEX_VERSION_UNSUPPORTED',
-  'CLAUDE_UNAVAILABLE',
-  'CLAUDE_VERSION_UNSUPPORTED',
+  ...Object.values(ENGINES).flatMap(({ codes }) => [codes.unavailable, codes.unsupported]),
   'NO_MODEL_PROVIDER',
   'KEYRING_UNAVAILABLE',
 ]
@@ -30,7 +28,7 @@ export interface ProviderFindings {
 
 export function providerStatus(id: ProviderId, findings: ProviderFindings): ProviderStatus {
   const { mode, installed, connected, blockedReason } = findings
-  const { providerName, subscriptionName, version } = ENGINES[id]
+  const { providerName, subscriptionName, release } = ENGINES[id]
   return {
     id,
     name: providerName,
@@ -39,7 +37,7 @@ export function providerStatus(id: ProviderId, findings: ProviderFindings): Prov
       { type: 'api_key', name: 'API key' },
     ],
     installed,
-    ...(installed && { version }),
+    ...(installed && { version: release.version }),
     configured: connected,
     effectiveAuthType: connected ? mode : null,
     signedIn: connected && mode === 'oauth',

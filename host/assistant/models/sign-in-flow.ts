@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { AuthLoginEvent } from '../../core/records/assistant-records.ts'
 import type { SignInTask } from '../engines/cli-sign-in.ts'
-import type { ProviderId } from '../engines/engine-catalog.ts'
+import type { ProviderId } from '../engines/engine.ts'
 
 /** One installation or sign-in as the page follows it: its events, its open prompts and its cancellation. */
 export function createSignInFlow(provider: ProviderId, send: (event: AuthLoginEvent) => void) {

@@ -202,7 +202,7 @@ test('a stop does not wait for an app that does not answer', async () => {
   await once(silent.server, 'request')
   await calls.boundary.stop()
   assert.match(await stopped, /aborted/)
-  calls.boundary.begin()
+  calls.boundary.begin(new AbortController().signal)
   await preview.reset()
 })
 

@@ -5,8 +5,8 @@ import {
   clamp,
   defineTool,
   errorToolResult,
-  type GuestTool,
   jsonToolResult,
+  type NamedTool,
   reportingFailure,
   textToolResult,
 } from './guest-tool.ts'
@@ -17,7 +17,7 @@ const MAX_APP_NAME = 60
 
 export function createGrantedFoldersTool({
   grantedFolders,
-}: Pick<ToolServices, 'grantedFolders'>): GuestTool {
+}: Pick<ToolServices, 'grantedFolders'>): NamedTool<'granted_folders'> {
   return defineTool({
     name: 'granted_folders',
     description:
@@ -38,7 +38,7 @@ export function createGrantedFoldersTool({
   })
 }
 
-export function createAppRuntimeTool({ runtime }: Pick<ToolServices, 'runtime'>): GuestTool {
+export function createAppRuntimeTool({ runtime }: Pick<ToolServices, 'runtime'>): NamedTool<'app_runtime'> {
   function recentOutput(limit: number): string {
     const records = runtime.logs(clamp(Math.trunc(limit), 1, 2000))
     return records.map(({ stream, text }) => `[${stream}] ${text}`).join('\n') || 'No app output yet.'
@@ -60,7 +60,9 @@ export function createAppRuntimeTool({ runtime }: Pick<ToolServices, 'runtime'>)
   })
 }
 
-export function createAppDiagnosticsTool({ diagnostics }: Pick<ToolServices, 'diagnostics'>): GuestTool {
+export function createAppDiagnosticsTool({
+  diagnostics,
+}: Pick<ToolServices, 'diagnostics'>): NamedTool<'app_diagnostics'> {
   return defineTool({
     name: 'app_diagnostics',
     description: 'Read recent generated-app diagnostics.',
@@ -70,7 +72,9 @@ export function createAppDiagnosticsTool({ diagnostics }: Pick<ToolServices, 'di
   })
 }
 
-export function createCheckpointsTool({ checkpoints }: Pick<ToolServices, 'checkpoints'>): GuestTool {
+export function createCheckpointsTool({
+  checkpoints,
+}: Pick<ToolServices, 'checkpoints'>): NamedTool<'checkpoints'> {
   return defineTool({
     name: 'checkpoints',
     description: 'Create or list local source checkpoints.',
@@ -89,7 +93,7 @@ export function createCheckpointsTool({ checkpoints }: Pick<ToolServices, 'check
   })
 }
 
-export function createAppNameTool({ appName }: Pick<ToolServices, 'appName'>): GuestTool {
+export function createAppNameTool({ appName }: Pick<ToolServices, 'appName'>): NamedTool<'app_name'> {
   return defineTool({
     name: 'app_name',
     description: `Name the app once you know what it is for, while it is still called "${UNTITLED_APP_NAME}": one to four plain words a person would recognize, without quotes. A name the user chose always stays.`,

@@ -1,4 +1,3 @@
-import { CodedError } from '../../core/coded-error.ts'
 import { PRODUCT_VERSION } from '../../core/product.ts'
 import type { SkillInfo } from '../prompt/skill-scan.ts'
 import {
@@ -10,7 +9,7 @@ import {
 } from './app-tools.ts'
 import { createConnectionRequestTool } from './connection-tool.ts'
 import { createGuestFileTools } from './files/guest-file-tools.ts'
-import type { GuestTool } from './guest-tool.ts'
+import type { GuestTool, NamedTool } from './guest-tool.ts'
 import { createPreviewTool } from './preview-tool.ts'
 import { createSkillReadTool } from './skill-read-tool.ts'
 import type { ConversationToolServices } from './tool-services.ts'
@@ -19,7 +18,7 @@ import { createWebFetchTool } from './web/web-fetch-tool.ts'
 export const TOOL_SURFACE = 'foreground'
 
 /** Every tool that an engine may be offered, in the order in which it gets them. */
-export const guestToolNames: readonly string[] = [
+export const guestToolNames = [
   'bash',
   'read',
   'write',
@@ -33,37 +32,32 @@ export const guestToolNames: readonly string[] = [
   'checkpoints',
   'app_name',
   'skill_read',
-]
+] as const
 
-export function createForegroundTools(services: ConversationToolServices): GuestTool[] {
-  if (!services.workspaceDir)
-    throw new CodedError('INVALID_ARGUMENT', 'foreground tools require workspaceDir')
-  return [
-    ...createGuestFileTools(services),
-    createGrantedFoldersTool(services),
-    createConnectionRequestTool(services),
-    createWebFetchTool(services.guestCommands, `Quorlin/${PRODUCT_VERSION} (web_fetch)`),
-    createAppRuntimeTool(services),
-    createPreviewTool(services),
-    createAppDiagnosticsTool(services),
-    createCheckpointsTool(services),
-    createAppNameTool(services),
-  ]
-}
+type ApprovedTools = { [Name in (typeof guestToolNames)[number]]: NamedTool<Name> }
 
-/** The tools of one harness. A tool reaches a model only when it is also named in `guestToolNames`. */
+/** The tools of one harness: those that `guestToolNames` lists, and no other. */
 export function approvedGuestTools(
   services: ConversationToolServices,
   skillsDir: string,
   skills: readonly SkillInfo[],
 ): GuestTool[] {
-  const tools = [...createForegroundTools(services), createSkillReadTool(skillsDir, skills)]
-  const names = new Set(tools.map(({ name }) => name))
-  if (names.symmetricDifference(new Set(guestToolNames)).size > 0) {
-    throw new CodedError(
-      'TOOL_BOUNDARY',
-      'The required guest tool set is incomplete or contains unapproved tools',
-    )
+  // Not spread into `tools`: there the compiler would let a tool pass that isn't listed.
+  const { bash, read, write, edit } = createGuestFileTools(services)
+  const tools: ApprovedTools = {
+    bash,
+    read,
+    write,
+    edit,
+    granted_folders: createGrantedFoldersTool(services),
+    connection_request: createConnectionRequestTool(services),
+    web_fetch: createWebFetchTool(services.guestCommands, `Quorlin/${PRODUCT_VERSION} (web_fetch)`),
+    app_runtime: createAppRuntimeTool(services),
+    preview: createPreviewTool(services),
+    app_diagnostics: createAppDiagnosticsTool(services),
+    checkpoints: createCheckpointsTool(services),
+    app_name: createAppNameTool(services),
+    skill_read: createSkillReadTool(skillsDir, skills),
   }
-  return tools
+  return guestToolNames.map((name) => tools[name])
 }

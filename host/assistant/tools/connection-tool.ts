@@ -3,8 +3,8 @@ import { redactText } from '../../core/redaction.ts'
 import {
   defineTool,
   errorToolResult,
-  type GuestTool,
   jsonToolResult,
+  type NamedTool,
   reportingFailure,
   textToolResult,
 } from './guest-tool.ts'
@@ -22,7 +22,7 @@ function shownBody({ headers, bodyBase64 }: ConnectionAnswer): string {
 
 export function createConnectionRequestTool(
   services: Pick<ConversationToolServices, 'connections' | 'conversationId'>,
-): GuestTool {
+): NamedTool<'connection_request'> {
   return defineTool({
     name: 'connection_request',
     description:

@@ -22,8 +22,13 @@ export interface GuestTool<Schema extends z.ZodObject = z.ZodObject> {
   ): Promise<ToolResult>
 }
 
+/** A tool whose name the compiler knows, so that it can be held against the list of approved ones. */
+export type NamedTool<Name extends string> = GuestTool & { name: Name }
+
 /** Gives `execute` the argument type of the tool's own schema. */
-export function defineTool<Schema extends z.ZodObject>(tool: GuestTool<Schema>): GuestTool {
+export function defineTool<Name extends string, Schema extends z.ZodObject>(
+  tool: GuestTool<Schema> & { name: Name },
+): NamedTool<Name> {
   return tool
 }
 

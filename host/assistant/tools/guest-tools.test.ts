@@ -110,7 +110,7 @@ describe('bash', () => {
     await until('the command runs', () => existsSync(onHost('begun')))
     await boundary.stop()
     assert.equal(await stopped, 'Command aborted')
-    boundary.begin()
+    boundary.begin(new AbortController().signal)
     assert.equal(
       await answer('bash', { command: "cat /proc/[0-9]*/comm 2>/dev/null | rg -c '^sleep' || true" }),
       '(no output)',

@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { defineTool, type GuestTool } from './guest-tool.ts'
+import { defineTool, type NamedTool } from './guest-tool.ts'
 import type { ToolServices } from './tool-services.ts'
 
 const previewArgsSchema = z.object({
@@ -20,7 +20,7 @@ const previewArgsSchema = z.object({
 
 export type PreviewArgs = z.output<typeof previewArgsSchema>
 
-export function createPreviewTool({ preview }: Pick<ToolServices, 'preview'>): GuestTool {
+export function createPreviewTool({ preview }: Pick<ToolServices, 'preview'>): NamedTool<'preview'> {
   return defineTool({
     name: 'preview',
     description:

@@ -2,11 +2,14 @@ import { z } from 'zod'
 import { errorMessage } from '../../core/coded-error.ts'
 import { readSkillResource } from '../prompt/skill-files.ts'
 import type { SkillInfo } from '../prompt/skill-scan.ts'
-import { defineTool, errorToolResult, type GuestTool, plainTextResult } from './guest-tool.ts'
+import { defineTool, errorToolResult, type NamedTool, plainTextResult } from './guest-tool.ts'
 
 const skillReadArgsSchema = z.object({ skill: z.string(), path: z.string().optional() })
 
-export function createSkillReadTool(skillsDir: string, skills: readonly SkillInfo[]): GuestTool {
+export function createSkillReadTool(
+  skillsDir: string,
+  skills: readonly SkillInfo[],
+): NamedTool<'skill_read'> {
   return defineTool({
     name: 'skill_read',
     description:

@@ -14,9 +14,10 @@ function boundaryAround(execute: GuestTool['execute']) {
     execute,
   })
   const events: ToolEvent[] = []
+  const run = new AbortController()
   const boundary = new ToolBoundary([tool], (event) => events.push(event))
-  boundary.begin()
-  return { tool, boundary, events }
+  boundary.begin(run.signal)
+  return { tool, boundary, run, events }
 }
 
 test('a call is reported from its start to its end, with only the arguments of its schema', async () => {
@@ -61,16 +62,16 @@ test('a failure keeps its end and the paths of the guest, and loses its secrets'
 
 test('a stop reaches every running call, and no turn begins until they have ended', async () => {
   const mayEnd = Promise.withResolvers<void>()
-  const { boundary } = boundaryAround(async (id, _args, signal) => {
+  const { boundary, run } = boundaryAround(async (id, _args, signal) => {
     if (id !== 'next') await Promise.all([once(signal, 'abort'), mayEnd.promise])
     return plainTextResult(`aborted: ${signal.aborted}`)
   })
   const calls = ['1', '2'].map((id) => boundary.execute(id, 'bash', { command: 'sleep' }))
   const stopped = boundary.stop()
-  assert.throws(() => boundary.begin(), { code: 'RUN_ACTIVE' })
+  assert.throws(() => boundary.begin(run.signal), { code: 'RUN_ACTIVE' })
   mayEnd.resolve()
   await stopped
-  boundary.begin()
+  boundary.begin(run.signal)
   calls.push(boundary.execute('next', 'bash', { command: 'ls' }))
   assert.deepEqual((await Promise.all(calls)).map(toolResultText), [
     'aborted: true',

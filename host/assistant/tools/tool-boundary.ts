@@ -23,6 +23,7 @@ export class ToolBoundary {
   readonly #emit: (event: ToolEvent) => void
   readonly #inFlight = new Set<Promise<ToolResult>>()
   #turn = new AbortController()
+  #signal = this.#turn.signal
 
   constructor(tools: readonly GuestTool[], emit: (event: ToolEvent) => void) {
     this.#tools = new Map(tools.map((tool) => [tool.name, tool]))
@@ -30,13 +31,11 @@ export class ToolBoundary {
     this.#emit = emit
   }
 
-  get names(): string[] {
-    return [...this.#tools.keys()]
-  }
-
-  begin(): void {
+  /** The signal, like `stop`, ends every call of the turn that begins now. */
+  begin(signal: AbortSignal): void {
     if (this.#inFlight.size > 0) throw new CodedError('RUN_ACTIVE', 'Guest operations have not settled')
     this.#turn = new AbortController()
+    this.#signal = AbortSignal.any([signal, this.#turn.signal])
   }
 
   /** Rejects only for an unknown tool and for a stopped turn; every other failure is an error result. */
@@ -62,7 +61,7 @@ export class ToolBoundary {
     if (!parsed.success) {
       return errorToolResult(redactText(`Invalid arguments for ${name}:\n${z.prettifyError(parsed.error)}`))
     }
-    const { signal } = this.#turn
+    const signal = this.#signal
     signal.throwIfAborted()
     this.#emit({ type: 'tool-start', id, name, args: parsed.data })
     const onUpdate = () => this.#emit({ type: 'tool-update', id, name })

@@ -2,13 +2,12 @@ import { once } from 'node:events'
 import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { ENGINES, parseProviderId } from '../../../host/assistant/engines/engine-catalog.ts'
 import type { EngineScript } from './scripted-engine.ts'
 
 const [folder = '', provider, ...args] = process.argv.slice(2)
-const engine = ENGINES[parseProviderId(provider)]
 const script: EngineScript = JSON.parse(readFileSync(join(folder, 'script.json'), 'utf8'))
-const accountFile = join(process.env[engine.homeVariable] ?? folder, 'scripted-account')
+const { CODEX_HOME, CLAUDE_CONFIG_DIR } = process.env
+const accountFile = join(CODEX_HOME ?? CLAUDE_CONFIG_DIR ?? folder, 'scripted-account')
 
 const send = (message: object) => console.log(JSON.stringify(message))
 const input = () => createInterface(process.stdin)
@@ -100,7 +99,7 @@ async function codexSession(): Promise<void> {
 }
 
 const commands = {
-  version: () => console.log(script.version ?? engine.versionOutput),
+  version: () => console.log(script.version),
   login,
   logout: () => rmSync(accountFile, { force: true }),
   status: claudeStatus,

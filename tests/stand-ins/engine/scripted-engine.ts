@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { ENGINES, type ProviderId } from '../../../host/assistant/engines/engine-catalog.ts'
+import type { ProviderId } from '../../../host/assistant/engines/engine.ts'
+import { ENGINES } from '../../../host/assistant/engines/engine-catalog.ts'
 
 export interface EngineScript {
   /** What `--version` prints, when it is not the pinned release's line. */
@@ -30,9 +31,12 @@ export class ScriptedEngine {
   /** Makes the host run this engine. */
   readonly variables: Record<string, string>
   readonly #folder: string
+  readonly #version: string
 
   constructor(parent: string, provider: ProviderId, script: EngineScript = {}) {
-    const { file, pathVariable } = ENGINES[provider]
+    const { pathVariable, release } = ENGINES[provider]
+    const { file, versionOutput } = release
+    this.#version = versionOutput
     this.#folder = join(parent, `scripted-${file}`)
     this.executable = join(this.#folder, file)
     this.variables = { [pathVariable]: this.executable }
@@ -46,7 +50,10 @@ export class ScriptedEngine {
 
   /** Holds from the engine's next start. */
   follow(script: EngineScript): void {
-    writeFileSync(join(this.#folder, 'script.json'), JSON.stringify(script))
+    writeFileSync(
+      join(this.#folder, 'script.json'),
+      JSON.stringify({ ...script, version: script.version ?? this.#version }),
+    )
   }
 
   /** Every start so far whose arguments hold this one. */

@@ -6,14 +6,15 @@ import type { EngineRegistry } from '../../../../tests/stand-ins/engine/engine-r
 import type { ScriptedEngine } from '../../../../tests/stand-ins/engine/scripted-engine.ts'
 import { writeTree } from '../../../../tests/support/write-tree.ts'
 import type { CliInstallationOptions } from '../cli-installation.ts'
-import { CLI_RELEASE_MANIFEST, type CliPackage } from '../release-manifest.ts'
+import type { EnginePackage } from '../engine.ts'
+import { ENGINES } from '../engine-catalog.ts'
 
 /** Offers a scripted Codex as the pinned release, and returns the options of an installation that takes it. */
 export function publishScriptedCodex(
   folder: string,
   registry: EngineRegistry,
   engine: ScriptedEngine,
-  { helper = 'MZ', ...pinned }: Partial<CliPackage> & { helper?: string } = {},
+  { helper = 'MZ', ...pinned }: Partial<EnginePackage> & { helper?: string } = {},
 ) {
   writeTree(join(folder, 'package'), {
     'package.json': JSON.stringify({ name: 'engine', version: '1.0.0' }),
@@ -24,10 +25,10 @@ export function publishScriptedCodex(
   execFileSync('tar', ['-czf', tarball, '-C', folder, 'package'])
   registry.offer('engine@1.0.0', tarball)
   const integrity = `sha512-${createHash('sha512').update(readFileSync(tarball)).digest('base64')}`
-  const targets = { 'linux-x64': { package: 'engine@1.0.0', integrity, folder: 'package/bin', ...pinned } }
+  const packages = { 'linux-x64': { package: 'engine@1.0.0', integrity, folder: 'package/bin', ...pinned } }
   return {
     device: { platform: 'linux', arch: 'x64', musl: false },
-    manifest: { ...CLI_RELEASE_MANIFEST, openai: { ...CLI_RELEASE_MANIFEST.openai, targets } },
+    engines: { ...ENGINES, openai: { ...ENGINES.openai, release: { ...ENGINES.openai.release, packages } } },
     hostEnv: { PATH: process.env.PATH, HOME: folder, TMPDIR: folder, ...registry.variables },
   } satisfies CliInstallationOptions
 }

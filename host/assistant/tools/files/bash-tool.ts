@@ -3,8 +3,8 @@ import { CodedError } from '../../../core/coded-error.ts'
 import type { WorkspaceCommandResult } from '../../../runtime/processes/workspace-command.ts'
 import {
   defineTool,
-  type GuestTool,
   invalidToolInput,
+  type NamedTool,
   textToolResult,
   throwIfToolAborted,
 } from '../guest-tool.ts'
@@ -31,7 +31,7 @@ function failureOf(
   return { code: 'COMMAND_FAILED', reason }
 }
 
-export function createBashTool(guestCommands: GuestCommands): GuestTool {
+export function createBashTool(guestCommands: GuestCommands): NamedTool<'bash'> {
   return defineTool({
     name: 'bash',
     description: `Execute a Bash command inside the Linux guest with /workspace as cwd. Returns ordered stdout and stderr; long output keeps its last ${TOOL_OUTPUT_MAX_LINES} lines or ${BYTE_LIMIT_LABEL}. Use it to list and search files too (ls, rg, fdfind). Nothing on the host is reachable.`,

@@ -5,8 +5,8 @@ import { KeyedQueue } from '../../../core/async/keyed-queue.ts'
 import { hasErrorCode } from '../../../core/coded-error.ts'
 import {
   defineTool,
-  type GuestTool,
   invalidToolInput,
+  type NamedTool,
   plainTextResult,
   throwIfToolAborted,
 } from '../guest-tool.ts'
@@ -26,7 +26,7 @@ async function readBytes(files: GuestFiles, path: string): Promise<Buffer> {
   return Buffer.from(buffer, byteOffset, byteLength)
 }
 
-function createReadTool(files: GuestFiles): GuestTool {
+function createReadTool(files: GuestFiles): NamedTool<'read'> {
   return defineTool({
     name: 'read',
     description: `Read a file in the Linux guest. Text comes back as is, without line numbers, at most ${TOOL_OUTPUT_MAX_LINES} lines or ${BYTE_LIMIT_LABEL} per call: use offset and limit for large files, and continue with offset until complete. Images (PNG, JPEG, GIF, WebP) come back as images. List folders with bash (ls).`,
@@ -49,7 +49,7 @@ function createReadTool(files: GuestFiles): GuestTool {
   })
 }
 
-function createWriteTool(files: GuestFiles, queues: KeyedQueue): GuestTool {
+function createWriteTool(files: GuestFiles, queues: KeyedQueue): NamedTool<'write'> {
   async function write(path: string, content: string, signal: AbortSignal): Promise<void> {
     throwIfToolAborted(signal)
     try {
@@ -78,7 +78,7 @@ function createWriteTool(files: GuestFiles, queues: KeyedQueue): GuestTool {
   })
 }
 
-function createEditTool(files: GuestFiles, queues: KeyedQueue): GuestTool {
+function createEditTool(files: GuestFiles, queues: KeyedQueue): NamedTool<'edit'> {
   const edit = z.object({
     oldText: z.string().describe('Exact text to replace; it must occur once and not overlap another edit'),
     newText: z.string().describe('The replacement text'),
@@ -114,13 +114,13 @@ function createEditTool(files: GuestFiles, queues: KeyedQueue): GuestTool {
 export function createGuestFileTools({
   guestFiles,
   guestCommands,
-}: Pick<ToolServices, 'guestFiles' | 'guestCommands'>): GuestTool[] {
+}: Pick<ToolServices, 'guestFiles' | 'guestCommands'>) {
   // Changes to one file run one after another: an engine may send several edits at once.
   const queues = new KeyedQueue()
-  return [
-    createBashTool(guestCommands),
-    createReadTool(guestFiles),
-    createWriteTool(guestFiles, queues),
-    createEditTool(guestFiles, queues),
-  ]
+  return {
+    bash: createBashTool(guestCommands),
+    read: createReadTool(guestFiles),
+    write: createWriteTool(guestFiles, queues),
+    edit: createEditTool(guestFiles, queues),
+  }
 }

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { z } from 'zod'
 import { CodedError } from '../../../core/coded-error.ts'
-import { defineTool, errorToolResult, type GuestTool, throwIfToolAborted } from '../guest-tool.ts'
+import { defineTool, errorToolResult, type NamedTool, throwIfToolAborted } from '../guest-tool.ts'
 import type { GuestCommands } from '../tool-services.ts'
 import { formatWebFetchResult } from './web-fetch-result.ts'
 
@@ -14,7 +14,7 @@ const webFetchArgsSchema = z.object({
 })
 
 /** The request leaves from the guest, so its network policy keeps the person's own computer out of reach. */
-export function createWebFetchTool(guestCommands: GuestCommands, userAgent: string): GuestTool {
+export function createWebFetchTool(guestCommands: GuestCommands, userAgent: string): NamedTool<'web_fetch'> {
   return defineTool({
     name: 'web_fetch',
     description:

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { type TestContext, test } from 'node:test'
-import { isAlive } from '../../../tests/support/installation/processes.ts'
+import { isAlive } from '../../../../tests/support/installation/processes.ts'
 import { type AgentMessage, AgentProcess } from './agent-process.ts'
 
 /** A child that runs `reaction` for each line, with `id`, `method` and `params` at hand. */

@@ -1,9 +1,9 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { z } from 'zod'
-import { runWithDeadline } from '../../core/async/deadline.ts'
-import { CodedError } from '../../core/coded-error.ts'
-import { endProcess } from './end-process.ts'
-import type { EngineCommand } from './engine-launch.ts'
+import { runWithDeadline } from '../../../core/async/deadline.ts'
+import { CodedError } from '../../../core/coded-error.ts'
+import { endProcess } from '../end-process.ts'
+import type { EngineCommand } from '../engine.ts'
 
 const REQUEST_TIMEOUT_MS = 30_000
 const KILL_AFTER_MS = 4000

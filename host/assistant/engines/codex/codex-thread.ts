@@ -1,8 +1,8 @@
 import { z } from 'zod'
-import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
-import { plainObject } from '../../core/loose-values.ts'
-import type { AgentProcess } from '../engines/agent-process.ts'
-import type { GuestTool } from '../tools/guest-tool.ts'
+import { CodedError, errorMessage, hasErrorCode } from '../../../core/coded-error.ts'
+import { plainObject } from '../../../core/loose-values.ts'
+import type { GuestTool } from '../../tools/guest-tool.ts'
+import type { AgentProcess } from './agent-process.ts'
 
 export interface ThreadOptions {
   cwd: string

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
-import { hasErrorCode, userError } from '../../core/coded-error.ts'
-import { writeFileAtomicSync } from '../../core/files/atomic-file.ts'
+import { hasErrorCode, userError } from '../../../core/coded-error.ts'
+import { writeFileAtomicSync } from '../../../core/files/atomic-file.ts'
+import type { EngineLaunch } from '../engine.ts'
 import { AgentProcess, type AgentProcessHandlers } from './agent-process.ts'
-import type { EngineLaunch } from './engine-launch.ts'
 
 /** Without it a resumed thread gains a tool that patches the host's files. */
 const CODEX_ENGINE_ENV = { CODEX_EXEC_SERVER_URL: 'none' }

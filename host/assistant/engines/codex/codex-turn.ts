@@ -1,7 +1,6 @@
-import { CodedError } from '../../core/coded-error.ts'
-import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
-import type { HarnessEvent } from './agent-harness.ts'
-import { WebSearches } from './web-searches.ts'
+import { CodedError } from '../../../core/coded-error.ts'
+import { nonEmptyString, plainObject } from '../../../core/loose-values.ts'
+import type { EngineTurn } from '../engine.ts'
 
 type Fields = Record<string, unknown>
 
@@ -21,17 +20,20 @@ function webSearchSummary(item: Fields): string {
 
 /** One turn of a Codex thread, as its notifications tell it. */
 export class CodexTurn {
-  readonly searches: WebSearches
-  readonly #emit: (event: HarnessEvent) => void
+  readonly #turn: Pick<EngineTurn, 'emit' | 'searches' | 'signal'>
   readonly #started = Promise.withResolvers<string>()
   readonly #ended = Promise.withResolvers<void>()
   readonly #streamedMessages = new Set<unknown>()
   #id: string | null = null
-  stopping = false
+  #over = false
 
-  constructor(emit: (event: HarnessEvent) => void) {
-    this.#emit = emit
-    this.searches = new WebSearches(emit)
+  constructor(turn: Pick<EngineTurn, 'emit' | 'searches' | 'signal'>) {
+    this.#turn = turn
+  }
+
+  /** Whether its tool calls may still run. */
+  get open(): boolean {
+    return !this.#over && !this.#turn.signal.aborted
   }
 
   /** The turn's id, once Codex has begun it. */
@@ -44,10 +46,12 @@ export class CodexTurn {
   }
 
   finish(): void {
+    this.#over = true
     this.#ended.resolve()
   }
 
   fail(error: unknown): void {
+    this.#over = true
     this.#ended.reject(error)
   }
 
@@ -84,20 +88,20 @@ export class CodexTurn {
   #delta(type: 'text' | 'thinking', { delta, itemId }: Fields): void {
     if (typeof delta !== 'string') return
     if (type === 'text') this.#streamedMessages.add(itemId)
-    this.#emit({ type, delta })
+    this.#turn.emit({ type, delta })
   }
 
   #itemStarted({ type, id, query }: Fields): void {
-    if (type === 'webSearch') this.searches.start(String(id), query)
+    if (type === 'webSearch') this.#turn.searches.start(String(id), query)
   }
 
   #itemCompleted(item: Fields): void {
     const { type, id, text } = item
     if (type === 'webSearch') {
       this.#itemStarted(item)
-      this.searches.end(String(id), webSearchSummary(item))
+      this.#turn.searches.end(String(id), webSearchSummary(item))
     } else if (type === 'agentMessage' && typeof text === 'string' && !this.#streamedMessages.has(id)) {
-      this.#emit({ type: 'text', delta: text })
+      this.#turn.emit({ type: 'text', delta: text })
     }
   }
 }

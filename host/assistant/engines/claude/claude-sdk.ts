@@ -1,5 +1,5 @@
 import type { Options } from '@anthropic-ai/claude-agent-sdk'
-import type { EngineCommand } from './engine-launch.ts'
+import type { EngineCommand } from '../engine.ts'
 
 export type ClaudeSdk = typeof import('./claude-sdk-entry.ts')
 

@@ -4,20 +4,17 @@ import type {
   SDKPartialAssistantMessage,
   SDKUserMessage,
 } from '@anthropic-ai/claude-agent-sdk'
-import { plainObject } from '../../core/loose-values.ts'
-import type { HarnessEvent } from './agent-harness.ts'
-import { WebSearches } from './web-searches.ts'
+import { plainObject } from '../../../core/loose-values.ts'
+import type { EngineTurn } from '../engine.ts'
 
 /** Reads the answer's text, its thinking and its searches from the messages of one query. */
 export class ClaudeMessages {
-  readonly searches: WebSearches
-  readonly #emit: (event: HarnessEvent) => void
+  readonly #turn: Pick<EngineTurn, 'emit' | 'searches'>
   readonly #streamed = { text: new Set<string>(), thinking: new Set<string>() }
   #streamingId = ''
 
-  constructor(emit: (event: HarnessEvent) => void) {
-    this.#emit = emit
-    this.searches = new WebSearches(emit)
+  constructor(turn: Pick<EngineTurn, 'emit' | 'searches'>) {
+    this.#turn = turn
   }
 
   read(message: SDKMessage): void {
@@ -36,7 +33,7 @@ export class ClaudeMessages {
 
   #piece(type: 'text' | 'thinking', delta: string): void {
     this.#streamed[type].add(this.#streamingId)
-    this.#emit({ type, delta })
+    this.#turn.emit({ type, delta })
   }
 
   #assistant({ message, error }: SDKAssistantMessage): void {
@@ -46,13 +43,13 @@ export class ClaudeMessages {
       if (block.type === 'text') this.#whole('text', message.id, block.text)
       else if (block.type === 'thinking') this.#whole('thinking', message.id, block.thinking)
       else if (block.type === 'tool_use' && block.name === 'WebSearch') {
-        this.searches.start(block.id, plainObject(block.input).query)
+        this.#turn.searches.start(block.id, plainObject(block.input).query)
       }
     }
   }
 
   #whole(type: 'text' | 'thinking', messageId: string, delta: string): void {
-    if (delta !== '' && !this.#streamed[type].has(messageId)) this.#emit({ type, delta })
+    if (delta !== '' && !this.#streamed[type].has(messageId)) this.#turn.emit({ type, delta })
   }
 
   #user({ message }: Pick<SDKUserMessage, 'message'>): void {
@@ -64,7 +61,7 @@ export class ClaudeMessages {
         typeof content === 'string'
           ? content
           : content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n')
-      this.searches.end(block.tool_use_id, text || 'Web search finished.', block.is_error)
+      this.#turn.searches.end(block.tool_use_id, text || 'Web search finished.', block.is_error)
     }
   }
 }

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import type { SpawnOptions } from '@anthropic-ai/claude-agent-sdk'
-import { endingWithParent } from '../engines/end-process.ts'
+import { endingWithParent } from '../end-process.ts'
 
 /** Without its parent, Claude Code would finish the turn, and go on calling the model at the person's cost. */
 export function spawnClaudeProcess({ command, args, cwd, env }: SpawnOptions) {

@@ -1,16 +1,20 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { toolResultText } from '../tools/guest-tool.ts'
+import type { HarnessEvent } from '../../harness/agent-harness.ts'
+import { WebSearches } from '../../harness/web-searches.ts'
+import { toolResultText } from '../../tools/guest-tool.ts'
 import { CodexTurn } from './codex-turn.ts'
 
 function startedTurn() {
   const seen: string[] = []
-  const turn = new CodexTurn((event) => {
+  const emit = (event: HarnessEvent) => {
     if (event.type === 'tool-end') seen.push(toolResultText(event.result))
     else seen.push('delta' in event ? event.delta : event.type)
-  })
+  }
+  const searches = new WebSearches(emit)
+  const turn = new CodexTurn({ emit, searches, signal: new AbortController().signal })
   turn.notify('turn/started', { turn: { id: 'ours' } })
-  return { turn, seen }
+  return { turn, searches, seen }
 }
 
 test('a message reaches the chat once, streamed or not, and none of another turn does', async () => {
@@ -33,10 +37,10 @@ test('a search is started and ended once, whatever Codex has announced of it', (
     [{ query: '' }, 'Searched the web for results'],
   ] as const
   for (const [fields, summary] of searches) {
-    const { turn, seen } = startedTurn()
+    const { turn, searches, seen } = startedTurn()
     turn.notify('item/completed', { item: { type: 'webSearch', id: 'unannounced', ...fields } })
     turn.notify('item/started', { item: { type: 'webSearch', id: 'unfinished' } })
-    turn.searches.abandon()
+    searches.abandon()
     assert.deepEqual(seen, ['tool-start', summary, 'tool-start', 'Web search stopped.'])
   }
 })
