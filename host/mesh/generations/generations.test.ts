@@ -132,3 +132,27 @@ test('a generation that is rolled back leaves its parent’s certificate, so tha
   assert.equal(a.mesh.localReplicaIncarnation(), incarnation)
   assert.equal((await a.mesh.prepareGenerationAdmission(b.id))?.generation, 2)
 })
+
+test('a member that claims the id of a device which joins later stops neither that device nor any start', async () => {
+  await using group = await MeshGroup.start(2)
+  const [owner, hostile] = group.abc
+  const device = group.sharing.addDevice()
+  const claim = () =>
+    owner.mesh.receiveEnvelope(
+      hostile.seal('sync-control', {
+        ...{ syncProtocol: 4, dataGeneration: 1, kind: 'replica-incarnation' },
+        ...{ deviceId: hostile.id, replicaIncarnationId: device.deviceId },
+      }),
+    )
+  await claim()
+  const joiner = await group.join(device)
+  await owner.kill()
+  await owner.start()
+  await owner.mesh.sendPreparedInitialState(joiner.id, await owner.mesh.prepareInitialState())
+  group.endApproval(joiner)
+  await joiner.start()
+  await group.passesUntil('the first data', () => !joiner.joining)
+  joiner.write(1)
+  await group.passesUntil('the joiner’s edit', () => owner.records().length === 1)
+  assert.deepEqual(await claim(), { outcome: 'rejected', code: 'INVALID_REPLICA_INCARNATION' })
+})

@@ -70,6 +70,7 @@ export class ReplicaIdentities {
     generation = this.#deps.currentGeneration(),
   ) {
     if (!this.#isMember(deviceId)) throw new Error('Replica incarnation sender is not an active member')
+    this.#assertNoOthersId(deviceId, incarnationId)
     const certificate = publishedCertificate(this.#deps.db)
     if (
       certificate?.generation === generation &&
@@ -86,14 +87,14 @@ export class ReplicaIdentities {
     const activation = withMeshError('INVALID_REPLICA_ACTIVATION', () =>
       validateReplicaActivation(value, { workspaceId }),
     )
+    const { deviceId, replicaIncarnationId, previousReplicaIncarnationId } = activation
+    this.#assertNoOthersId(deviceId, replicaIncarnationId, previousReplicaIncarnationId)
     const certificate = publishedCertificate(db)
     if (
       certificate?.generation !== activation.dataGeneration ||
-      !this.#isMember(activation.deviceId) ||
-      activation.deviceId === certificate.issuerDeviceId ||
-      [activation.previousReplicaIncarnationId, activation.replicaIncarnationId].includes(
-        certificate.ownerReplicaIncarnationId,
-      ) ||
+      !this.#isMember(deviceId) ||
+      deviceId === certificate.issuerDeviceId ||
+      [previousReplicaIncarnationId, replicaIncarnationId].includes(certificate.ownerReplicaIncarnationId) ||
       activation.membershipKeyEpoch !== certificate.membershipKeyEpoch ||
       activation.transitionId !== certificate.transitionId ||
       activation.snapshotId !== certificate.baselineId ||
@@ -140,6 +141,14 @@ export class ReplicaIdentities {
     if (activation.replicaIncarnationId !== replicaIncarnationId)
       throw meshRejected('INVALID_REPLICA_ACTIVATION', failure)
     this.commitReplicaActivation(activation)
+  }
+
+  /** A removed device's id too: its edits stay in the data under that id. */
+  #assertNoOthersId(deviceId: string, ...incarnationIds: string[]): void {
+    const { revoked } = this.#deps.crypto
+    if (incarnationIds.some((id) => id !== deviceId && (this.#isMember(id) || revoked.has(id)))) {
+      throw invalidIncarnation('Replica incarnation is the id of another device')
+    }
   }
 
   #isMember(deviceId: string): boolean {

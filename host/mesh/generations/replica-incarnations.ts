@@ -41,7 +41,10 @@ export function ensureLocalReplicaIncarnation(input: { dbPath: string; deviceId:
   return { generation, replicaIncarnationId: incarnationId }
 }
 
-/** A device has one active incarnation in each generation, and one that was retired never comes back. */
+/**
+ * A device has one active incarnation in each generation, and one that was retired never comes back. A device's own id
+ * belongs to it, whoever has claimed that id before the device was known.
+ */
 export class ReplicaIncarnationStore {
   readonly #deps: Dependencies
 
@@ -168,9 +171,11 @@ export class ReplicaIncarnationStore {
   }
 
   #assertUnclaimed({ generation, deviceId, incarnationId }: IncarnationKey): void {
-    if (
-      this.#select(generation, 'device_id <> ? AND incarnation_id = ?', deviceId, incarnationId).length > 0
-    ) {
+    const ofOthers = 'device_id <> ? AND incarnation_id = ?'
+    if (incarnationId === deviceId) {
+      const sql = `DELETE FROM mesh_replica_incarnations WHERE generation = ? AND ${ofOthers}`
+      this.#deps.db.run(sql, generation, deviceId, incarnationId)
+    } else if (this.#select(generation, ofOthers, deviceId, incarnationId).length > 0) {
       throw invalidIncarnation('Replica incarnation is already claimed by another device')
     }
   }

@@ -1,6 +1,6 @@
 import { inspect, isDeepStrictEqual } from 'node:util'
 import { until } from '../../../tests/support/until.ts'
-import { SharingDevices } from '../../membership/testing/sharing-devices.ts'
+import { type Device, SharingDevices } from '../../membership/testing/sharing-devices.ts'
 import { createIrohTransport } from '../transport/iroh-transport.ts'
 import { FaultyNetwork } from './faulty-network.ts'
 import { MeshDevice, type Surroundings } from './mesh-device.ts'
@@ -66,8 +66,8 @@ export class MeshGroup {
   }
 
   /** A device whose app waits for its first data. Everybody knows it; it has not started yet. */
-  async join(): Promise<MeshDevice> {
-    const joiner = new MeshDevice(await this.sharing.addMember(), this.#surroundings)
+  async join(device?: Device): Promise<MeshDevice> {
+    const joiner = new MeshDevice(await this.sharing.addMember(device), this.#surroundings)
     joiner.joining = true
     this.devices.push(joiner)
     this.abc[0].mesh.prepareApprovalTransfer({ requestId: joiner.id, peerId: joiner.id, payload: {} })
