@@ -19,6 +19,9 @@ export type ReplicaIncarnation = IncarnationKey & {
   retiredAt: string | null
 }
 
+/** Each may take one of the 256 places that a frontier has for good. */
+const MOST_INCARNATIONS = 16
+
 type IncarnationKey = { generation: number; deviceId: string; incarnationId: string }
 
 type Dependencies = { db: MeshStore; localDeviceId: string; timestamp(): string }
@@ -109,6 +112,8 @@ export class ReplicaIncarnationStore {
     }
     const active = this.active(deviceId, generation)
     if (active?.incarnationId === incarnationId) return active
+    if (this.#select(generation, 'device_id = ?', deviceId).length >= MOST_INCARNATIONS)
+      throw invalidIncarnation('Replica incarnations of this device are used up')
     this.#deps.db.transaction(() => {
       if (active) this.#store(active, 'retired')
       this.#store(key, 'active')

@@ -11,6 +11,7 @@ import { errorCodeOf, meshRejected, withMeshError } from '../mesh-error.ts'
 import type { Payload } from '../mesh-options.ts'
 import { validateOperationBatch } from '../outbox/operation-batch.ts'
 import type { MeshPeers } from '../peers/mesh-peers.ts'
+import { assertFromOwner } from '../repair/snapshot-receiver.ts'
 import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
 import { checkShapeScope, type ShapeScope } from '../shapes/shape-scope.ts'
 import type { MeshDiagnostics } from '../status/mesh-diagnostics.ts'
@@ -129,6 +130,7 @@ export class OperationsHandler {
           expectedReplicaIncarnation,
         }),
       )
+      if (payload.snapshot) assertFromOwner(this.#deps, from)
       const snapshot = payload.snapshot
         ? withMeshError('INVALID_SNAPSHOT', () => validateSnapshotPayload(payload.snapshot, scope))
         : null

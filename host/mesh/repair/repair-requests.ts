@@ -1,15 +1,21 @@
 import { isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
-import { validateSnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
+import {
+  type SnapshotManifest,
+  validateSnapshotManifest,
+} from '../../../runtime/app-sync/snapshot-validator.mts'
 import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
 import type { MeshContext } from '../mesh-context.ts'
-import { withMeshError } from '../mesh-error.ts'
+import { meshRejected, withMeshError } from '../mesh-error.ts'
 import { answered, type Payload } from '../mesh-options.ts'
 import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
 import type { RemoteAuthority } from '../peers/remote-authority.ts'
 import { type RepairRows, repairPhase } from './repair-rows.ts'
 
 export type RepairConfirmation = { confirmed?: boolean; evidenceId?: string | null }
+
+/** Devices that joined a second time after a restore have had more than one. */
+const SPARE_ORIGINS = 64
 
 type Dependencies = MeshContext & {
   authority: RemoteAuthority
@@ -33,7 +39,11 @@ export class RepairRequests {
     const manifest = request.manifest
       ? withMeshError('INVALID_SNAPSHOT', () => validateSnapshotManifest(request.manifest, scope))
       : null
-    if (appReady() && this.#resetCovered(peerId, request, await appBridge.frontier())) return true
+    if (appReady()) {
+      const frontier = await appBridge.frontier()
+      if (this.#resetCovered(peerId, request, frontier)) return true
+      if (manifest) this.#assertFewOrigins(frontier, manifest)
+    }
     const repair = repairs.get(peerId)
     const same = repair?.manifest?.id === manifest?.id
     if (repairPhase(repair) === 'arriving') return same
@@ -55,6 +65,7 @@ export class RepairRequests {
     const manifest = answered(offered?.state === 'reset-required' ? offered.manifest : null, unavailable)
     const snapshotId = manifest.id
     await authority.assertRemoteAuthority(peerId)
+    this.#assertFewOrigins(await appBridge.frontier(), manifest)
     const progress = await appBridge.beginSnapshotImport(manifest, 'merge')
     db.transaction(() => {
       const repair = repairs.of(peerId, snapshotId)
@@ -76,6 +87,14 @@ export class RepairRequests {
       if (this.#resetCovered(repair.peerId, repair.request ?? {}, frontier))
         repairs.update(repair, { state: 'completed' })
     }
+  }
+
+  /** A frontier never loses an origin and has room for 256, which a member could use up with invented ones. */
+  #assertFewOrigins(frontier: Frontier, manifest: SnapshotManifest): void {
+    const { members, revoked } = this.#deps.crypto
+    const origins = new Set([frontier, manifest.frontier, manifest.sparseReceipts ?? {}].flatMap(Object.keys))
+    if (origins.size <= members.size + revoked.size + SPARE_ORIGINS) return
+    throw meshRejected('INVALID_SNAPSHOT', 'Sync snapshot names more origins than this app can have')
   }
 
   #resetCovered(peerId: string, request: Payload, frontier: Frontier): boolean {

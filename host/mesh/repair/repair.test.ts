@@ -199,3 +199,41 @@ test('an approval is stored once, moves only forward, and ends with the removal 
   await group.remove(b)
   await group.passesUntil('the end', () => a.pins.size === 0 && group.inStep)
 })
+
+test('a member’s snapshot comes in only with a confirmation, and can’t use up the places of a frontier', async () => {
+  await using group = await MeshGroup.start(3)
+  const [a, hostile, c] = group.abc
+  c.write(1)
+  await group.settle()
+  hostile.write(1, { forged: true })
+  const { manifest } = await hostile.mesh.prepareInitialState()
+  const snapshot = await hostile.bridge.snapshot()
+  await hostile.stop()
+  await hostile.start({ live: false })
+  const joiner = await group.join()
+  await joiner.start()
+
+  const origins = Array.from({ length: 250 }, (_, index) => [index.toString(16).padStart(64, '0'), 1])
+  const crowded = { ...manifest, frontier: { ...manifest.frontier, ...Object.fromEntries(origins) } }
+  const originDeviceId = hostile.id
+  const head = { syncProtocol: 4, dataGeneration: 1 }
+  const messages = [
+    hostile.seal('sync-control', { ...head, kind: 'snapshot-manifest', mode: 'initial', manifest }),
+    hostile.seal('operations', { ...head, operations: [], snapshot, frontier: {} }),
+    hostile.seal('sync-control', {
+      ...{ ...head, kind: 'reset-required', requestId: 'r', originDeviceId, retainedFloor: 99 },
+      manifest: crowded,
+    }),
+  ]
+  for (const message of messages) {
+    for (const { mesh } of [c, joiner]) {
+      const answer = await mesh.receiveEnvelope(message).catch((error) => error)
+      assert.equal(answer?.code, 'INVALID_SNAPSHOT')
+    }
+  }
+  const offered = c.mesh.repairStates().some(({ peerId }) => peerId === hostile.id)
+  assert.deepEqual([joiner.joining, offered], [true, false])
+  await a.mesh.sendInitialState(joiner.id)
+  group.endApproval(joiner)
+  await group.passesUntil('the owner’s data', () => !joiner.joining)
+})

@@ -24,6 +24,12 @@ type Dependencies = MeshContext & {
   replayInboundSoon(): void
 }
 
+/** Only the owner's data comes in without the person's confirmation. */
+export function assertFromOwner({ crypto }: Pick<MeshContext, 'crypto'>, peerId: string): void {
+  if (crypto.assertMemberActive(peerId).role === 'owner') return
+  throw meshRejected('INVALID_SNAPSHOT', 'Only the workspace owner sends first data')
+}
+
 /** Imports a peer's snapshot into the app, chunk by chunk. */
 export class SnapshotReceiver {
   readonly #deps: Dependencies
@@ -39,6 +45,7 @@ export class SnapshotReceiver {
     if (!payload.manifest || (mode !== 'initial' && mode !== 'merge')) {
       throw meshRejected('INVALID_SYNC_CONTROL', 'Sync snapshot manifest control is invalid')
     }
+    if (mode === 'initial') assertFromOwner(this.#deps, peerId)
     const manifest = withMeshError('INVALID_SNAPSHOT', () =>
       validateSnapshotManifest(payload.manifest, this.#scope()),
     )
