@@ -138,13 +138,22 @@ export type Mount =
 export interface RunningSandbox {
   readonly name: string
   readonly fs: GuestFiles
-  execWith(program: string, options?: ExecOptions): Promise<ExecOutput>
-  execStreamWith(program: string, options?: ExecStreamOptions): Promise<ExecStream>
+  execWith(program: string | AgentProgram, options?: ExecOptions): Promise<ExecOutput>
+  execStreamWith(program: string | AgentProgram, options?: ExecStreamOptions): Promise<ExecStream>
   metrics(): Promise<SandboxMetrics>
   stopWithTimeout(timeoutMs: number): Promise<void>
   killWithTimeout(timeoutMs: number): Promise<void>
   /** Lets go of the sandbox without stopping it. */
   detach(): Promise<void>
+}
+
+/**
+ * A program that the guest's agent carries in itself:
+ * - `replace-file <path> <size>` replaces a file whole with its standard input, or leaves it as it was.
+ * - `digest <folder>` prints the SHA-256 of all names, owners, modes and contents below a folder.
+ */
+export interface AgentProgram {
+  agent: 'replace-file' | 'digest'
 }
 
 export interface ExecOptions {
@@ -158,6 +167,12 @@ export interface ExecOptions {
 
 export interface ExecStreamOptions extends ExecOptions {
   stdin?: 'null' | 'pipe'
+  /**
+   * Makes the command answer for all that it starts: signals reach every process of it, and it is over when the last
+   * has ended. What still runs 2 s after the program itself is killed, and an exit code of 0 becomes 125. From then on
+   * a user of the guest can have only so many processes.
+   */
+  maxProcesses?: number
 }
 
 export interface ExecOutput {

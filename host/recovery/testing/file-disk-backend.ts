@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import type { RunningSandbox } from '../../../platform/sandbox/sandbox.ts'
+import type { AgentProgram, RunningSandbox } from '../../../platform/sandbox/sandbox.ts'
 import { fileSha256 } from '../../core/files/file-digest.ts'
 import { MaintenanceHold } from '../../runtime/disks/maintenance-hold.ts'
 import { GuestLease, type MaintainedGuest } from '../../runtime/disks/maintenance-lease.ts'
@@ -53,9 +53,9 @@ export class FileDiskBackend implements ManagedStateBackend {
   }
 
   #guest(): MaintainedGuest {
-    const execWith = async (program: string) => ({
+    const execWith = async (program: string | AgentProgram) => ({
       success: true,
-      stdout: program.includes('python') ? await this.readStateContentDigest() : '0',
+      stdout: typeof program === 'object' ? await this.readStateContentDigest() : '0',
     })
     return {
       snapshots: { activePath: null } as MaintainedGuest['snapshots'],

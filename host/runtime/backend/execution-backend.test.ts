@@ -7,7 +7,6 @@ import { cutPowerAfter } from '../../../tests/support/power-cut.ts'
 import { PATIENCE_MS } from '../../../tests/support/until.ts'
 import type { CommandOptions } from '../contract/execution-contract.ts'
 import { openAppInGuest } from '../testing/app-in-guest.ts'
-import { WRITE_FILE_SCRIPT } from './guest-programs.ts'
 
 let app: Awaited<ReturnType<typeof openAppInGuest>>
 before(async () => {
@@ -61,6 +60,14 @@ test('what a command leaves running ends with it, and a zero exit does not hide 
     'persistent background processes are not allowed in command sessions; run services through the app runtime\n',
   )
   assert.equal((await run('sleep 79 & exit 4')).exitCode, 4)
+  // Its first thread has ended, so that it looks as if it had ended itself.
+  const headless = `
+import ctypes, os, signal, threading, time
+if os.fork(): os._exit(0)
+signal.signal(signal.SIGTERM, signal.SIG_IGN)
+threading.Thread(target=os.system, args=('sleep 80',)).start()
+ctypes.CDLL(None).pthread_exit(None)`
+  assert.equal((await run(['env', '-i', '/usr/bin/python3', '-c', headless])).exitCode, 125)
   // The reader outlives the shell, and then needs no program to start: it has only a moment.
   const passing = await run('echo through > >(read -r line; while kill -0 $$ 2>&-; do :; done; echo $line)')
   assert.deepEqual([passing.exitCode, passing.stdout], [0, 'through\n'])
@@ -164,19 +171,28 @@ test('files: limits, links, missing parents, and a mode that stays', async () =>
 })
 
 test('a write that fails half-way leaves the file as it was', async () => {
-  // A limit on file sizes stops the program as a full disk would.
-  const script = 'echo old > kept; ulimit -f 64; head -c 999999 /dev/zero | python3 -c "$0" kept 999999'
-  const failed = await run(['bash', '-c', script, WRITE_FILE_SCRIPT])
-  assert.deepEqual([failed.exitCode, failed.stderr], [1, 'File too large'])
-  const left = await run('cat kept; ls -A | grep -c "^.quorlin-"')
-  assert.equal(left.stdout, 'old\n0\n')
+  await run('echo old > /var/tmp/kept')
+  const { sandbox } = app.backend
+  // That folder holds 64 MiB.
+  const exec = await sandbox!.execStreamWith(
+    { agent: 'replace-file' },
+    { args: ['/var/tmp/kept', '99999999'], user: 'quorlin', stdin: 'pipe' },
+  )
+  const input = exec.takeStdin()!
+  const sent = Array.from({ length: 99 }, () => input.write(Buffer.alloc(1024 ** 2)))
+  const { exitCode, stderr } = await exec.collect()
+  await Promise.allSettled(sent)
+  assert.deepEqual([exitCode, stderr], [1, 'No space left on device'])
+  assert.equal((await run('cd /var/tmp; cat kept; ls -A')).stdout, 'old\nkept\n')
 })
 
 test('a power cut takes back no written file', { skip: process.getuid?.() !== 0 }, async () => {
   const folder = join(app.paths.workspaceRoot, 'own-disk')
   mkdirSync(folder)
   const file = join(folder, 'new')
-  const write = async () => execFileSync('python3', ['-c', WRITE_FILE_SCRIPT, file, '4'], { input: 'text' })
+  const agent = join(import.meta.dirname, '../../../platform/sandbox/guest')
+  const script = 'import sys; sys.path.append(sys.argv[1]); import agent; agent.replace_file(*sys.argv[2:])'
+  const write = async () => execFileSync('python3', ['-B', '-c', script, agent, file, '4'], { input: 'text' })
   using _left = await cutPowerAfter(folder, write)
   assert.equal(readFileSync(file, 'utf8'), 'text')
 })

@@ -3,16 +3,15 @@ import { test } from 'node:test'
 import { validateCommandOptions } from '../contract/execution-contract.ts'
 import { type HandleBackend, MicrosandboxExecutionHandle } from './execution-handle.ts'
 
-test('a guest that neither starts a command nor lets one be ended is stopped whole', async () => {
-  const silent = async () => Promise.reject(new Error('no answer'))
-  const sandbox = { execStreamWith: silent, execWith: silent }
+test('a guest that answers no more is stopped whole', async () => {
+  const sandbox = { execStreamWith: () => new Promise(() => {}) }
   const reasons: string[] = []
   const backend = {
     sandbox,
     sandboxFor: async () => sandbox,
     sourceMeter: { requireRoom: async () => {} },
     guestLayout: { environment: {} },
-    limits: { operationTimeoutMs: 1000 },
+    limits: { operationTimeoutMs: 50 },
     forceStop: async (reason: string) => reasons.push(reason),
     handleFinished: () => {},
   } as unknown as HandleBackend
@@ -20,5 +19,5 @@ test('a guest that neither starts a command nor lets one be ended is stopped who
   const handle = new MicrosandboxExecutionHandle(backend, { kind: 'command', argv: ['true'], options })
   await handle.run()
   assert.equal((await handle.result).status, 'failed')
-  assert.deepEqual(reasons, ['scope cleanup failed for command: no answer'])
+  assert.deepEqual(reasons, ['lost command: command exec startup timed out after 50ms'])
 })

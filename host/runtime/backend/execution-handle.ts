@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { ExecEvent, ExecOutput, ExecStream, RunningSandbox } from '../../../platform/sandbox/sandbox.ts'
+import type { ExecEvent, ExecStream, RunningSandbox } from '../../../platform/sandbox/sandbox.ts'
 import { withDeadline } from '../../core/async/deadline.ts'
-import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
+import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { redactText } from '../../core/redaction.ts'
 import {
   type BackendState,
@@ -19,21 +19,15 @@ import {
   type ValidAppOptions,
   type ValidCommandOptions,
 } from '../contract/execution-contract.ts'
-import {
-  GUEST_BIND_HOST,
-  GUEST_SYSTEM_PATH,
-  GUEST_WORKSPACE,
-  type GuestLayout,
-  guestBaseEnv,
-} from '../policy/guest-layout.ts'
+import { GUEST_BIND_HOST, GUEST_WORKSPACE, type GuestLayout, guestBaseEnv } from '../policy/guest-layout.ts'
 import { quotaExceededMessage } from '../policy/runtime-quotas.ts'
 import type { SourceMeter } from '../source/source-meter.ts'
 import type { BackendLimits } from './backend-options.ts'
 import { ExecutionLogBuffer } from './execution-log-buffer.ts'
-import { EXEC_SUPERVISOR_SCRIPT, hasEndedAll, SCOPE_KILLER_SCRIPT } from './guest-programs.ts'
 
 const SIGTERM = 15
-const EXIT_AFTER_KILL_MS = 2000
+/** A process that waits for a disk or a network that hangs can't be killed, only its guest. */
+const EXIT_AFTER_KILL_MS = 10_000
 const MAX_ERROR = 2000
 /** Linux starts no program with a longer argument: the 128 KiB that it allows include the closing NUL. */
 const MAX_ARGUMENT_BYTES = 131_071
@@ -97,14 +91,11 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
 
   readonly #backend: HandleBackend
   readonly #work: HandleWork
-  /** Marks every process of this handle in the guest. */
-  readonly #scopeToken = randomUUID()
   readonly #decoders = { stdout: new TextDecoder(), stderr: new TextDecoder() }
   readonly #started = Promise.withResolvers<ExecutionStatus>()
   readonly #result = Promise.withResolvers<ExecutionResult>()
+  #sandbox: RunningSandbox | null = null
   #exec: ExecStream | null = null
-  /** Whether the guest was asked to start anything, and so may be running it. */
-  #mayRun = false
   #hasStarted = false
   #cancelReason: FinalHandleState | null = null
   #cancelling: Promise<ExecutionResult> | null = null
@@ -162,8 +153,8 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
       const sandbox = await this.#backend.sandboxFor(this)
       if (this.kind === 'app') this.publishedEndpoint = this.#backend.publishedEndpoint
       if (this.#cancelReason) return this.#finish(this.#cancelReason)
+      this.#sandbox = sandbox
       await this.#follow(await this.#startExec(sandbox))
-      if (!hasEndedAll(this.exitCode)) await this.#cleanScope()
       // A process can end before its start is reported.
       if (!this.#cancelReason) this.#running()
       this.#finish(this.#cancelReason ?? this.#outcome())
@@ -179,12 +170,10 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
   }
 
   async #failed(cause: unknown): Promise<void> {
-    if (this.#mayRun) {
-      try {
-        await this.#cleanScope()
-      } catch (error) {
-        await this.#backend.forceStop(`scope cleanup failed for ${this.kind}: ${errorMessage(error)}`)
-      }
+    // Nobody can tell what still runs in a guest that doesn't answer. Another may have taken its place already.
+    const isSilent = hasErrorCode(cause, 'TIMEOUT', 'sandboxNotRunning')
+    if (isSilent && this.#sandbox !== null && this.#sandbox === this.#backend.sandbox) {
+      await this.#backend.forceStop(`lost ${this.kind}: ${errorMessage(cause)}`)
     }
     this.error ??= describeError(cause)
     if (!this.#hasStarted) this.#started.reject(cause)
@@ -200,13 +189,14 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
       )
     }
     const { cwd } = this.options
-    this.#mayRun = true
-    const starting = sandbox.execStreamWith('/usr/bin/python3', {
-      args: ['-I', '-S', '-c', EXEC_SUPERVISOR_SCRIPT, ...this.argv],
+    const [program, ...args] = this.argv
+    const starting = sandbox.execStreamWith(program!, {
+      args,
       cwd: cwd === '.' ? GUEST_WORKSPACE : `${GUEST_WORKSPACE}/${cwd}`,
       user: 'quorlin',
       env: this.#environment(),
       stdin: 'null',
+      maxProcesses: this.#backend.limits.maxProcesses,
     })
     try {
       this.#exec = await withDeadline(
@@ -232,7 +222,7 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
       ...guestBaseEnv,
       ...guestLayout.environment,
       ...this.options.env,
-      QUORLIN_EXEC_SCOPE: this.#scopeToken,
+      QUORLIN_EXEC_SCOPE: this.id,
       QUORLIN_MAX_PROCESSES: String(limits.maxProcesses),
       ...app,
     }
@@ -312,13 +302,14 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
     const { backendState, limits } = this.#backend
     try {
       if (this.#exec && (await this.#endsGracefully(this.#exec))) return await this.result
-      if (this.#exec) await this.#kill(this.#exec)
-      else if (backendState !== 'ready') this.#finish(reason)
-      return await withDeadline(
-        this.result,
-        limits.operationTimeoutMs + limits.stopTimeoutMs,
-        `${this.kind} cancellation cleanup`,
-      )
+      if (this.#exec) {
+        this.exitSignal = 'SIGKILL'
+        killQuietly(this.#exec)
+      } else if (backendState !== 'ready') {
+        this.#finish(reason)
+      }
+      const patience = this.#exec ? EXIT_AFTER_KILL_MS : limits.operationTimeoutMs + limits.stopTimeoutMs
+      return await withDeadline(this.result, patience, `${this.kind} cancellation cleanup`)
     } catch (error) {
       this.error ??= describeError(error)
       await this.#backend.forceStop(`stuck ${this.kind} cancellation`)
@@ -338,48 +329,6 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
     } catch {
       // It had its chance; now it is killed.
       return false
-    }
-  }
-
-  async #kill(exec: ExecStream): Promise<void> {
-    this.exitSignal = 'SIGKILL'
-    const { operationTimeoutMs } = this.#backend.limits
-    const ending = (step: () => Promise<void>, label: string) =>
-      withDeadline(step(), operationTimeoutMs, label).catch((error) => {
-        const gone = hasErrorCode(error, 'sandboxNotRunning', 'sandboxNotFound')
-        if (!gone && this.exitCode === null) throw error
-      })
-    await ending(() => this.#cleanScope(), `${this.kind} scope cleanup`)
-    await ending(() => exec.signal(SIGTERM), `${this.kind} stop signal`)
-    if (await this.#hasEnded()) return
-    await ending(() => this.#cleanScope(), `${this.kind} scope cleanup`)
-    await ending(() => exec.kill(), `${this.kind} cancellation`)
-    // This time the miss counts: the whole guest is stopped for it.
-    const stuck = `${this.kind} exec stream stayed open ${EXIT_AFTER_KILL_MS}ms after its process tree was killed`
-    if (!(await this.#hasEnded())) throw new CodedError('TIMEOUT', stuck)
-  }
-
-  async #hasEnded(): Promise<boolean> {
-    try {
-      await withDeadline(this.result, EXIT_AFTER_KILL_MS, `${this.kind} exit after kill`)
-      return true
-    } catch {
-      return false
-    }
-  }
-
-  async #cleanScope(): Promise<void> {
-    const { sandbox, limits } = this.#backend
-    if (!sandbox) return
-    const cleaned: ExecOutput = await sandbox.execWith('/usr/bin/python3', {
-      args: ['-I', '-S', '-c', SCOPE_KILLER_SCRIPT, this.#scopeToken, String(this.processId ?? 0)],
-      cwd: '/',
-      user: 'root',
-      env: { PATH: GUEST_SYSTEM_PATH },
-      timeoutMs: limits.operationTimeoutMs,
-    })
-    if (!cleaned.success) {
-      throw new ExecutionContractError(cleaned.stderr.trim() || `scope cleanup exited ${cleaned.exitCode}`)
     }
   }
 

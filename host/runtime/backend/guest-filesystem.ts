@@ -1,5 +1,5 @@
 import { posix } from 'node:path'
-import type { GuestStat, RunningSandbox } from '../../../platform/sandbox/sandbox.ts'
+import type { AgentProgram, GuestStat, RunningSandbox } from '../../../platform/sandbox/sandbox.ts'
 import { withDeadline } from '../../core/async/deadline.ts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
@@ -15,7 +15,6 @@ import type { FolderGrant } from '../folders/folder-grants.ts'
 import { type AuthorizedPath, accessDenied, authorizeGuestPath } from '../policy/guest-paths.ts'
 import type { SourceMeter } from '../source/source-meter.ts'
 import type { BackendLimits } from './backend-options.ts'
-import { WRITE_FILE_SCRIPT } from './guest-programs.ts'
 
 const MIB = 1024 ** 2
 const READ_BYTES = 16 * MIB
@@ -97,8 +96,7 @@ export class SecureGuestFilesystem implements GuestFilesystem {
     const { sourceMeter } = this.#backend
     const replaced = target.workspace ? await this.#sizeOf(sandbox, target.path) : 0
     if (target.workspace) await sourceMeter.requireRoomFor(bytes.length, replaced)
-    const program = ['-I', '-S', '-c', WRITE_FILE_SCRIPT, target.path, String(bytes.length)]
-    await this.#runAsGuest(sandbox, '/usr/bin/python3', program, bytes)
+    await this.#runAsGuest(sandbox, { agent: 'replace-file' }, [target.path, String(bytes.length)], bytes)
     if (target.workspace) {
       sourceMeter.add(bytes.length - replaced)
       await sourceMeter.requireRoom()
@@ -227,7 +225,7 @@ export class SecureGuestFilesystem implements GuestFilesystem {
 
   async #runAsGuest(
     sandbox: RunningSandbox,
-    program: string,
+    program: string | AgentProgram,
     args: string[],
     input?: Uint8Array,
   ): Promise<void> {
@@ -246,7 +244,9 @@ export class SecureGuestFilesystem implements GuestFilesystem {
         input ? sendInput(exec.takeStdin(), input) : false,
       ])
       if (!success) {
-        const reason = stderr.trim() || `${program} exited with code ${exitCode}`
+        const reason =
+          stderr.trim() ||
+          `${typeof program === 'string' ? program : program.agent} exited with code ${exitCode}`
         throw reason.includes('No such file or directory')
           ? missingPath(reason)
           : new ExecutionContractError(reason)

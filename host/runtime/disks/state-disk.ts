@@ -1,41 +1,10 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { RunningSandbox, SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
+import type { AgentProgram, RunningSandbox, SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
 import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
 import { requireThat } from '../contract/execution-contract.ts'
 import { GUEST_APP_SYNC, GUEST_STATE, type GuestLayout } from '../policy/guest-layout.ts'
 import { isOwnedBy, ROLE_LABEL } from '../sandbox/sandbox-identity.ts'
-
-/** Hashes names, owners, modes and content below `/state`. Times are left out: they change with every mount. */
-export const STATE_DIGEST_SCRIPT = String.raw`
-import hashlib, os, stat
-
-KINDS = {stat.S_IFLNK: 'l', stat.S_IFDIR: 'd', stat.S_IFREG: 'f'}
-digest = hashlib.sha256()
-
-def feed(text):
-    digest.update(text.encode('utf-8', 'surrogateescape'))
-
-def fail(error):
-    raise error
-
-for folder, folders, files in os.walk('${GUEST_STATE}', onerror=fail):
-    folders.sort()
-    for name in folders + sorted(files):
-        path = os.path.join(folder, name)
-        found = os.lstat(path)
-        kind = KINDS.get(stat.S_IFMT(found.st_mode), 'o')
-        relative = os.path.relpath(path, '${GUEST_STATE}')
-        for field in kind, relative, oct(stat.S_IMODE(found.st_mode)), found.st_uid, found.st_gid, found.st_size:
-            feed(f'{field}\0')
-        if kind == 'l':
-            feed(os.readlink(path))
-        elif kind == 'f':
-            with open(path, 'rb') as file:
-                while piece := file.read(1024 * 1024):
-                    digest.update(piece)
-print(digest.hexdigest())
-`
 
 const COUNT_MISSING_FILES = `import { countMissingFiles } from '${GUEST_APP_SYNC}/file-check.mjs'; console.log(countMissingFiles())`
 
@@ -46,15 +15,19 @@ export interface StateDisk {
   filesystem: string
 }
 
-async function outputAsRoot(sandbox: RunningSandbox, argv: [string, ...string[]], timeoutMs: number) {
-  const [program, ...args] = argv
+async function outputAsRoot(
+  sandbox: RunningSandbox,
+  program: string | AgentProgram,
+  args: string[],
+  timeoutMs: number,
+) {
   const { success, stdout } = await sandbox.execWith(program, { args, cwd: '/', user: 'root', timeoutMs })
   return success ? stdout.trim() : ''
 }
 
+/** Of names, owners, modes and content below `/state`. */
 export async function hashStateContent(sandbox: RunningSandbox, timeoutMs: number): Promise<string> {
-  // Isolated mode: the guest's HOME is the app's, and root must not load modules from there.
-  const digest = await outputAsRoot(sandbox, ['/usr/bin/python3', '-I', '-c', STATE_DIGEST_SCRIPT], timeoutMs)
+  const digest = await outputAsRoot(sandbox, { agent: 'digest' }, [GUEST_STATE], timeoutMs)
   requireThat(SHA256_HEX_PATTERN.test(digest), 'Could not hash managed state content')
   return digest
 }
@@ -62,11 +35,8 @@ export async function hashStateContent(sandbox: RunningSandbox, timeoutMs: numbe
 /** How many files the app's records refer to that this device doesn't have; null when that can't be told. */
 export async function countMissingFiles(sandbox: RunningSandbox, timeoutMs: number): Promise<number | null> {
   try {
-    const count = await outputAsRoot(
-      sandbox,
-      ['/usr/local/bin/node', '--input-type=module', '-e', COUNT_MISSING_FILES],
-      timeoutMs,
-    )
+    const args = ['--input-type=module', '-e', COUNT_MISSING_FILES]
+    const count = await outputAsRoot(sandbox, '/usr/local/bin/node', args, timeoutMs)
     return /^\d{1,15}$/.test(count) ? Number(count) : null
   } catch {
     // The count is only a remark on a copy, which is worth having without it.

@@ -1,13 +1,16 @@
 """Pid 1 of every guest: starts commands and reads files for the host, and reaps what is left behind.
 
 A second process of this program starts the commands of ordinary users. Both have the rights of the guest's
-root and no more, and each speaks with the host over a socket that it inherited.
+root and no more, and each speaks with the host over a socket that it inherited. `OWN_PROGRAMS` do for the host
+what no program of the guest does as well.
 """
 
 import ctypes
 import errno
 import fcntl
+import itertools
 import json
+import math
 import os
 import pwd
 import resource
@@ -27,6 +30,16 @@ UNREAD_LIMIT = 1024 * 1024
 # How long a stray process can hold a finished command's output open.
 OUTPUT_GRACE_SECONDS = 0.5
 STOP_GRACE_SECONDS = 1.0
+# What ends by itself right after its command, as the end of a pipe does, is no background process. On a busy machine
+# that may take long.
+SCOPE_GRACE_SECONDS = 2.0
+SECONDS_BETWEEN_LOOKS = 0.02
+LEFT_RUNNING = (
+    b'persistent background processes are not allowed in command sessions; run services through the app runtime\n'
+)
+LEFT_RUNNING_CODE = 125
+# Debian gives these numbers to accounts that people make, and a guest has none.
+SCOPE_GROUPS = itertools.cycle(range(20_000, 60_000))
 # The host takes no longer frames.
 MAX_ANSWER = 8 * 1024 * 1024 - HEADER.size
 
@@ -104,16 +117,25 @@ class Command:
         self.input_closed = not request['stdin']
         self.unread = 0
         self.exit_code = None
+        self.scope = None
+        if 'maxProcesses' in request:
+            self.scope = Scope()
+            limit_processes(request['maxProcesses'])
         # After its exit: the bytes left in each pipe, and until when output of its children is still forwarded.
         self.owed = {}
         self.deadline = 0.0
+        self.last_words = b''
         account = pwd.getpwnam(request['user'])
         (theirs_in, self.stdin), (stdout, theirs_out), (stderr, theirs_error) = os.pipe(), os.pipe(), os.pipe()
         self.outputs = {stdout: OUTPUT, stderr: ERROR_OUTPUT}
         for descriptor in (self.stdin, stdout, stderr):
             os.set_blocking(descriptor, False)
         try:
-            self.pid = start_as(account, request, (theirs_in, theirs_out, theirs_error))
+            streams = (theirs_in, theirs_out, theirs_error)
+            if 'own' in request:
+                self.pid = start_own(account, request, streams)
+            else:
+                self.pid = start_as(account, request, streams, self.scope)
         except (OSError, ValueError) as error:
             self.pid = None
             os.write(theirs_error, f'{request["argv"][0]}: {reason_of(error)}\n'.encode(errors='replace'))
@@ -175,6 +197,9 @@ class Command:
             del self.outputs[descriptor]
 
     def signal(self, number):
+        if self.scope:
+            self.scope.signal(number)
+            return
         if self.pid is None or self.exit_code is not None:
             return
         try:
@@ -191,6 +216,12 @@ class Command:
 
     def end(self, exit_code):
         self.exit_code = exit_code
+        if self.scope:
+            self.scope.outlive()
+        else:
+            self.await_output()
+
+    def await_output(self):
         self.owed = {descriptor: bytes_waiting(descriptor) for descriptor in self.outputs}
         self.deadline = time.monotonic() + OUTPUT_GRACE_SECONDS
 
@@ -198,23 +229,109 @@ class Command:
         """Tells the host the exit code once everything that the process itself wrote has been sent."""
         if self.exit_code is None:
             return False
+        if self.scope:
+            is_over = self.scope.is_over()
+            self.deadline = self.scope.next_look
+            if not is_over:
+                return False
+            if self.scope.was_left_running and self.exit_code == 0:
+                self.exit_code = LEFT_RUNNING_CODE
+                self.last_words = LEFT_RUNNING
+            self.scope = None
+            self.await_output()
         owing = any(self.owed[descriptor] > 0 for descriptor in self.outputs)
         if self.outputs and (owing or time.monotonic() < self.deadline):
             return False
         for descriptor in [*self.outputs, *([self.stdin] if self.stdin is not None else [])]:
             self.close(descriptor)
+        if self.last_words:
+            self.host.send(self.channel, ERROR_OUTPUT, self.last_words)
         self.host.send_json(self.channel, EXITED, {'code': self.exit_code})
         return True
 
 
-def start_as(account, request, streams):
+class Scope:
+    """All that one command has started, wherever it hides: it is in a group that none of its processes can leave."""
+
+    def __init__(self):
+        self.group = next(SCOPE_GROUPS)
+        # How long the others may outlive the command itself.
+        self.grace = SCOPE_GRACE_SECONDS
+        self.ended = 0.0
+        self.next_look = 0.0
+        self.was_left_running = False
+
+    def signal(self, number):
+        """A command that is asked to stop may take its time; one that is killed has none."""
+        self.grace = 0.0 if number == signal.SIGKILL else math.inf
+        self.send(number, self.members())
+
+    def outlive(self):
+        self.ended = self.next_look = time.monotonic()
+
+    def is_over(self):
+        now = time.monotonic()
+        if now < self.next_look:
+            return False
+        left = self.members()
+        self.next_look = now + SECONDS_BETWEEN_LOOKS
+        if left and now >= self.ended + self.grace:
+            self.was_left_running = True
+            self.send(signal.SIGKILL, left)
+        return not left
+
+    def members(self):
+        found, newest = [], None
+        # One that has just ended may have left a child that the list came too early for.
+        for _ in range(10):
+            if newest == (now := newest_process()):
+                break
+            newest = now
+            found = [int(name) for name in os.listdir('/proc') if name.isdigit() and is_in_group(name, self.group)]
+        return found
+
+    @staticmethod
+    def send(number, processes):
+        # A stopped process starts no others, while the rest are killed.
+        for one in (signal.SIGSTOP, number) if number == signal.SIGKILL else (number,):
+            for pid in processes:
+                try:
+                    os.kill(pid, one)
+                except ProcessLookupError:
+                    pass
+
+
+def newest_process():
+    with open('/proc/loadavg', 'rb') as file:
+        return file.read().split()[-1]
+
+
+def is_in_group(pid, group):
+    try:
+        with open(f'/proc/{pid}/status', 'rb') as file:
+            status = file.read()
+    except OSError:
+        return False
+    # The first thread may have ended before the others.
+    is_over = b'\nState:\tZ' in status and b'\nThreads:\t1\n' in status
+    return not is_over and b'%d' % group in status.partition(b'\nGroups:')[2].partition(b'\n')[0].split()
+
+
+def limit_processes(most):
+    """For this process too, and for good: no right of the guest's root allows a change in another one."""
+    allowed = resource.getrlimit(resource.RLIMIT_NPROC)[1]
+    limit = most if allowed == resource.RLIM_INFINITY else min(most, allowed)
+    resource.setrlimit(resource.RLIMIT_NPROC, (limit, limit))
+
+
+def start_as(account, request, streams, scope):
     """Starts the program with the ids of its user.
 
     This process takes them itself for a moment: a fork, to take them in the child, costs many times as much.
     """
     groups = os.getgroups()
     try:
-        os.setgroups(os.getgrouplist(account.pw_name, account.pw_gid))
+        os.setgroups(os.getgrouplist(account.pw_name, account.pw_gid) + ([scope.group] if scope else []))
         os.setresgid(account.pw_gid, account.pw_gid, 0)
         os.setresuid(account.pw_uid, account.pw_uid, 0)
         os.chdir(request['cwd'])
@@ -236,8 +353,120 @@ def start_as(account, request, streams):
 def find_program(name, environment):
     if '/' in name:
         return name
-    places = [f'{folder}/{name}' for folder in os.get_exec_path(environment)]
-    return next((place for place in places if os.access(place, os.X_OK, effective_ids=True)), name)
+    for folder in os.get_exec_path(environment):
+        place = f'{folder}/{name}'
+        if os.path.isfile(place) and os.access(place, os.X_OK, effective_ids=True):
+            return place
+    # By its bare name, one in the working folder would be started.
+    raise error_of(errno.ENOENT)
+
+
+def start_own(account, request, streams):
+    """Runs a program of this file in a copy of this process, which is there sooner than another Python."""
+    blocked = signal.pthread_sigmask(signal.SIG_BLOCK, signal.valid_signals())
+    try:
+        pid = os.fork()
+        if pid == 0:
+            run_own(account, request, streams)
+        # Here, not in the copy: the host may want it killed before its first step.
+        os.setpgid(pid, pid)
+        return pid
+    finally:
+        signal.pthread_sigmask(signal.SIG_SETMASK, blocked)
+
+
+def run_own(account, request, streams):
+    code = 1
+    try:
+        for place, stream in enumerate(streams):
+            os.dup2(stream, place)
+        # The host's socket, and the pipes of other commands.
+        os.closerange(3, resource.getrlimit(resource.RLIMIT_NOFILE)[0])
+        os.setresgid(*[account.pw_gid] * 3)
+        os.setresuid(*[account.pw_uid] * 3)
+        signal.set_wakeup_fd(-1)
+        for number in (signal.SIGCHLD, signal.SIGTERM, signal.SIGUSR1):
+            signal.signal(number, signal.SIG_DFL)
+        signal.pthread_sigmask(signal.SIG_SETMASK, [])
+        OWN_PROGRAMS[request['own']](*request['argv'])
+        code = 0
+    except Exception as error:
+        os.write(2, reason_of(error).encode(errors='replace'))
+    finally:
+        os._exit(code)
+
+
+def replace_file(path, size):
+    """Replaces a file whole by what comes on the standard input, or leaves it as it was."""
+    mode = None
+    try:
+        found = os.lstat(path)
+        if not stat.S_ISREG(found.st_mode):
+            raise error_of(errno.EISDIR if stat.S_ISDIR(found.st_mode) else errno.EINVAL)
+        # The folder's rights would do for a rename, but not for a write.
+        if not os.access(path, os.W_OK):
+            raise error_of(errno.EACCES)
+        mode = stat.S_IMODE(found.st_mode)
+    except FileNotFoundError:
+        pass
+    staged = os.path.join(os.path.dirname(path), f'.quorlin-{os.urandom(8).hex()}.tmp')
+    file = os.open(staged, os.O_WRONLY | os.O_CREAT | os.O_EXCL, 0o666)
+    try:
+        left = int(size)
+        while data := os.read(0, 1024 * 1024):
+            left -= len(data)
+            while data:
+                data = data[os.write(file, data) :]
+        if left != 0:
+            raise error_of(errno.EPIPE)
+        if mode is not None:
+            os.fchmod(file, mode)
+        os.rename(staged, path)
+    except BaseException:
+        os.unlink(staged)
+        raise
+    # A power cut would leave a new file empty. After the rename, one flush also keeps its name.
+    os.fsync(file)
+
+
+def print_digest(root):
+    """Hashes names, owners, modes and content below a folder. Times are left out: they change with every mount."""
+    import hashlib
+
+    kinds = {stat.S_IFLNK: 'l', stat.S_IFDIR: 'd', stat.S_IFREG: 'f'}
+    digest = hashlib.sha256()
+
+    def feed(text):
+        digest.update(text.encode('utf-8', 'surrogateescape'))
+
+    def fail(error):
+        raise error
+
+    for folder, folders, files in os.walk(root, onerror=fail):
+        folders.sort()
+        for name in folders + sorted(files):
+            path = os.path.join(folder, name)
+            found = os.lstat(path)
+            kind = kinds.get(stat.S_IFMT(found.st_mode), 'o')
+            relative = os.path.relpath(path, root)
+            for field in kind, relative, oct(stat.S_IMODE(found.st_mode)), found.st_uid, found.st_gid, found.st_size:
+                feed(f'{field}\0')
+            if kind == 'l':
+                feed(os.readlink(path))
+            elif kind == 'f':
+                # The app may put a link or a pipe in its place meanwhile.
+                file = os.open(path, os.O_RDONLY | os.O_NOFOLLOW | os.O_NONBLOCK)
+                while piece := os.read(file, 1024 * 1024):
+                    digest.update(piece)
+                os.close(file)
+    os.write(1, digest.hexdigest().encode())
+
+
+OWN_PROGRAMS = {'replace-file': replace_file, 'digest': print_digest}
+
+
+def error_of(number):
+    return OSError(number, os.strerror(number))
 
 
 class Files:

@@ -1,4 +1,5 @@
 import type {
+  AgentProgram,
   ExecEvent,
   ExecInput,
   ExecOptions,
@@ -33,19 +34,21 @@ const ROOT_ENVIRONMENT = {
 export async function startCommand(
   link: GuestLink,
   { account, image }: StoredSandbox,
-  program: string,
+  program: string | AgentProgram,
   options: ExecStreamOptions,
 ): Promise<ExecStream> {
   const user = options.user ?? account.user
   const own = user === account.user
+  const args = options.args ?? []
   const command = new RunningCommand(user === 'root' ? link.forRoot : link.forUsers, options)
   await command.start({
     do: 'exec',
-    argv: [program, ...(options.args ?? [])],
+    ...(typeof program === 'string' ? { argv: [program, ...args] } : { own: program.agent, argv: args }),
     user,
     cwd: options.cwd ?? (own ? account.workdir : '/'),
     env: { ...image.env, ...(own ? account.env : ROOT_ENVIRONMENT), ...options.env },
     stdin: options.stdin === 'pipe',
+    maxProcesses: options.maxProcesses,
   })
   return command
 }
@@ -53,7 +56,7 @@ export async function startCommand(
 export async function runCommand(
   link: GuestLink,
   stored: StoredSandbox,
-  program: string,
+  program: string | AgentProgram,
   options: ExecOptions,
 ): Promise<ExecOutput> {
   const command = await startCommand(link, stored, program, options)
