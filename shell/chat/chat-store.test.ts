@@ -159,15 +159,39 @@ test('what the engines write when they fail reads as a sentence', () => {
         'We’re currently experiencing high demand, which may cause temporary errors.',
         'API Error: 500 Oops. This is a server-side issue, usually temporary',
         '503 after a timeout',
+        'API Error: Server is temporarily limiting requests (not your usage limit) · Slow down',
       ],
     ],
-    ["You've reached your plan's", ['429: rate limit and quota exceeded']],
+    [
+      "You've reached your plan's usage limit — try again later or",
+      [
+        '429: rate limit and quota exceeded',
+        'Your workspace is out of credits. Add credits to continue.',
+        "You're out of usage credits",
+      ],
+    ],
+    [
+      "You've reached your plan's usage limit — try again after 1:18pm (UTC) or",
+      ["You've hit your session limit · resets 1:18pm (UTC) · progress saved"],
+    ],
+    [
+      "You've reached your plan's usage limit — try again after Dec 31st, 2026 4:56 PM or",
+      ['You’ve hit your usage limit. Send a request to your admin or try again at Dec 31st, 2026 4:56 PM.'],
+    ],
     [
       'Rate limit',
       ['exceeded retry limit, last status: 429 Too Many Requests', 'Request rejected (429) · No'],
     ],
     ['This app needs an account', ['MISSING_AUTH: 401']],
-    ["There's a problem", ['unexpected status 401 Unauthorized', 'Failed to authenticate. API Error: 401']],
+    [
+      "There's a problem",
+      [
+        'unexpected status 401 Unauthorized',
+        'Failed to authenticate: OAuth token revoked. Please log in again or contact your administrator.',
+        'Login expired · Please run /login',
+        'Your access token could not be refreshed. Please log out and sign in again.',
+      ],
+    ],
     ["Couldn't reach", ['Connection failed: error sending request', 'Connection refused (ECONNREFUSED)']],
     ['That request was too long', ['prompt is too long']],
     [

@@ -6,8 +6,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, before, describe, type TestContext, test } from 'node:test'
 import { z } from 'zod'
+import { friendlyModelError } from '../../../shell/chat/chat-errors.ts'
 import { PIXEL } from '../../../tests/stand-ins/model/sample-picture.ts'
-import { ScriptedModel } from '../../../tests/stand-ins/model/scripted-model.ts'
+import { type Refusal, ScriptedModel } from '../../../tests/stand-ins/model/scripted-model.ts'
 import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
 import { engineProcesses, runningEngine } from '../../../tests/support/engine-processes.ts'
 import { pinnedEngineVariables } from '../../../tests/support/pinned-engines.ts'
@@ -168,6 +169,36 @@ for (const provider of PROVIDER_IDS) {
       model.always({ status: 400, message: 'Too many ferns' })
       await assert.rejects(prompt('Hello'), { code: 'HARNESS_FAILED', message: /Too many ferns/ })
       assert.deepEqual(said('text'), [])
+    })
+
+    test('a used-up plan reads with the time of its reset, and an ended sign-in as itself', async (t) => {
+      const launch = await service.launch(provider, mkdtempSync(join(root, 'chat-')))
+      const { ANTHROPIC_API_KEY: key, ...env } = launch.env
+      // Claude Code tells of a plan only when it runs on a subscription.
+      const { prompt } = await openHarness(t, {
+        launch: key ? { ...launch, env: { ...env, CLAUDE_CODE_OAUTH_TOKEN: 'made-up' } } : launch,
+      })
+      const sentenceFor = (refusal: Refusal) => {
+        model.always(refusal)
+        return prompt('Hello').then(() => assert.fail('The turn went well'), friendlyModelError)
+      }
+      const reset = String(Math.ceil(Date.now() / 1000) + 3600)
+      const usedUp = {
+        headers: {
+          'anthropic-ratelimit-unified-status': 'rejected',
+          'anthropic-ratelimit-unified-reset': reset,
+          'anthropic-ratelimit-unified-representative-claim': 'five_hour',
+        },
+        details: { type: 'usage_limit_reached', resets_at: Number(reset) },
+      }
+      assert.match(
+        await sentenceFor({ status: 429, message: 'No', ...usedUp }),
+        /^You've reached your plan's usage limit — try again after .*\d+ ?[ap]m\b.* or check/i,
+      )
+      assert.match(
+        await sentenceFor({ status: 403, message: 'OAuth token has been revoked.' }),
+        /^There's a problem with your subscription/,
+      )
     })
 
     test('a stop ends the turn at any moment, and the next turn goes on', async (t) => {

@@ -90,5 +90,5 @@ export const anthropicProtocol: ModelProtocol = {
     yield { type: 'message_delta', delta: { stop_reason: callsTools ? 'tool_use' : 'end_turn' }, usage }
     yield { type: 'message_stop' }
   },
-  failure: (message) => ({ type: 'error', error: { type: 'api_error', message } }),
+  failure: (message, details) => ({ type: 'error', error: { type: 'api_error', message, ...details } }),
 }

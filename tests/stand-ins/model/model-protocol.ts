@@ -42,7 +42,7 @@ export interface ModelProtocol {
   /** The reply to a request that the engine makes for itself; null for a request of the conversation. */
   sideReply(body: unknown): ReplyPart[] | null
   events(parts: ReplyPart[], model: string): AsyncIterable<StreamEvent>
-  failure(message: string): unknown
+  failure(message: string, details?: object): unknown
 }
 
 export const piecesOf = (pieces: Pieces) => (typeof pieces === 'string' ? [pieces] : pieces)

@@ -98,5 +98,5 @@ export const openaiProtocol: ModelProtocol = {
     for (const part of parts) yield* eventsOf(part)
     yield { type: 'response.completed', response: { id: `resp_${randomUUID()}` } }
   },
-  failure: (message) => ({ error: { message } }),
+  failure: (message, details) => ({ error: { message, ...details } }),
 }

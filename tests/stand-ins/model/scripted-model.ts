@@ -14,8 +14,16 @@ export interface ModelRequest extends Transcript {
   receivedAt: number
 }
 
+export interface Refusal {
+  status: number
+  message: string
+  headers?: Record<string, string>
+  /** Further members of the answer's `error`. */
+  details?: object
+}
+
 /** What the model does with one request. `silence` never answers; `hang-up` cuts the connection. */
-export type Reply = ReplyPart | ReplyPart[] | { status: number; message: string } | 'silence' | 'hang-up'
+export type Reply = ReplyPart | ReplyPart[] | Refusal | 'silence' | 'hang-up'
 
 /** A reply, or a function that looks at the request first and may take its time. */
 export type Step = Reply | ((request: ModelRequest) => Reply | Promise<Reply>)
@@ -110,8 +118,9 @@ export class ScriptedModel {
     if (reply === 'silence') return
     if (reply === 'hang-up') return void response.destroy()
     if ('status' in reply) {
-      response.writeHead(reply.status, { 'content-type': 'application/json' })
-      return void response.end(JSON.stringify(protocol.failure(reply.message)))
+      const { status, message, headers, details } = reply
+      response.writeHead(status, { 'content-type': 'application/json', ...headers })
+      return void response.end(JSON.stringify(protocol.failure(message, details)))
     }
     const parts = [reply].flat()
     const afterSearch = parts.findIndex((part) => 'search' in part) + 1
