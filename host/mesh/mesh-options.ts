@@ -38,7 +38,10 @@ export interface MeshAppBridge {
   off(event: 'operations', listener: (batch: unknown) => void): unknown
   frontier(): Promise<Frontier>
   syncStatus?(): Promise<SyncStatus>
-  operations(frontier: Frontier, options: { cursor: string | null }): Promise<OperationPage>
+  operations(
+    frontier: Frontier,
+    options: { cursor: string | null; mayRenumber?: boolean },
+  ): Promise<OperationPage>
   range(origin: string, from: number, to: number): Maybe<RangeExport>
   apply(operations: SyncOperation[], dataGeneration: number, origin: string): Promise<ApplyOutcome>
   compact(frontier: Frontier): Promise<CompactionResult>

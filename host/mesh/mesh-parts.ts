@@ -34,6 +34,7 @@ import { meshMessage, PeerLinks } from './peers/peer-links.ts'
 import { Presence } from './peers/presence.ts'
 import { RemoteAuthority } from './peers/remote-authority.ts'
 import { InitialState } from './repair/initial-state.ts'
+import { LostHistory } from './repair/lost-history.ts'
 import { RepairRequests } from './repair/repair-requests.ts'
 import { RepairRows } from './repair/repair-rows.ts'
 import { SnapshotOffers } from './repair/snapshot-offers.ts'
@@ -204,7 +205,7 @@ function buildRepair(sending: ReturnType<typeof buildSending>, { replayInboundSo
     }),
     repairRequests: new RepairRequests(sending),
     initialState: new InitialState({ ...sending, snapshotSender }),
-    catchUp: new CatchUp({ ...sending, offers }),
+    catchUp: new CatchUp({ ...sending, offers, lostHistory: new LostHistory(sending) }),
     ranges: new RangeRequests({ ...sending, offers }),
   }
 }

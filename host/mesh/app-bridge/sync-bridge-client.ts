@@ -167,7 +167,7 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
   /** The next page of the app's own operations after the frontier. */
   async operations(
     frontier: Frontier = {},
-    { cursor = null }: { cursor?: string | null } = {},
+    { cursor = null, mayRenumber = true }: { cursor?: string | null; mayRenumber?: boolean } = {},
   ): Promise<protocol.OperationPage> {
     const encoded = Buffer.from(JSON.stringify(frontier)).toString('base64url')
     check(encoded.length <= MAX_FRONTIER_HEADER_LENGTH, 'Sync operation frontier is oversized')
@@ -178,6 +178,7 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
       'x-quorlin-sync-operations': 'export',
       'x-quorlin-sync-frontier': encoded,
       ...(cursor && { 'x-quorlin-sync-replay-cursor': cursor }),
+      ...(!mayRenumber && { 'x-quorlin-sync-renumber': 'never' }),
     })
     const page = await this.#bytes('applyUrl', request, { label: 'Sync operation export' })
     return protocol.parseOperationPage(page.toString())

@@ -199,6 +199,8 @@ export type OperationPage = {
   localFrontier: number
   dataGeneration: number
   origin: string
+  /** The peer held later edits of this device, whose own have new numbers since. */
+  renumbered?: true
   from?: number | null
   to?: number | null
 }
@@ -236,6 +238,7 @@ export function parseOperationPage(body: string): OperationPage {
     localFrontier: page.localFrontier,
     dataGeneration: page.dataGeneration,
     origin: page.origin,
+    ...(page.renumbered === true && { renumbered: true }),
     ...optional(page, 'from', boundary),
     ...optional(page, 'to', boundary),
   }

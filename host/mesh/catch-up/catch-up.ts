@@ -6,6 +6,7 @@ import type { MeshContext } from '../mesh-context.ts'
 import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
 import { validateOperationBatch } from '../outbox/operation-batch.ts'
 import type { MeshPeers } from '../peers/mesh-peers.ts'
+import type { LostHistory } from '../repair/lost-history.ts'
 import type { SnapshotOffers } from '../repair/snapshot-offers.ts'
 import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
 import type { PeerFrontiers } from './peer-frontiers.ts'
@@ -28,6 +29,7 @@ type Dependencies = MeshContext & {
   refusedPages: RefusedPages
   outbox: MeshOutbox
   offers: SnapshotOffers
+  lostHistory: LostHistory
 }
 
 const skipped = (reason?: string): CatchUpResult => ({ skipped: true, ...(reason && { reason }) })
@@ -37,6 +39,8 @@ export class CatchUp {
   readonly #deps: Dependencies
   /** The peers with a catch-up in flight, and whether another was asked for meanwhile. */
   readonly #running = new Map<string, boolean>()
+  /** Where the app's history began when it was last read. */
+  #retainedFloor = 0
 
   constructor(deps: Dependencies) {
     this.#deps = deps
@@ -81,6 +85,8 @@ export class CatchUp {
     const preparation = replay.prepare(peerId, authenticatedSeq)
     if (!preparation.ready) return skipped(preparation.reason)
     if (
+      // A peer can't take the operations that wait for it while it lacks some that are gone.
+      authenticatedSeq >= this.#retainedFloor &&
       !replay.get(peerId) &&
       (queueUsage(db, 'pending', peerId).rows > 0 || outboxHolds(db, peerId, 'operations'))
     ) {
@@ -97,9 +103,12 @@ export class CatchUp {
 
   /** Null when a change of generation has begun meanwhile. */
   async #readPage(peerId: string, cursor: string | null): Promise<OperationPage | null> {
-    const { appBridge, frontiers, incarnations, life, currentGeneration } = this.#deps
+    const { appBridge, frontiers, incarnations, lostHistory, life, currentGeneration } = this.#deps
     const asked = frontiers.confirmed(peerId)
-    const page = await appBridge.operations(frontiers.stored(peerId), { cursor })
+    const mayRenumber = lostHistory.heeds(peerId)
+    const page = await appBridge.operations(frontiers.stored(peerId), { cursor, mayRenumber })
+    this.#retainedFloor = page.retainedFloor
+    if (page.renumbered) lostHistory.noteRenumbered(peerId)
     if (life.quiesced) return null
     if (page.dataGeneration !== currentGeneration() || page.origin !== incarnations.localOrigin()) {
       throw new Error('App bridge returned an invalid replay page')

@@ -237,3 +237,26 @@ test('a member’s snapshot comes in only with a confirmation, and can’t use u
   group.endApproval(joiner)
   await group.passesUntil('the owner’s data', () => !joiner.joining)
 })
+
+test('a member that claims later edits of a device costs the others one repair, however often it does so', async () => {
+  await using group = await MeshGroup.start(3)
+  const [a, hostile, c] = group.abc
+  a.write(3)
+  await group.settle()
+  await a.mesh.compactOutbound()
+  group.network.isolated.add(hostile.id)
+  let offers = 0
+  c.mesh.on('repair-required', () => offers++)
+  for (const seq of [1e6, 2e6, 3e6]) {
+    const presence = { syncProtocol: 4, online: true, dataGeneration: 1, frontier: { [a.id]: seq } }
+    await a.mesh.receiveEnvelope(hostile.seal('presence', presence))
+    await a.mesh.catchUpPeer(hostile.id)
+    a.write(1)
+    const settled = async () => {
+      if (repairState(c) === 'reset-required') await c.mesh.confirmRepair(a.id, CONFIRMED)
+      return c.records().length === a.records().length
+    }
+    await group.passesUntil('the edit', settled)
+  }
+  assert.equal(offers, 1)
+})

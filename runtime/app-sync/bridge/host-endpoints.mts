@@ -153,9 +153,12 @@ function exportOperations({ replica }: HostServices, { headers }: Request): stri
   }
   const known = frontierHeader(headers['x-quorlin-sync-frontier'])[origin] ?? 0
   const after = Math.max(known, Number(cursor?.slice(scope.length) ?? 0))
-  replica.seeOwnSequence(after)
+  const renumbered = headers['x-quorlin-sync-renumber'] !== 'never' && replica.seeOwnSequence(after)
   const { history } = replica.memory
-  const page = { retainedFloor: history.floor, localFrontier: history.seq, dataGeneration, origin }
+  const page = {
+    ...{ retainedFloor: history.floor, localFrontier: history.seq, dataGeneration, origin },
+    ...(renumbered && { renumbered }),
+  }
   if (after < history.floor) {
     return JSON.stringify({
       outcome: 'reset-required',

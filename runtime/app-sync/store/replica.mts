@@ -281,11 +281,11 @@ export class Replica {
    * Another device holds this replica's operations up to `seq`. When those can't be the present ones, the disk
    * was set back, and the device would take new writes for repeats: the history moves above the number.
    */
-  seeOwnSequence(seq: number): void {
-    if (!this.#isFromLostHistory(seq, this.memory)) return
+  seeOwnSequence(seq: number): boolean {
+    if (!this.#isFromLostHistory(seq, this.memory)) return false
     assertPlausible(seq)
-    this.change((memory) => {
-      if (!this.#isFromLostHistory(seq, memory)) return
+    return this.change((memory) => {
+      if (!this.#isFromLostHistory(seq, memory)) return false
       const { author, history, waiting } = memory
       // Writes since the set-back may be among the dropped ones. A gap makes the peers ask for a snapshot.
       const gap = history.floor > 0 && !waiting ? NUMBERS_SKIPPED : 0
@@ -293,6 +293,7 @@ export class Replica {
       this.remember(memory)
       const origin = author.replicaIncarnationId
       this.#moved = { origin, after: history.floor, to: history.seq, pageEnds: new Set() }
+      return true
     })
   }
 
