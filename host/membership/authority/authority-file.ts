@@ -22,6 +22,7 @@ const transitionMetadata = z.looseObject({
   newEpoch: z.number(),
   priorEpoch: z.number().optional(),
   removedDeviceId: z.string().optional(),
+  revokedDeviceIds: z.array(z.string()).optional(),
   createdAt: z.string().optional(),
   adoptedAt: z.string().optional(),
   currentEpochBootstrap: z.boolean().optional(),

@@ -89,9 +89,11 @@ export function createMembershipTransition({
   assertIdentifier(removedDeviceId, 'Removed device ID')
   if (removedDeviceId === ownerDeviceId) throw new Error('The workspace owner cannot remove itself')
   const devices = activeMemberMetadata(activeDevices)
-  if (!devices.has(ownerDeviceId) || !devices.delete(removedDeviceId)) {
+  const isKnown = [devices, authority.members, authority.revoked].some((known) => known.has(removedDeviceId))
+  if (!devices.has(ownerDeviceId) || !isKnown) {
     throw new Error('Membership transition requires current Connect member metadata')
   }
+  for (const deviceId of [removedDeviceId, ...authority.revoked]) devices.delete(deviceId)
   if (devices.size > MAX_MEMBERS) throw new Error('Membership transition active roster is invalid')
 
   const { workspaceId, epoch: priorEpoch } = authority.workspace
@@ -210,7 +212,10 @@ export function applyMembershipTransition({
     members,
     revokedDeviceIds,
     localDeviceId: identity.deviceId,
-    lastMembershipTransition: { transitionId, digest, priorEpoch, newEpoch, removedDeviceId, createdAt },
+    lastMembershipTransition: {
+      ...{ transitionId, digest, priorEpoch, newEpoch, removedDeviceId, createdAt },
+      revokedDeviceIds: [...revokedDeviceIds],
+    },
     controlCheckedAt: new Date(now()).toISOString(),
     now: now(),
   })

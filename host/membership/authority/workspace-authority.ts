@@ -71,7 +71,9 @@ export class WorkspaceMeshAuthority implements AuthorityState {
       now: this.#now(),
       minimumRevision: Math.max(this.authorityRevision, storedRevision),
     })
-    this.#exclude(snapshot.revokedDeviceIds)
+    // Connect could invent devices, of which a key change has room for 256.
+    const ownDeviceId = this.certificate.deviceId
+    this.#exclude(snapshot.revokedDeviceIds.filter((id) => id === ownDeviceId || this.members.has(id)))
     this.authorityRevision = snapshot.authorityRevision
     this.persist()
     return snapshot

@@ -115,8 +115,9 @@ export class MeshCrypto {
       minimumRevision: this.authorityRevision,
     })
     this.authorityRevision = authorityRevision
-    for (const deviceId of revokedDeviceIds) this.revoke(deviceId)
-    return revokedDeviceIds
+    const blocked = revokedDeviceIds.filter((deviceId) => this.members.has(deviceId))
+    for (const deviceId of blocked) this.revoke(deviceId)
+    return blocked
   }
 
   addMember(value: unknown): MembershipCertificate {

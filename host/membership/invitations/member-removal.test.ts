@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
+import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
 import type { Fault } from '../../../tests/stand-ins/connect/connect-service.ts'
 import { listTransitionJobPaths, readMembershipTransitionJob } from '../authority/transition-jobs.ts'
 import { transitionJobsFolder } from '../connect/control-refresh.ts'
@@ -166,6 +167,51 @@ test('the new key is not sealed to a device or a key that only Connect vouches f
     devices.service.misbehave('GET /v1/members', { lie }, { times: 1 })
     await assert.rejects(remove(devices, devices.member(1)), { userMessage: /has not approved/ })
   }
+  assert.deepEqual(jobStates(devices), [])
+})
+
+test('a device that only Connect has blocked is shown as that, and removed by a new key', async () => {
+  await using devices = await SharingDevices.start({ members: 2 })
+  const { owner, service } = devices
+  const [kept, blocked] = [devices.member(0), devices.member(1)]
+  const mesh = owner.connect.meshAdapter(owner.workspace)
+  const invented = 'f'.repeat(64)
+  const revoke = ({ revocations: { signature, ...body } }: { revocations: Record<string, unknown> }) => ({
+    revocations: signRecord(service.store.signer, {
+      ...body,
+      revokedDeviceIds: [blocked.deviceId, invented],
+    }),
+  })
+  service.misbehave('POST /v1/endpoints', { lie: revoke }, { times: 1 })
+  await mesh.heartbeat({ transport: 'iroh' })
+  const { members } = await owner.connect.status(owner.workspace)
+  assert.deepEqual(
+    members.map(({ deviceId, state }) => [deviceId, state]),
+    [
+      [owner.deviceId, undefined],
+      [kept.deviceId, undefined],
+      [blocked.deviceId, 'blocked by Connect'],
+    ],
+  )
+
+  const refusal = service.misbehave(COMMIT, { status: 409, code: 'ROSTER_CHANGED', text: 'Not so.' })
+  await assert.rejects(remove(devices, blocked), { userMessage: 'Not so.' })
+  refusal.end()
+  assert.equal((await remove(devices, blocked)).keyEpoch, 2)
+  assert.equal((await remove(devices, blocked)).keyEpoch, 2)
+  assert.deepEqual([...owner.authority().revoked], [blocked.deviceId])
+  assert.equal((await openApp(kept)).authority.workspace.epoch, 2)
+})
+
+test('a removal that would shut out a member which Connect leaves out is refused, with its name', async () => {
+  await using devices = await SharingDevices.start({ members: 2 })
+  const [left, removed] = [devices.member(0), devices.member(1)]
+  const { registry, workspace } = devices.owner
+  registry.nameDevice(workspace.localWorkspaceId, left.deviceId, 'Anna’s laptop')
+  const lie = (members: { deviceId: string }[]) =>
+    members.filter(({ deviceId }) => deviceId !== left.deviceId)
+  devices.service.misbehave('GET /v1/members', { lie })
+  await assert.rejects(remove(devices, removed), { userMessage: /doesn’t list “Anna’s laptop”/ })
   assert.deepEqual(jobStates(devices), [])
 })
 

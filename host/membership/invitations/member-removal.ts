@@ -1,5 +1,6 @@
 import { errorCode, errorMessage, userError } from '../../core/coded-error.ts'
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
+import { devicesOnlyBlocked } from '../authority/blocked-devices.ts'
 import { createMembershipTransition } from '../authority/epoch-transition.ts'
 import {
   transitionJobPath,
@@ -17,6 +18,7 @@ import { ControlRefresh, transitionJobsFolder } from '../connect/control-refresh
 import type { WorkspaceControl } from '../connect/workspace-control.ts'
 import { isOwnKey } from './device-keys.ts'
 import { asOwner } from './owner-operation.ts'
+import { shortName } from './sharing-status.ts'
 
 export interface RemovalResult {
   revoked: true
@@ -44,7 +46,9 @@ export function removeMember(
     new Error('Only the workspace owner can remove members'),
     async (prepared) => {
       // An earlier attempt that failed half-way may have been finished since.
-      const isRemoved = prepared.revoked.has(removedDeviceId)
+      const isRemoved =
+        prepared.revoked.has(removedDeviceId) &&
+        !devicesOnlyBlocked(prepared, transitionJobsFolder(entry)).includes(removedDeviceId)
       const authority = isRemoved ? prepared : await changeKey(workspaces, entry, prepared, removedDeviceId)
       const control = parseMembershipControl(await workspaces.client.membershipControl(entry))
       return {
@@ -70,7 +74,7 @@ async function changeKey(
     throw new Error('Another membership transition has not finished local activation')
   }
   const activeDevices = parseConnectMembers(await workspaces.client.listMembers(entry))
-  const { workspace, transition } = planRemoval(workspaces, prepared, activeDevices, removedDeviceId)
+  const { workspace, transition } = planRemoval(workspaces, entry, prepared, activeDevices, removedDeviceId)
   const { transitionId } = transition
   writeMembershipTransitionJob(transitionJobPath(folder, transitionId), {
     state: 'prepared',
@@ -88,16 +92,26 @@ async function changeKey(
 
 function planRemoval(
   { identity: ownerIdentity, now }: WorkspaceControl,
+  { deviceNames }: WorkspaceEntry,
   authority: WorkspaceMeshAuthority,
   activeDevices: ConnectMember[],
   removedDeviceId: string,
 ) {
+  const { members, revoked } = authority
+  const staysOut = ({ deviceId }: { deviceId: string }) =>
+    deviceId === removedDeviceId || revoked.has(deviceId)
   try {
-    // The new key is sealed to these keys: Connect's word alone must not put a device on the list.
-    if (
-      !activeDevices.every((device) => device.deviceId === removedDeviceId || isCertified(authority, device))
-    ) {
+    // The new key is sealed to these keys: Connect's word alone must not put a device on the list, or off it.
+    if (!activeDevices.every((device) => staysOut(device) || isCertified(authority, device))) {
       throw new Error('Connect lists a member that this device has not approved')
+    }
+    const listed = new Set([removedDeviceId, ...activeDevices.map(({ deviceId }) => deviceId)])
+    const missing = [...members.keys()].find((deviceId) => !listed.has(deviceId))
+    if (missing) {
+      const name = deviceNames[missing] ?? shortName(missing)
+      throw new Error(
+        `Quorlin Connect doesn’t list “${name}” as a member of this app. The new key would shut that device out too, so nothing was changed.`,
+      )
     }
     return createMembershipTransition({ authority, ownerIdentity, activeDevices, removedDeviceId, now })
   } catch (error) {

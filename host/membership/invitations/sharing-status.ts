@@ -3,6 +3,7 @@ import { environmentFaultOf, explainFailure } from '../../core/environment-fault
 import type { WorkspaceAccessState } from '../../core/records/app-records.ts'
 import type { SharingMember, SharingStatus } from '../../core/records/sharing-records.ts'
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
+import { devicesOnlyBlocked } from '../authority/blocked-devices.ts'
 import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts'
 import {
   type ConnectMember,
@@ -12,16 +13,16 @@ import {
   parsePendingJoins,
   unacknowledged,
 } from '../connect/connect-records.ts'
+import { transitionJobsFolder } from '../connect/control-refresh.ts'
 import { type ConnectServiceStatus, OFFLINE_STATE } from '../connect/service-status.ts'
 import { storedRestriction, workspaceAccessState } from '../connect/workspace-access.ts'
 import type { WorkspaceControl } from '../connect/workspace-control.ts'
 
-const shortName = (deviceId: string) => `Device ${deviceId.slice(0, 8)}`
+type MemberEntry = Pick<SharingMember, 'deviceId' | 'role' | 'online' | 'state'>
 
-export function sharingMemberView(
-  entry: Pick<SharingMember, 'deviceId' | 'role' | 'online'>,
-  ownDeviceId: string,
-): SharingMember {
+export const shortName = (deviceId: string) => `Device ${deviceId.slice(0, 8)}`
+
+export function sharingMemberView(entry: MemberEntry, ownDeviceId: string): SharingMember {
   return {
     key: entry.deviceId,
     name: entry.deviceId === ownDeviceId ? 'This device' : shortName(entry.deviceId),
@@ -44,7 +45,12 @@ export async function readSharingStatus(
       client.listMembers(entry).then(parseConnectMembers),
       authority.certificate.role === 'owner' ? client.pendingJoins(entry).then(parsePendingJoins) : [],
     ])
-    return onlineView(authority, control, members, pending)
+    const blocked = new Set(
+      authority.certificate.role === 'owner'
+        ? devicesOnlyBlocked(authority, transitionJobsFolder(entry))
+        : [],
+    )
+    return onlineView(authority, control, withBlocked(members, blocked), pending)
   } catch (error) {
     const access = workspaces.accessAfter(entry, error)
     const authority = workspaces.localAuthority(entry)
@@ -95,10 +101,17 @@ function offlineView(authority: WorkspaceMeshAuthority, { error }: ConnectServic
   }
 }
 
+/** The owner can only remove what is in the list, and Connect may have dropped the devices that it blocks. */
+function withBlocked(listed: ConnectMember[], blocked: ReadonlySet<string>): MemberEntry[] {
+  const others = listed.filter(({ deviceId }) => !blocked.has(deviceId))
+  const state = 'blocked by Connect'
+  return [...others, ...Array.from(blocked, (deviceId) => ({ deviceId, role: 'member' as const, state }))]
+}
+
 function onlineView(
   authority: WorkspaceMeshAuthority,
   control: MembershipControl,
-  members: ConnectMember[],
+  members: MemberEntry[],
   pending: PendingJoin[],
 ): SharingStatus {
   const { keyEpoch, transitionId, revokedDeviceIds } = control
