@@ -65,6 +65,8 @@ interface Later {
   /** Sends a peer what was held back from it. */
   resume(peerId: string): void
   welcome(peerId: string): void
+  /** Begins the peer's catch-up anew. */
+  catchUpAgain(peerId: string): void
   replayInboundSoon(): void
   /** Runs a pass that begins after this call. */
   refresh(): Promise<void>
@@ -88,6 +90,10 @@ export function buildMeshParts(db: MeshStore, options: MeshServiceOptions, servi
         later.resume(peerId)
         return parts.files?.reconcile().catch(context.report.noteError)
       }),
+    catchUpAgain: (peerId) => {
+      parts.replay.clear(peerId)
+      later.resume(peerId)
+    },
     replayInboundSoon: () => {
       parts.inbound.wake()
       context.defer(() => replays.run())
@@ -139,7 +145,12 @@ function buildRecords(context: MeshContext, options: MeshServiceOptions, later: 
   const { db, identity, now } = context
   const peers = new MeshPeers({ ...context, onCompatible: later.resume, onRepairRequired: later.resume })
   const incarnations = new ReplicaIncarnationStore({ ...context, localDeviceId: identity.deviceId })
-  const frontiers = new PeerFrontiers({ ...context, peers, incarnations })
+  const frontiers = new PeerFrontiers({
+    ...context,
+    peers,
+    incarnations,
+    onWentBack: later.catchUpAgain,
+  })
   return {
     ...{ ...context, peers, incarnations, frontiers },
     rows: new InboundRows(context),

@@ -59,6 +59,7 @@ export class RefreshPass {
       () => pins.releaseAll(),
       () => files?.reconcile().catch(report.noteError),
       () => this.#requestMissingRanges().catch(report.noteError),
+      () => this.#greetAbsent().catch(report.noteError),
     ]
     authority.refreshAuthority()
     try {
@@ -107,6 +108,12 @@ export class RefreshPass {
       }
     })
     await Promise.all(greetings)
+  }
+
+  async #greetAbsent(): Promise<void> {
+    for (const { deviceId, online } of this.#parts.peers.members.values()) {
+      if (!online) await this.#parts.presence.leaveGreeting(deviceId)
+    }
   }
 
   async #catchUpAll(failures: unknown[]): Promise<void> {

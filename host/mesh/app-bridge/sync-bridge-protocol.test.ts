@@ -51,6 +51,7 @@ test('a status that says little reads as a store without history', () => {
     receiptState: { frontier: {}, sparse: {}, missingRanges: {} },
     retainedFloor: {},
     bootstrapInitialized: false,
+    waiting: false,
   })
   assert.equal(parseSyncStatus({ dataGeneration: '3' }).dataGeneration, 3)
   assert.equal(parseSyncStatus({ dataGeneration: 0 }).dataGeneration, 1)

@@ -168,6 +168,8 @@ export type SyncStatus = {
   receiptState: ReceiptState
   retainedFloor: Frontier
   bootstrapInitialized: boolean
+  /** The app's first data, in its present generation, is still to come. */
+  waiting: boolean
 }
 
 export function parseSyncStatus(value: unknown): SyncStatus {
@@ -183,6 +185,7 @@ export function parseSyncStatus(value: unknown): SyncStatus {
         : parseReceiptState(status.receiptState),
     retainedFloor: parseSyncFrontier(status.retainedFloor ?? {}),
     bootstrapInitialized: Boolean(status.bootstrapInitialized),
+    waiting: status.waiting === true,
   }
 }
 

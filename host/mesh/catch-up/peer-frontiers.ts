@@ -1,12 +1,22 @@
-import { isSafeInteger, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
+import { fields, isSafeInteger, SHA256, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import { CoalescedRun } from '../../core/async/coalesced-run.ts'
+import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { type CompactionResult, parseSyncFrontier } from '../app-bridge/sync-bridge-protocol.ts'
 import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
 import type { MeshContext } from '../mesh-context.ts'
+import type { Payload } from '../mesh-options.ts'
 import type { MeshPeers } from '../peers/mesh-peers.ts'
 
-type Dependencies = MeshContext & { peers: MeshPeers; incarnations: ReplicaIncarnationStore }
+type Dependencies = MeshContext & {
+  peers: MeshPeers
+  incarnations: ReplicaIncarnationStore
+  /** The peer lacks again what it has confirmed once. */
+  onWentBack(peerId: string): void
+}
+
+/** Longer than a greeting lives: later messages that arrive before it were sent in the same run. */
+const OVERTAKING_MS = 120_000
 
 function checkedFrontier(value: unknown): Frontier {
   let frontier: Frontier
@@ -21,10 +31,16 @@ function checkedFrontier(value: unknown): Frontier {
   return frontier
 }
 
-/** How far each peer has said that it is, and so how much of this device's history the app may forget. */
+/**
+ * How far each peer has said that it is, and so how much of this device's history the app may forget.
+ *
+ * A device's data only ever grows while it runs, so its messages raise what is known here. The first greeting of a run
+ * replaces it: between two runs, the device may have been put back to a backup.
+ */
 export class PeerFrontiers {
   readonly #deps: Dependencies
   readonly #compactions = new CoalescedRun(() => this.#compact())
+  readonly #lastRaised = new Map<string, { sentAt: number; frontier: Frontier }>()
   #localFrontierMark: { origin: string; seq: number } | null = null
 
   constructor(deps: Dependencies) {
@@ -50,10 +66,63 @@ export class PeerFrontiers {
     return this.stored(peerId)[this.#deps.incarnations.localOrigin()] ?? 0
   }
 
-  /** Messages overtake each other, so a frontier only ever rises. Returns all that is known of the peer. */
-  saveFrontier(peerId: string, value: unknown): Frontier {
+  /** Takes what a device says of itself, in `presence` or in a message of the mailbox. */
+  greet({ senderDeviceId: peerId, createdAt }: MeshEnvelope, { frontier, capabilities }: Payload): void {
+    const { db, currentGeneration, onWentBack } = this.#deps
+    const { run } = fields(fields(capabilities).direct)
+    if (typeof run !== 'string') return void this.saveFrontier(peerId, frontier, createdAt)
+    const reported = checkedFrontier(frontier)
+    const sentAt = timestampMs(createdAt)
+    const greeted = this.#greeted(peerId)
+    if (greeted.run === run) {
+      // Its clock may have been set back, and its later messages must count.
+      if (sentAt < greeted.sentAt) this.#setGreeted(peerId, run, sentAt)
+      this.#raise(peerId, reported)
+      return
+    }
+    const before = this.stored(peerId)
+    const last = this.#lastRaised.get(peerId)
+    const overtook = last && last.sentAt >= sentAt && last.sentAt < sentAt + OVERTAKING_MS
+    db.unsynced(() => {
+      db.run('DELETE FROM mesh_frontiers WHERE device_id = ?', peerId)
+      db.run(
+        'DELETE FROM mesh_checkpoints WHERE member_id = ? AND generation = ?',
+        peerId,
+        currentGeneration(),
+      )
+      this.#setGreeted(peerId, run, sentAt)
+      this.#raise(peerId, reported)
+      if (overtook) this.#raise(peerId, last.frontier)
+    })
+    const now = this.stored(peerId)
+    if (Object.entries(before).some(([origin, seq]) => (now[origin] ?? 0) < seq)) onWentBack(peerId)
+  }
+
+  /**
+   * Messages overtake each other, so a frontier only rises. One from before the peer's present run may have waited in
+   * the mailbox, and says nothing. Returns all that is known of the peer.
+   */
+  saveFrontier(peerId: string, value: unknown, createdAt: string): Frontier {
+    const frontier = checkedFrontier(value)
+    const sentAt = timestampMs(createdAt)
+    if (sentAt < this.#greeted(peerId).sentAt) return this.stored(peerId)
+    if (sentAt >= (this.#lastRaised.get(peerId)?.sentAt ?? 0))
+      this.#lastRaised.set(peerId, { sentAt, frontier })
+    return this.#raise(peerId, frontier)
+  }
+
+  #greeted(peerId: string): { run: unknown; sentAt: number } {
+    const { run, sentAt } = fields(JSON.parse(this.#deps.db.meta(`greeting:${peerId}`) ?? '{}'))
+    return { run, sentAt: Number(sentAt ?? 0) }
+  }
+
+  #setGreeted(peerId: string, run: string, sentAt: number): void {
+    const { db } = this.#deps
+    db.unsynced(() => db.setMeta(`greeting:${peerId}`, JSON.stringify({ run, sentAt })))
+  }
+
+  #raise(peerId: string, reported: Frontier): Frontier {
     const { db, currentGeneration, timestamp } = this.#deps
-    const reported = checkedFrontier(value)
     const merged = this.stored(peerId)
     const [generation, now] = [currentGeneration(), timestamp()]
     db.unsynced(() => {

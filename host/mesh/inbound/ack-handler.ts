@@ -57,17 +57,21 @@ export class AckHandler {
     if (payload.dataGeneration && payload.dataGeneration !== currentGeneration()) return setAside('stale-ack')
     const { id, refusal } = checkDisposition(payload)
     const row = outboxRow(db, id, senderId)
-    if (refusal === null) await this.#accepted(senderId, row, payload.frontier)
+    if (refusal === null) await this.#accepted(envelope, row, payload.frontier)
     else await this.#refused(senderId, id, row, refusal)
   }
 
-  async #accepted(peerId: string, row: OutboxRow | undefined, frontier: unknown): Promise<void> {
+  async #accepted(
+    { senderDeviceId: peerId, createdAt }: MeshEnvelope,
+    row: OutboxRow | undefined,
+    frontier: unknown,
+  ): Promise<void> {
     const { db, snapshotSender, frontiers, replay, catchUp, report, defer } = this.#deps
     // A manifest stays in the outbox until its chunks are queued: after a restart, its next acknowledgement goes on.
     if (row?.type === 'sync-control') await snapshotSender.releaseSnapshotChunks(row)
     if (row) db.unsynced(() => deleteOutboxRow(db, row.id, peerId))
     if (frontier) {
-      const known = frontiers.saveFrontier(peerId, frontier)
+      const known = frontiers.saveFrontier(peerId, frontier, createdAt)
       if (replay.acknowledge(peerId, known).schedule) defer(() => catchUp.catchUpPeer(peerId))
       await frontiers.compactOutbound()
     }

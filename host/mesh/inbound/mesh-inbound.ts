@@ -73,9 +73,7 @@ export class MeshInbound {
     const { payload, prior } = admitted
     if (envelope.type === 'mailbox') return
     if (envelope.type === 'presence' || envelope.type === 'ack') {
-      await (envelope.type === 'ack'
-        ? acks.receive(envelope, payload)
-        : presence.receive(envelope.senderDeviceId, payload))
+      await (envelope.type === 'ack' ? acks.receive(envelope, payload) : presence.receive(envelope, payload))
       return { outcome: 'committed' }
     }
     if (prior && prior.state !== 'received') return this.#answerAgain(envelope, payload, prior)

@@ -70,7 +70,9 @@ export class OperationsHandler {
       ranges.requestMissingRanges(from, answer.receiptState)
     }
     const frontier = answer?.frontier ?? (await appBridge.frontier())
-    frontiers.saveFrontier(from, payload.frontier ?? {})
+    const isGreeting = batch.operations.length === 0 && !batch.snapshot
+    if (isGreeting) frontiers.greet(envelope, payload)
+    else frontiers.saveFrontier(from, payload.frontier ?? {}, envelope.createdAt)
     const event = {
       from,
       count: batch.operations.length,

@@ -1,29 +1,38 @@
 import { randomUUID } from 'node:crypto'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
+import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { peerSyncProtocol, syncCapability } from '../app-bridge/sync-capability.ts'
 import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import type { Payload } from '../mesh-options.ts'
+import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
 import type { SyncTransport } from '../transport/sync-transport.ts'
 import type { MeshPeers } from './mesh-peers.ts'
 import { meshMessage, type PeerLinks } from './peer-links.ts'
 
 const PRESENCE_LIFETIME_MS = 60_000
+/** Apps restart often, and each greeting waits in the mailbox for days. */
+const LEAVE_AGAIN_MS = { inNewRun: 3_600_000, inSameRun: 86_400_000 }
 
 type Dependencies = MeshContext & {
   transport: SyncTransport
   peers: MeshPeers
   links: PeerLinks
   frontiers: PeerFrontiers
+  shapes: ShapeActivationStore
   /** A peer that was out of reach can be sent to again. */
   onArrived(deviceId: string): void
 }
 
-/** Tells peers where this device is, what it speaks and how far its data is. Presence is never queued. */
+/**
+ * Tells peers where this device is, what it speaks and how far its data is. What they then send follows from that
+ * alone, so it is said again at each start and in each pass, and never queued.
+ */
 export class Presence {
   readonly #deps: Dependencies
   readonly #run = randomUUID()
+  readonly #left = new Set<string>()
 
   constructor(deps: Dependencies) {
     this.#deps = deps
@@ -36,21 +45,43 @@ export class Presence {
   }
 
   async sendCapability(deviceId: string): Promise<void> {
-    const { peers, transport, appBridge, appReady, currentGeneration } = this.#deps
+    const { peers, transport } = this.#deps
     if (!peers.members.has(deviceId)) return
-    const dataGeneration = currentGeneration()
     // The capability is worth sending without a frontier too.
-    const frontier = appReady() ? await appBridge.frontier().catch(() => null) : null
+    const data = await this.#data()
     const iroh = transport.getLocalEndpointInfo()
     await this.#send(deviceId, {
       online: true,
       ...('endpointId' in iroh && { capabilities: { direct: { transport: { iroh }, run: this.#run } } }),
-      ...(frontier && { dataGeneration, frontier }),
+      ...data,
     })
   }
 
-  async receive(senderId: string, payload: Payload): Promise<void> {
+  /** Greets a device that is out of reach through the mailbox: the two may never be on together. */
+  async leaveGreeting(deviceId: string): Promise<void> {
+    const { db, connect, crypto, identity, peers, shapes, now } = this.#deps
+    const key = `greeting-left:${deviceId}`
+    const pause = this.#left.has(deviceId) ? LEAVE_AGAIN_MS.inSameRun : LEAVE_AGAIN_MS.inNewRun
+    if (!connect?.mailboxDelivery() || Math.abs(now() - Number(db.meta(key) ?? 0)) < pause) return
+    if (!peers.compatible(deviceId) || !shapes.activeForPeer(deviceId)) return
+    const data = await this.#data()
+    if (!data) return
+    const payload = {
+      ...data,
+      syncProtocol: SYNC_PROTOCOL_VERSION,
+      requiredShape: shapes.currentScope() ?? undefined,
+      operations: [],
+      capabilities: { direct: { run: this.#run } },
+    }
+    const envelope = crypto.seal({ type: 'operations', payload, senderIdentity: identity })
+    await connect.uploadMailbox({ recipientDeviceId: deviceId, envelope, idempotencyKey: envelope.id })
+    this.#left.add(deviceId)
+    db.unsynced(() => db.setMeta(key, String(now())))
+  }
+
+  async receive(envelope: MeshEnvelope, payload: Payload): Promise<void> {
     const { peers, links, frontiers, currentGeneration, emit, onArrived } = this.#deps
+    const { senderDeviceId: senderId } = envelope
     const wasCompatible = peers.compatible(senderId)
     const protocol = peerSyncProtocol(payload)
     const compatible = peers.recordCapability(senderId, protocol, 'signed-mesh')
@@ -59,7 +90,7 @@ export class Presence {
       payload.dataGeneration === currentGeneration() &&
       payload.frontier
     ) {
-      frontiers.saveFrontier(senderId, payload.frontier)
+      frontiers.greet(envelope, payload)
     }
     emit('presence', { ...payload, deviceId: senderId })
     const { transport, run } = fields(fields(payload.capabilities).direct)
@@ -72,6 +103,14 @@ export class Presence {
       return
     }
     if (arrived) onArrived(senderId)
+  }
+
+  /** Null while the app can't tell. */
+  async #data() {
+    const { appBridge, appReady, currentGeneration } = this.#deps
+    const dataGeneration = currentGeneration()
+    const frontier = appReady() ? await appBridge.frontier().catch(() => null) : null
+    return frontier && { dataGeneration, frontier }
   }
 
   async #send(deviceId: string, presence: Payload): Promise<void> {

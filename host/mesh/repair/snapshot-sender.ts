@@ -71,11 +71,11 @@ export class SnapshotSender {
     )
   }
 
-  async onComplete(peerId: string, { snapshotId, frontier }: Payload): Promise<void> {
+  async onComplete(peerId: string, { snapshotId, frontier }: Payload, createdAt: string): Promise<void> {
     const { snapshotTransfers, frontiers, pins, faults } = this.#deps
     const transfer = snapshotTransfers.get(peerId, snapshotId)
     if (transfer?.state === 'sending') {
-      if (frontier) frontiers.saveFrontier(peerId, frontier)
+      if (frontier) frontiers.saveFrontier(peerId, frontier, createdAt)
       this.completeSnapshotTransfer(transfer)
       await faults.afterSnapshotCompletion?.()
     } else if (transfer?.state !== 'completed') {

@@ -33,7 +33,7 @@ export type SyncControlKind =
   | 'snapshot-chunk'
   | 'snapshot-complete'
 
-type Handler = (deps: Dependencies, senderId: string, payload: Payload) => unknown
+type Handler = (deps: Dependencies, senderId: string, payload: Payload, createdAt: string) => unknown
 
 const HANDLERS: Record<SyncControlKind, Handler> = {
   'generation-activated': ({ identities }, from, payload) => identities.onGenerationActivated(from, payload),
@@ -44,7 +44,8 @@ const HANDLERS: Record<SyncControlKind, Handler> = {
   'snapshot-request': ({ snapshotSender }, from, payload) => snapshotSender.onRequest(from, payload),
   'snapshot-manifest': ({ snapshotReceiver }, from, payload) => snapshotReceiver.onManifest(from, payload),
   'snapshot-chunk': ({ snapshotReceiver }, from, payload) => snapshotReceiver.onChunk(from, payload),
-  'snapshot-complete': ({ snapshotSender }, from, payload) => snapshotSender.onComplete(from, payload),
+  'snapshot-complete': ({ snapshotSender }, from, payload, createdAt) =>
+    snapshotSender.onComplete(from, payload, createdAt),
 }
 
 const invalidControl = (message: string) => meshRejected('INVALID_SYNC_CONTROL', message)
@@ -58,13 +59,16 @@ export class SyncControl {
     this.#deps = deps
   }
 
-  async handleSyncControl(payload: Payload, { senderDeviceId }: MeshEnvelope): Promise<HandlerVerdict> {
+  async handleSyncControl(
+    payload: Payload,
+    { senderDeviceId, createdAt }: MeshEnvelope,
+  ): Promise<HandlerVerdict> {
     await this.#deps.shapes.prepareScope()
     const kind = this.#checkKind(senderDeviceId, payload)
     const isSnapshot = kind === 'snapshot-manifest' || kind === 'snapshot-chunk'
     try {
       if (isSnapshot) this.#checkSnapshotShape(payload.requiredShape)
-      const taken = await HANDLERS[kind](this.#deps, senderDeviceId, payload)
+      const taken = await HANDLERS[kind](this.#deps, senderDeviceId, payload, createdAt)
       return taken === false ? { outcome: 'retryable', note: 'repair-in-progress' } : { outcome: 'committed' }
     } catch (error) {
       if (!isSnapshot || !isMeshRejected(error)) throw error

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { copyFileSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, cpSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import type { SyncStore } from '../../../runtime/app-sync/store.mts'
@@ -159,6 +159,21 @@ export class MeshDevice {
     running?.bridge.stop()
     // The store tells its listeners of a write in the next turn, and must still be open then.
     await Promise.all([running?.mesh.stop(), setImmediate().then(running?.app.stop)])
+  }
+
+  /** Keeps a copy of the app's data and of the Mesh's, and returns what puts it back. The device must be off. */
+  backUp(): () => void {
+    const { root } = this.membership
+    const backup = mkdtempSync(join(root, 'backup-'))
+    const kept = [this.dbPath, join(root, 'app-data')]
+    for (const [index, path] of kept.entries()) cpSync(path, join(backup, String(index)), { recursive: true })
+    return () => {
+      for (const suffix of ['-wal', '-shm']) rmSync(`${this.dbPath}${suffix}`, { force: true })
+      for (const [index, path] of kept.entries()) {
+        rmSync(path, { recursive: true })
+        cpSync(join(backup, String(index)), path, { recursive: true })
+      }
+    }
   }
 
   /** The Mesh's files stay as they are at this instant, whatever its orderly stop would still have written. */

@@ -139,6 +139,23 @@ export class MeshGroup {
     return this.passesUntil('all devices in step', () => this.inStep)
   }
 
+  /** As `settle`, while every person agrees to each repair that is offered. */
+  settleWithRepairs(): Promise<void> {
+    return this.passesUntil('all devices in step', async () => {
+      await this.confirmRepairs()
+      return this.inStep
+    })
+  }
+
+  async confirmRepairs(): Promise<void> {
+    for (const { mesh } of this.running) {
+      for (const { peerId } of mesh.repairStates().filter(({ state }) => state === 'reset-required')) {
+        // Connect may be away, or the offer be overtaken; the person then tries again.
+        await mesh.confirmRepair(peerId, { confirmed: true, evidenceId: 'a-recovery-point' }).catch(() => {})
+      }
+    }
+  }
+
   async [Symbol.asyncDispose](): Promise<void> {
     await Promise.all(this.devices.map((device) => device.stop()))
     await this.sharing.dispose()

@@ -19,6 +19,7 @@ class History {
   readonly #files: FileReference[] = []
   readonly #connectFaults: { end(): void }[] = []
   #count = 0
+  #backup: { device: MeshDevice; putBack(): void } | null = null
 
   readonly #steps: [weight: number, step: (device: MeshDevice) => unknown][] = [
     [12, (device) => this.#create(device)],
@@ -27,11 +28,12 @@ class History {
     [1, (device) => device.store.transaction(() => Array.from({ length: 600 }, () => this.#create(device)))],
     [6, ({ id }) => this.#group.network.isolated.delete(id) || this.#group.network.isolated.add(id)],
     [6, (device) => device.kill()],
+    [2, (device) => this.#backUp(device)],
     [2, ({ id }) => this.#loseAnswers(id)],
     [3, ({ mesh }) => mesh.compactOutbound()],
     [8, () => this.#group.refresh(31_000)],
     [3, () => this.#group.refresh((20 + this.#random(40)) * DAY_MS)],
-    [3, () => this.#confirmRepairs()],
+    [3, () => this.#group.confirmRepairs()],
     [8, () => setTimeout(this.#random(40))],
   ]
 
@@ -45,12 +47,14 @@ class History {
     const fates = randomFrom(this.#random(2 ** 30))
     const unreliable = () => Array.from({ length: [0, 1, 1, 1, 1, 2][fates(6)]! }, () => fates(30))
     const removalAt = this.#random(2 * STEPS)
+    const putBackAt = this.#random(2 * STEPS)
     const generationsAt = [this.#random(2 * STEPS), this.#random(2 * STEPS)]
     const steps = this.#steps.flatMap(([weight, step]) => Array<typeof step>(weight).fill(step))
     for (let count = 0; count < STEPS; count++) {
       group.network.fate = unreliable
       const device = this.#pick(group.devices)
       if (count === removalAt) await this.#removeLast()
+      else if (count === putBackAt) await this.#putBack()
       else if (generationsAt.includes(count)) await this.#nextGeneration(device)
       else if (device.running) await this.#pick(steps)(device)
       else if (this.#random(3) === 0) await device.start({ live: this.#random(5) > 0 })
@@ -90,13 +94,19 @@ class History {
     this.#connectFaults.push(this.#group.connect.misbehave('*', 'lose-answer', { deviceId, times: 2 }))
   }
 
-  async #confirmRepairs(): Promise<void> {
-    for (const { mesh } of this.#group.running) {
-      for (const { peerId } of mesh.repairStates().filter(({ state }) => state === 'reset-required')) {
-        // Connect may be away, or the offer be overtaken; the person then tries again.
-        await mesh.confirmRepair(peerId, { confirmed: true, evidenceId: 'a-recovery-point' }).catch(() => {})
-      }
-    }
+  async #backUp(device: MeshDevice): Promise<void> {
+    await device.stop()
+    this.#backup = { device, putBack: device.backUp() }
+  }
+
+  /** What only this device had would be lost with its disk, and it can't write before it has met another. */
+  async #putBack(): Promise<void> {
+    const backup = this.#backup
+    if (!backup || !this.#group.devices.includes(backup.device)) return
+    await this.#heal()
+    await backup.device.stop()
+    backup.putBack()
+    await this.#heal()
   }
 
   /** Only its origin sends an operation, so a device goes once its writes have arrived. */
@@ -110,6 +120,7 @@ class History {
     const { network, abc } = this.#group
     const [owner] = abc
     const { fate } = network
+    this.#backup = null
     await this.#heal()
     if (sleeper !== owner) await sleeper.stop()
     network.fate = fate
@@ -131,7 +142,7 @@ class History {
     await group.refresh()
     await group.refresh()
     const done = async () => {
-      await this.#confirmRepairs()
+      await this.#group.confirmRepairs()
       // A device learns of a missing file only after the record has arrived, and is up to date in between.
       return (
         group.inStep && group.devices.every(({ store }) => this.#files.every((file) => store.files.has(file)))

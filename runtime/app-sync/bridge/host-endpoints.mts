@@ -50,7 +50,7 @@ const SELECTORS = [
 const REQUESTS: Record<string, Answer> = {
   GET: ({ replica }) => {
     const { memory } = replica
-    const { author, history, bootstrapped } = memory
+    const { author, history, bootstrapped, waiting } = memory
     const receiptState = replica.receiptState(memory)
     return {
       dataGeneration: author.dataGeneration,
@@ -59,6 +59,7 @@ const REQUESTS: Record<string, Answer> = {
       receiptState,
       retainedFloor: { [author.replicaIncarnationId]: history.floor },
       bootstrapInitialized: bootstrapped,
+      waiting,
     }
   },
   'GET x-quorlin-sync-operations export': exportOperations,

@@ -1,0 +1,51 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import type { MeshDevice } from '../testing/mesh-device.ts'
+import { DAY_MS, MeshGroup } from '../testing/mesh-group.ts'
+
+/** The device's whole disk goes back to what `meanwhile` found. */
+async function putBackAfter(device: MeshDevice, meanwhile: () => Promise<void>): Promise<void> {
+  await device.stop()
+  const putBack = device.backUp()
+  await device.start()
+  await meanwhile()
+  await device.stop()
+  putBack()
+}
+
+test('a device that was put back to a backup gets all that it lost, be it a member or the owner', async () => {
+  for (const restored of [1, 0]) {
+    await using group = await MeshGroup.start(2)
+    const device = group.devices[restored]!
+    const other = group.devices[1 - restored]!
+    await putBackAfter(device, async () => {
+      other.write(5)
+      await group.until('the edits', () => device.records().length === 5)
+      await other.stop()
+    })
+    await other.start({ live: false })
+    await device.start()
+    await group.settleWithRepairs()
+    assert.equal(device.records().length, 5)
+  }
+})
+
+test('two devices that are never on together find out through the mailbox that one was put back', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await putBackAfter(b, async () => {
+    a.write(5)
+    await group.until('the edits', () => b.records().length === 5 && group.inStep)
+    await a.stop()
+  })
+  // A greeting, an offer, a request, the manifest, its answer, and the data.
+  for (const device of [b, a, b, a, b, a]) {
+    group.connect.advance(DAY_MS)
+    await device.start()
+    await group.confirmRepairs()
+    await device.mesh.refresh()
+    await device.stop()
+  }
+  await b.start()
+  assert.equal(b.records().length, 5)
+})
