@@ -1,5 +1,13 @@
 import assert from 'node:assert/strict'
-import { existsSync, mkdtempDisposableSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempDisposableSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -70,6 +78,27 @@ test('bindings keep their first time, sorted operations and their limits', () =>
   assert.equal(store.connectionBinding('drive')?.status, 'revoked')
   assert.deepEqual(store.revokeConnection('none'), { slot: 'none', revoked: false })
   assert.deepEqual(store.removeConnectionBinding('none'), { slot: 'none', removed: false })
+})
+
+test('a change that cannot be written is none', () => {
+  using file = configFile()
+  const store = createConfigStore(file)
+  store.upsertHostFolder({ id: 'g', hostPath: '/x' })
+  store.bindConnection({ slot: 'drive', connectionId: CONNECTION, provider: 'google', operations: ['read'] })
+  const before = [store.listHostFolders(), store.getConnectionBindings()]
+  rmSync(file.configPath)
+  mkdirSync(join(file.configPath, 'in the way'), { recursive: true })
+  const settings = store.getSettings()
+  settings.zen = true
+  for (const change of [
+    () => store.revokeHostFolder('g'),
+    () => store.revokeConnection('drive'),
+    () => store.removeConnectionBinding('drive'),
+    () => store.saveSettings(settings),
+  ])
+    assert.throws(change)
+  assert.deepEqual([store.listHostFolders(), store.getConnectionBindings()], before)
+  assert.deepEqual(store.getSettings(), {})
 })
 
 test('folders are listed by label, revoked ones only when asked for', () => {

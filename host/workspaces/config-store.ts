@@ -66,6 +66,11 @@ function load({ configPath, onCorruptFile }: ConfigStoreOptions): WorkspaceConfi
   }
 }
 
+function replaceMembers(record: LooseRecord, members: LooseRecord): void {
+  for (const name of Object.keys(record)) delete record[name]
+  Object.assign(record, members)
+}
+
 /** One app's settings, folder grants and connection bindings; the file is rewritten after every change. */
 export function createConfigStore(options: ConfigStoreOptions) {
   if (!options.configPath) {
@@ -75,9 +80,23 @@ export function createConfigStore(options: ConfigStoreOptions) {
   const { grants } = config.hostFolders
   const { bindings } = config.connections
 
+  const sections: LooseRecord[] = [config.settings, grants, bindings]
+  /** The sections as they are in the file. */
+  let written = structuredClone(sections)
   let closed = false
 
+  /** When the file can't be written, what it holds stays in force: a withdrawal that failed must not show as done. */
   function write(): void {
+    try {
+      writeFile()
+    } catch (error) {
+      sections.forEach((section, index) => replaceMembers(section, structuredClone(written[index]!)))
+      throw error
+    }
+    written = structuredClone(sections)
+  }
+
+  function writeFile(): void {
     // The app may have been opened again, and its changes would be lost. Or it lies in the trash: then a write brings its
     // old folder back, which keeps it there.
     if (closed) throw new CodedError('SESSION_DISPOSED', 'These settings belong to an app that is closed')
@@ -98,10 +117,7 @@ export function createConfigStore(options: ConfigStoreOptions) {
 
     saveSettings(settings: unknown): LooseRecord {
       const given = plainObject(settings)
-      if (given !== config.settings) {
-        for (const name of Object.keys(config.settings)) delete config.settings[name]
-        Object.assign(config.settings, given)
-      }
+      if (given !== config.settings) replaceMembers(config.settings, given)
       write()
       return config.settings
     },
@@ -113,6 +129,7 @@ export function createConfigStore(options: ConfigStoreOptions) {
         if (name in stored) config.settings[name] = stored[name]
         else delete config.settings[name]
       }
+      written = structuredClone(sections)
       return config.settings
     },
 

@@ -1,10 +1,14 @@
 import assert from 'node:assert/strict'
 import { hash } from 'node:crypto'
+import { subscribe, unsubscribe } from 'node:diagnostics_channel'
+import { once } from 'node:events'
 import { cpSync, readdirSync, rmSync } from 'node:fs'
+import type { ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { after, test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
+import { until } from '../../tests/support/until.ts'
 import { insideOf } from './store.mts'
 import {
   allRecords,
@@ -22,7 +26,7 @@ import {
   status,
   wholeSnapshot,
 } from './testing/host-requests.ts'
-import { JOINING, type ServedStore, type ServeOptions, serveStore } from './testing/served-store.ts'
+import { JOINING, type ServedStore, type ServeOptions, serveStore, TOKEN } from './testing/served-store.ts'
 
 const DAY_MS = 86_400_000
 
@@ -213,6 +217,30 @@ test('compaction keeps what follows a snapshot that is still being written', asy
   })
   const { body: manifest } = await pin(app)
   assert.equal((await exported(app, manifest.frontier)).body.operations[0]?.recordId, 'meanwhile')
+})
+
+test('a snapshot whose answer nobody waited for is not kept', async (context) => {
+  const app = await start('impatient')
+  write(app, 'a')
+  const { database } = insideOf(app.store).replica
+  const frozen = database.frozen.bind(database)
+  const impatient = new AbortController()
+  const asked = Promise.withResolvers<ServerResponse>()
+  const hear = (message: unknown) => asked.resolve((message as { response: ServerResponse }).response)
+  subscribe('http.server.request.start', hear)
+  context.mock.method(database, 'frozen', async (read: Parameters<typeof frozen>[0]) => {
+    const response = await asked.promise
+    impatient.abort()
+    await once(response, 'close')
+    return frozen(read)
+  })
+  const headers = { authorization: `Bearer ${TOKEN}`, 'x-quorlin-sync-snapshot': 'manifest' }
+  const url = `${app.url}/.well-known/quorlin-sync/v1/apply`
+  await assert.rejects(fetch(url, { headers, signal: impatient.signal }))
+  unsubscribe('http.server.request.start', hear)
+  context.mock.restoreAll()
+  await pin(app)
+  await until(() => readdirSync(join(app.directory, 'snapshots')).length === 1, 'only the second is left')
 })
 
 /** A store whose disk went back to its first write, after each peer had got so many of the lost ones. */

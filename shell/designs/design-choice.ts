@@ -31,6 +31,7 @@ export async function changeDesign(pack: DesignPackView): Promise<void> {
 }
 
 export async function restorePreviousDesign(): Promise<void> {
+  if (!confirm(chooserTexts.restoreQuestion)) return
   try {
     await useDesignPackStore.getState().rollback()
     toast.success(chooserTexts.restored)

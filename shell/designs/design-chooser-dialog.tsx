@@ -52,11 +52,7 @@ function DesignPackGrid(props: {
 
 function Chooser() {
   const { packs, active, loading, applying, error, lastCheckpoint } = useDesignPackStore()
-  const [choice, choose] = useState<{ id: string; among: unknown; beside: unknown }>()
-  useEffect(() => void useDesignPackStore.getState().load(), [])
-
-  // A choice is one among these packs and beside this design: when either changes, the app's own shows again.
-  const chosenId = choice?.among === packs && choice.beside === active ? choice.id : active?.id
+  const [chosenId, choose] = useState(active?.id)
   const selected = packs.find((pack) => pack.id === chosenId) ?? packs[0]
   return (
     <>
@@ -75,11 +71,7 @@ function Chooser() {
             {loading ? designTexts.loading : (error ?? designTexts.none)}
           </p>
         ) : (
-          <DesignPackGrid
-            packs={packs}
-            selectedId={selected?.id}
-            onSelect={(id) => choose({ id, among: packs, beside: active })}
-          />
+          <DesignPackGrid packs={packs} selectedId={selected?.id} onSelect={choose} />
         )}
       </section>
       <footer className="flex items-center justify-between gap-4 border-t border-line px-6 py-4">
@@ -99,6 +91,13 @@ function Chooser() {
   )
 }
 
+/** When the app has got another design, that one shows in place of what was chosen before. */
+function CurrentChooser() {
+  const activeId = useDesignPackStore((designs) => designs.active?.id)
+  useEffect(() => void useDesignPackStore.getState().load(), [])
+  return <Chooser key={activeId} />
+}
+
 export function DesignChooserDialog() {
   const open = useShellUiStore((ui) => ui.designChooserOpen)
   return (
@@ -108,7 +107,7 @@ export function DesignChooserDialog() {
       described
       className="max-w-4xl"
     >
-      <Chooser />
+      <CurrentChooser />
     </Dialog>
   )
 }

@@ -16,6 +16,8 @@ export const chooserTexts = {
   description: 'Select a design. The app changes only after you choose Use this design.',
   catalog: 'Design catalog',
   restore: 'Restore previous',
+  restoreQuestion:
+    'Restore the previous design? Your app goes back to how it was before its design was changed, so everything that was built since then goes too. Its data stays.',
   select: 'Select a design',
   current: 'Current design',
   use: 'Use this design',

@@ -7,4 +7,6 @@ if (window !== window.top && window.parent === window.top) {
   const send = (message: { __quorlin: string; [member: string]: unknown }) => shell.postMessage(message, '*')
   reportErrors(send)
   offerPicking(shell, send)
+  // The browser's own notice waits for every picture, and one that never arrives would keep the app covered.
+  addEventListener('DOMContentLoaded', () => send({ __quorlin: 'document' }), { once: true })
 }

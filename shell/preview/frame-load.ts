@@ -33,9 +33,11 @@ function isWantedFrame({ workspaceId, url, revision }: FrameTarget): boolean {
 export function superviseFrame(target: FrameTarget, timeoutMs: number, onLoad: () => void) {
   const store = createStore<FrameLoad>()(() => ({ attempt: 0, retries: 0, phase: 'loading' }))
   let timer: ReturnType<typeof setTimeout> | undefined
+  let announced = false
 
   function open(attempt: number, retries: 0 | 1) {
     clearTimeout(timer)
+    announced = false
     store.setState({ attempt, retries, phase: 'loading' })
     timer = setTimeout(() => {
       if (!isWantedFrame(target)) return
@@ -44,15 +46,27 @@ export function superviseFrame(target: FrameTarget, timeoutMs: number, onLoad: (
     }, timeoutMs)
   }
 
+  function arrive() {
+    if (!isWantedFrame(target)) return
+    clearTimeout(timer)
+    store.setState({ phase: 'loaded' })
+    onLoad()
+  }
+
   return {
     store,
     start: () => open(0, 0),
     retry: () => open(store.getState().attempt + 1, 0),
+    /** The page's document is there, as Quorlin's script in it tells. Its pictures may be late, or never come. */
+    documentArrived() {
+      announced = true
+      arrive()
+    },
     loaded(attempt: number) {
-      if (attempt !== store.getState().attempt || !isWantedFrame(target)) return
-      clearTimeout(timer)
-      store.setState({ phase: 'loaded' })
-      onLoad()
+      if (attempt !== store.getState().attempt) return
+      // The same document again, which the person may be pointing at by now.
+      if (!announced) arrive()
+      announced = false
     },
     dispose: () => clearTimeout(timer),
   }

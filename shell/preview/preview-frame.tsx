@@ -5,6 +5,7 @@ import { Button } from '../controls/button.tsx'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { type FrameTarget, superviseFrame } from './frame-load.ts'
 import { PreviewCard, PreviewProgress } from './preview-cards.tsx'
+import { hearFrame } from './preview-messages.ts'
 import { previewTexts } from './texts.ts'
 
 interface PreviewFrameProps extends FrameTarget {
@@ -23,8 +24,16 @@ export function PreviewFrame({ frame, timeoutMs, ...target }: PreviewFrameProps)
 
   useEffect(() => {
     supervisor.start()
-    return supervisor.dispose
-  }, [supervisor])
+    const stopHearing = hearFrame(
+      () => frame.current?.contentWindow,
+      target.url,
+      ({ kind }) => kind === 'document' && supervisor.documentArrived(),
+    )
+    return () => {
+      stopHearing()
+      supervisor.dispose()
+    }
+  }, [supervisor, frame, target.url])
 
   const loaded = phase === 'loaded'
   return (

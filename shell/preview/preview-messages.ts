@@ -14,6 +14,7 @@ export type PreviewMessage =
   | { kind: 'element-picker:cancelled' }
   | { kind: 'element-picker:error'; error: unknown }
   | { kind: 'file:save-copy'; reference: unknown }
+  | { kind: 'document' }
   | { kind: 'diag'; report: DiagReport }
 
 /** The origin that messages of this page carry; null for an address whose page has none. */
@@ -60,6 +61,7 @@ export function readPreviewMessage(data: unknown, origin: string): PreviewMessag
     case 'element-picker:selected':
       return { kind: message.__quorlin, element: message.element }
     case 'element-picker:cancelled':
+    case 'document':
       return { kind: message.__quorlin }
     case 'element-picker:error':
       return { kind: message.__quorlin, error: message.error }
@@ -75,13 +77,29 @@ export function readPreviewMessage(data: unknown, origin: string): PreviewMessag
 }
 
 /** Hears the page in the preview frame, and it alone: not the frames that it holds, nor any other page. */
-export function hearPreview(
+export function hearFrame(
+  frameWindow: () => Window | null | undefined,
+  url: string,
+  act: (message: PreviewMessage) => void,
+): () => void {
+  const origin = pageOrigin(url)
+  if (origin === null) return () => {}
+  const hear = (event: MessageEvent) => {
+    const source = frameWindow()
+    if (!source || event.source !== source || event.origin !== origin) return
+    const message = readPreviewMessage(event.data, origin)
+    if (message) act(message)
+  }
+  globalThis.addEventListener('message', hear)
+  return () => globalThis.removeEventListener('message', hear)
+}
+
+/** Does what the app's page asks for. */
+export function followPreview(
   frameWindow: () => Window | null | undefined,
   url: string,
   workspaceId: string | null,
 ): () => void {
-  const origin = pageOrigin(url)
-  if (origin === null) return () => {}
   const ui = useShellUiStore.getState()
   const withinLimit = reportLimit()
   let copying = false
@@ -128,15 +146,7 @@ export function hearPreview(
     }
   }
 
-  function hear(event: MessageEvent) {
-    const source = frameWindow()
-    if (!source || event.source !== source || event.origin !== origin) return
-    const message = readPreviewMessage(event.data, origin!)
-    if (message) act(message)
-  }
-
-  globalThis.addEventListener('message', hear)
-  return () => globalThis.removeEventListener('message', hear)
+  return hearFrame(frameWindow, url, act)
 }
 
 /** Tells the page in the frame whether the person is pointing. A new page never takes over an old pick. */

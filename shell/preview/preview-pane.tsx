@@ -12,7 +12,7 @@ import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { PreviewCard, PreviewProgress } from './preview-cards.tsx'
 import { bringUpApp, previewCover } from './preview-cover.ts'
 import { PreviewFrame } from './preview-frame.tsx'
-import { hearPreview, pickerSender } from './preview-messages.ts'
+import { followPreview, pickerSender } from './preview-messages.ts'
 import { previewTexts } from './texts.ts'
 
 interface PreviewPaneProps {
@@ -30,7 +30,10 @@ export function PreviewPane({ framed, initialLoadTimeoutMs = 30_000 }: PreviewPa
   const frame = useRef<HTMLIFrameElement>(null)
   const [sendPicker] = useState(() => pickerSender(() => frame.current?.contentWindow))
 
-  useEffect(() => hearPreview(() => frame.current?.contentWindow, iframeUrl, activeId), [iframeUrl, activeId])
+  useEffect(
+    () => followPreview(() => frame.current?.contentWindow, iframeUrl, activeId),
+    [iframeUrl, activeId],
+  )
   useEffect(() => sendPicker(iframeUrl, elementPickerActive), [sendPicker, iframeUrl, elementPickerActive])
   useEffect(() => {
     // A click on the element leaves the focus in the app, which would take the keys meant for this page.

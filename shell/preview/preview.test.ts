@@ -66,17 +66,20 @@ test('a page that does not load is opened once more, then given up, and can be t
     [frame.retry, 2, 'loading'],
     [() => frame.loaded(2), 2, 'loaded'],
     [() => t.mock.timers.tick(90_000), 2, 'loaded'],
+    [frame.retry, 3, 'loading'],
+    [frame.documentArrived, 3, 'loaded'],
+    [() => frame.loaded(3), 3, 'loaded'],
   ]
   for (const [act, attempt, phase] of steps) {
     act()
     assert.deepEqual([frame.store.getState().attempt, frame.store.getState().phase], [attempt, phase])
   }
-  assert.equal(loads, 1)
+  assert.equal(loads, 2, 'a document counts once')
 
   frame.retry()
   useShellUiStore.setState({ iframeRevision: 1 })
   t.mock.timers.tick(30_000)
-  assert.equal(frame.store.getState().attempt, 3, 'a frame that was replaced is left alone')
+  assert.equal(frame.store.getState().attempt, 4, 'a frame that was replaced is left alone')
 })
 
 test('what the app’s page posts is cut to what the host takes', () => {

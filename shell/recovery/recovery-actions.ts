@@ -8,9 +8,11 @@ import { shellApi } from '../bridge/bridge.ts'
 import { useSettingsStore } from '../settings/settings-store.ts'
 import { useSharingStore } from '../sharing/sharing-store.ts'
 import { missingFilesQuestion } from './recovery-wording.ts'
-import { checkpointTexts, limitTexts, pointTexts, recoveryTexts } from './texts.ts'
+import { checkpointTexts, doingTexts, limitTexts, pointTexts, recoveryTexts } from './texts.ts'
 
 const settings = useSettingsStore.getState
+
+export const CHECKPOINTS = 'checkpoints'
 
 /** Keeps the tab's data fresh until the returned function is called. */
 export function subscribeRecoveryEvents(): () => void {
@@ -40,8 +42,12 @@ export function recoveryActions({ run, busy, pending }: AsyncAction) {
     return done ? answer : null
   }
 
-  async function changeCheckpoints<T extends object>(start: () => Promise<IpcResult<T>>, success: string) {
-    const answer = await act(start, success)
+  async function changeCheckpoints<T extends object>(
+    start: () => Promise<IpcResult<T>>,
+    success: string,
+    key: string,
+  ) {
+    const answer = await act(start, success, key)
     if (answer) void settings().loadCheckpoints()
     return answer
   }
@@ -49,9 +55,16 @@ export function recoveryActions({ run, busy, pending }: AsyncAction) {
   return {
     busy,
     pending,
-    create: () => act(() => shellApi().recoveryCreate(), recoveryTexts.created),
-    restore: (id: string) => act(() => shellApi().recoveryRestore({ id }), pointTexts.restored),
-    openPrivateCopy: (id: string) => act(() => maySwitch(shellApi().recoveryOpenPrivateCopy({ id }))),
+    /** What is happening to this point or checkpoint, to the list of checkpoints, or else to that of points. */
+    doing(id = ''): string | null {
+      const [action = '', target = ''] = pending?.split(' ') ?? []
+      return target === id && action in doingTexts ? doingTexts[action as keyof typeof doingTexts] : null
+    },
+    create: () => act(() => shellApi().recoveryCreate(), recoveryTexts.created, 'create'),
+    restore: (id: string) =>
+      act(() => shellApi().recoveryRestore({ id }), pointTexts.restored, `restore ${id}`),
+    openPrivateCopy: (id: string) =>
+      act(() => maySwitch(shellApi().recoveryOpenPrivateCopy({ id })), undefined, `private-copy ${id}`),
     setLimit: (limitBytes: number) =>
       act(() => shellApi().recoverySetLimit({ limitBytes }), limitTexts.saved, 'storage-limit'),
     export: (id: string, password: string) =>
@@ -65,14 +78,18 @@ export function recoveryActions({ run, busy, pending }: AsyncAction) {
     },
     async delete(id: string) {
       if (!confirm(pointTexts.deleteQuestion)) return null
-      return act(() => shellApi().recoveryDelete({ id }), pointTexts.deleted)
+      return act(() => shellApi().recoveryDelete({ id }), pointTexts.deleted, `delete ${id}`)
     },
 
     createCheckpoint: (label: string) =>
-      changeCheckpoints(() => shellApi().checkpointCreate({ label: label.trim() }), checkpointTexts.created),
+      changeCheckpoints(
+        () => shellApi().checkpointCreate({ label: label.trim() }),
+        checkpointTexts.created,
+        `create-checkpoint ${CHECKPOINTS}`,
+      ),
     async publishShape() {
       if (!confirm(checkpointTexts.publishQuestion)) return
-      await act(() => shellApi().shapePublish(), checkpointTexts.published)
+      await act(() => shellApi().shapePublish(), checkpointTexts.published, `publish ${CHECKPOINTS}`)
       void useSharingStore.getState().refreshStatus()
     },
     async restoreCheckpoint({ id, label }: CheckpointEntry) {
@@ -80,6 +97,7 @@ export function recoveryActions({ run, busy, pending }: AsyncAction) {
       return changeCheckpoints(
         () => shellApi().checkpointRestore({ id }),
         checkpointTexts.restored(label || id),
+        `restore-checkpoint ${id}`,
       )
     },
   }

@@ -1,5 +1,6 @@
 import type { AvailableRecoveryStatus, RecoveryPointView } from '../../host/core/records/recovery-records.ts'
 import { Button } from '../controls/button.tsx'
+import { DoingLine } from './doing-line.tsx'
 import { HistoryList, HistoryRow } from './history-list.tsx'
 import { confirmExportWithMissingFiles, type RecoveryActions } from './recovery-actions.ts'
 import { recoveryPointDetails, recoveryPointTitle } from './recovery-wording.ts'
@@ -48,7 +49,12 @@ function PointRow(props: ListProps & { point: RecoveryPointView; status: Availab
     <HistoryRow
       title={recoveryPointTitle(point)}
       details={recoveryPointDetails(point)}
-      note={<PointNote point={point} />}
+      note={
+        <>
+          <PointNote point={point} />
+          <DoingLine text={actions.doing(id)} />
+        </>
+      }
     >
       {buttons
         .filter(({ shown }) => shown)

@@ -4,6 +4,7 @@ import { createAsyncAction } from '../bridge/async-action.ts'
 import { Button } from '../controls/button.tsx'
 import { useOwnStore } from '../controls/use-own-store.ts'
 import { useSettingsStore } from '../settings/settings-store.ts'
+import { DoingLine } from './doing-line.tsx'
 import { recoveryActions, subscribeRecoveryEvents } from './recovery-actions.ts'
 import { type PasswordRequest, RecoveryPasswordDialog } from './recovery-password-dialog.tsx'
 import { RecoveryPointList } from './recovery-point-list.tsx'
@@ -49,6 +50,7 @@ export function RecoverySection() {
             </Button>
           )}
         </div>
+        <DoingLine text={actions.doing()} />
         <RecoveryPointList
           status={available}
           actions={actions}

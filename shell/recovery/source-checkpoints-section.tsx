@@ -3,8 +3,9 @@ import type { CheckpointEntry } from '../../host/core/records/source-records.ts'
 import { Button } from '../controls/button.tsx'
 import { TextField } from '../controls/text-field.tsx'
 import { useSettingsStore } from '../settings/settings-store.ts'
+import { DoingLine } from './doing-line.tsx'
 import { HistoryList, HistoryRow } from './history-list.tsx'
-import type { RecoveryActions } from './recovery-actions.ts'
+import { CHECKPOINTS, type RecoveryActions } from './recovery-actions.ts'
 import { localDateTime } from './recovery-wording.ts'
 import { checkpointTexts } from './texts.ts'
 
@@ -52,12 +53,14 @@ export function SourceCheckpointsSection({
           </Button>
         )}
       </form>
+      <DoingLine text={actions.doing(CHECKPOINTS)} />
       <HistoryList label={checkpointTexts.heading} empty={checkpointTexts.none}>
         {checkpoints.toReversed().map((checkpoint) => (
           <HistoryRow
             key={checkpoint.id}
             title={checkpoint.label || checkpoint.id}
             details={checkpointDetails(checkpoint)}
+            note={<DoingLine text={actions.doing(checkpoint.id)} />}
           >
             <Button
               variant="outline"

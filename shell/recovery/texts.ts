@@ -55,6 +55,16 @@ export const pointTexts = {
   deleted: 'Recovery point deleted',
 }
 
+export const doingTexts = {
+  create: 'Saving a Recovery point. Your app pauses while its data is copied…',
+  restore: 'Saving your app as it is now, then restoring this point…',
+  'private-copy': 'Making a private copy…',
+  delete: 'Deleting…',
+  'create-checkpoint': 'Saving a checkpoint…',
+  'restore-checkpoint': 'Restoring this checkpoint…',
+  publish: 'Publishing…',
+}
+
 export const passwordTexts = {
   export: {
     title: 'Protect Recovery export',

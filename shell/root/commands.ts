@@ -17,7 +17,7 @@ export interface Command {
 const ui = useShellUiStore.getState
 const { groups, themes } = paletteTexts
 
-const fixedCommands: Command[] = [
+const shellCommands = (zen: boolean): Command[] => [
   { group: groups.help, label: reportTexts.title, run: () => ui().openBugReport() },
   {
     group: groups.action,
@@ -31,7 +31,11 @@ const fixedCommands: Command[] = [
     run: () => ui().startElementPicker(),
   },
   { group: groups.action, label: paletteTexts.conversations, run: () => ui().toggleSidebar() },
-  { group: groups.action, label: paletteTexts.zen, run: () => runInBackground(shellApi().setZen(true)) },
+  {
+    group: groups.action,
+    label: zen ? paletteTexts.unzen : paletteTexts.zen,
+    run: () => runInBackground(shellApi().setZen(!zen)),
+  },
   { group: groups.settings, label: paletteTexts.providers, run: () => ui().openSettings('model-providers') },
   { group: groups.settings, label: paletteTexts.connections, run: () => ui().openSettings('connections') },
   { group: groups.settings, label: paletteTexts.appControls, run: () => ui().openSettings('runtime') },
@@ -45,12 +49,13 @@ const fixedCommands: Command[] = [
 
 export function usePaletteCommands(): Command[] {
   const { models, setModel } = useModelStore()
+  const zen = useShellUiStore((ui) => ui.zen)
   const modelCommands = models.map(({ provider, id }) => ({
     group: paletteTexts.modelGroup(provider),
     label: id,
     run: () => void setModel(provider, id),
   }))
-  return [...fixedCommands, ...modelCommands]
+  return [...shellCommands(zen), ...modelCommands]
 }
 
 /** The palette closes first, so that what the command opens gets the focus. */

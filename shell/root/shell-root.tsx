@@ -56,7 +56,7 @@ function Panes({ zen }: { zen: boolean }) {
           </Panel>
           <Separator
             aria-label={frameTexts.divider}
-            className="w-2 rounded-full transition-colors hover:bg-line data-[separator=active]:bg-line"
+            className="w-2 rounded-full transition-colors focus-visible:-outline-offset-2 hover:bg-line data-[separator=active]:bg-line"
           />
         </>
       )}

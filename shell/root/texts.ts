@@ -6,7 +6,7 @@ export const frameTexts = {
   palette: 'Command palette',
   settings: 'Settings',
   divider: 'Width of the chat',
-  zen: 'ctrl+` to bring the controls back',
+  zen: 'Ctrl and the key left of 1 bring the controls back',
 }
 
 export const recoveredTexts = {
@@ -25,6 +25,7 @@ export const paletteTexts = {
   point: 'Point at app element',
   conversations: 'Toggle conversations',
   zen: 'Hide controls (Zen)',
+  unzen: 'Show controls',
   providers: 'Open Model providers',
   modelGroup: (provider: string) => `Model · ${provider}`,
   connections: 'Open Connections',

@@ -71,7 +71,10 @@ export class DesignPackService {
       if (!('recoveryCheckpointId' in staged)) return this.#superseded()
       try {
         await this.#buildAndRestart(change)
-        return { ...staged, ...this.#record(pack, staged.recoveryCheckpointId, previous?.id ?? null) }
+        // Not recorded as a change of design: the way back would lead to an app without anything in it.
+        registry.setActiveDesignPack(workspaceId, pack.id)
+        this.#announce()
+        return { designPack: pack.id, previousDesignPack: previous?.id ?? null, active: this.#active() }
       } catch (error) {
         await change.undo()
         throw new Error(`Initial design selection failed and was rolled back: ${errorMessage(error)}`, {

@@ -73,6 +73,9 @@ const STANDARD_MENUS: Record<Role, { id: string; label: string; items: StandardI
   },
 }
 
+const CLIPBOARD = ['cut', 'copy', 'paste']
+const WITH_QUIT = ['app', 'file']
+
 interface BuiltItem extends MenuItem {
   browserKey: boolean
   run(): void
@@ -88,6 +91,20 @@ export class DesktopMenu implements ApplicationMenu {
 
   get menus(): readonly Menu[] {
     return this.#menus
+  }
+
+  /** For a right click: what people look for there comes first, and "Quit" last. */
+  get menusUnderPointer(): readonly Menu[] {
+    const first = (id: string, wanted: readonly string[]) => (wanted.includes(id) ? 0 : 1)
+    return this.#menus
+      .map((menu) => ({
+        ...menu,
+        items: menu.items.toSorted((a, b) => first(a.id, CLIPBOARD) - first(b.id, CLIPBOARD)),
+      }))
+      .sort(
+        (a, b) =>
+          first(a.id, ['edit']) - first(b.id, ['edit']) || first(b.id, WITH_QUIT) - first(a.id, WITH_QUIT),
+      )
   }
 
   set(templates: readonly MenuTemplate[]): void {

@@ -296,7 +296,7 @@ export class ChromiumMainWindow implements MainWindow {
   }
 
   #showMenu(at?: { x: number; y: number }): void {
-    const { menus } = this.#parts.menu
+    const menus = at ? this.#parts.menu.menusUnderPointer : this.#parts.menu.menus
     if (menus.length > 0) this.#gate.showMenu({ menus, at })
   }
 

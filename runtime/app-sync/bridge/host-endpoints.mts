@@ -5,7 +5,7 @@ import { MAX_FILE_CHUNK_BYTES } from '../protocol/file-transfer.mts'
 import { fields, isPlainObject, isSafeInteger, matches, SHA256 } from '../protocol/values.mts'
 import { SYNC_WIRE_LIMITS } from '../protocol/wire.mts'
 import type { Frontier } from '../protocol.mts'
-import { validateSnapshotReceipts } from '../snapshot-validator.mts'
+import { type SnapshotManifest, validateSnapshotReceipts } from '../snapshot-validator.mts'
 import type { FileStore } from '../store/files/file-store.mts'
 import { mergeOperations } from '../store/remote-operations.mts'
 import type { Replica } from '../store/replica.mts'
@@ -21,7 +21,12 @@ export type HostServices = {
   imports: SnapshotImports
 }
 
-type Request = { headers: Record<string, string | undefined>; body: Record<string, unknown> }
+type Request = {
+  headers: Record<string, string | undefined>
+  body: Record<string, unknown>
+  /** Whether whoever asked has gone meanwhile. */
+  abandoned: () => boolean
+}
 
 type Answer = (services: HostServices, request: Request) => unknown
 
@@ -65,7 +70,7 @@ const REQUESTS: Record<string, Answer> = {
   'GET x-quorlin-sync-operations export': exportOperations,
   'GET x-quorlin-sync-range export': exportRange,
   'GET x-quorlin-sync-snapshot export': ({ exports }) => exports.whole(),
-  'GET x-quorlin-sync-snapshot manifest': ({ exports }) => exports.pin(),
+  'GET x-quorlin-sync-snapshot manifest': pinSnapshot,
   'GET x-quorlin-sync-snapshot chunk': ({ exports }, { headers }) =>
     exports.chunk(
       headers['x-quorlin-sync-snapshot-id'] ?? '',
@@ -113,9 +118,16 @@ export async function answerApply(
     REQUESTS[selector ? `${request.method} ${selector} ${headers[selector]}` : `${request.method}`]
   if (!answer) throw new SyncStoreError('UNKNOWN_REQUEST', 'The store knows no such request')
   const body = request.method === 'POST' ? fields(await readJson(request, JSON_BODY_BYTES)) : {}
-  const result = await answer(services, { headers, body })
+  const result = await answer(services, { headers, body, abandoned: () => response.destroyed })
   if (result instanceof Buffer) send(response, 200, 'application/json', result)
   else sendJson(response, result)
+}
+
+async function pinSnapshot({ exports }: HostServices, { abandoned }: Request): Promise<SnapshotManifest> {
+  const manifest = await exports.pin()
+  // Nobody will ever know its id, so nobody could let go of it.
+  if (abandoned()) exports.release(manifest.id)
+  return manifest
 }
 
 function count(value: unknown, name: string, minimum = 0): number {
