@@ -240,7 +240,7 @@ test('a snapshot whose answer nobody waited for is not kept', async (context) =>
   unsubscribe('http.server.request.start', hear)
   context.mock.restoreAll()
   await pin(app)
-  await until(() => readdirSync(join(app.directory, 'snapshots')).length === 1, 'only the second is left')
+  await until('only the second is left', () => readdirSync(join(app.directory, 'snapshots')).length === 1)
 })
 
 /** A store whose disk went back to its first write, after each peer had got so many of the lost ones. */
