@@ -90,7 +90,8 @@ export function createConfigStore(options: ConfigStoreOptions) {
     try {
       writeFile()
     } catch (error) {
-      sections.forEach((section, index) => replaceMembers(section, structuredClone(written[index]!)))
+      for (const [index, section] of sections.entries())
+        replaceMembers(section, structuredClone(written[index]!))
       throw error
     }
     written = structuredClone(sections)
