@@ -187,7 +187,7 @@ export interface MainWindow {
   focus(): Promise<void>
   close(): Promise<void>
 
-  /** `crashed`: the browser failed or was killed, and neither the person nor `close` had asked it to end. */
+  /** `crashed`: the browser or its page failed or was killed, and neither the person nor `close` had asked for the end. */
   onClosed(listener: (end: { crashed: boolean }) => void): Unsubscribe
   /** The system ends the person's session; given on Windows. */
   onSessionEnd(listener: () => void): Unsubscribe

@@ -207,24 +207,40 @@ describe('the main window', () => {
     assert.equal(window.visible, true)
   })
 
+  function killProcesses(pattern: string): void {
+    const found = execFileSync('pgrep', ['-f', pattern]).toString().trim().split('\n')
+    for (const pid of found) signalIfAlive(Number(pid), 'SIGKILL')
+  }
+  const killPage = () => killProcesses(`type=renderer.*${around.path('data')}`)
+
   test('comes back after its page has crashed, and says when it is gone', async () => {
     answers.delete('ready')
-    const renderer = execFileSync('pgrep', ['-f', `type=renderer.*${around.path('data')}`]).toString()
-    for (const pid of renderer.trim().split('\n')) signalIfAlive(Number(pid), 'SIGKILL')
+    killPage()
     await until('the page is back', () => answers.has('ready'))
     assert.equal(await inPage('document.title'), 'Renamed')
 
     const closed: unknown[] = []
     window.onClosed((end) => closed.push(end))
     const unanswered = window.reload()
-    for (const pid of execFileSync('pgrep', ['-f', `user-data-dir=${around.path('data')}`])
-      .toString()
-      .trim()
-      .split('\n')) {
-      signalIfAlive(Number(pid), 'SIGKILL')
-    }
+    killProcesses(`user-data-dir=${around.path('data')}`)
     await assert.rejects(unanswered, { code: 'WINDOW_CLOSED' })
     assert.deepEqual([closed, window.destroyed, window.focused], [[{ crashed: true }], true, false])
     window.sendEvent('ping')
+  })
+
+  test('has crashed when its page does so again at once', async () => {
+    const bridge = { name: 'quorlin', calls: {}, events: {} }
+    const options = { width: 800, height: 600, title: 'Again', backgroundColor: '#1d2021', bridge }
+    const next = await desktop.createMainWindow(options)
+    const closed: unknown[] = []
+    next.onClosed((end) => closed.push(end))
+    await next.loadUrl('data:text/html,<title>loaded</title>')
+    let loads = 0
+    next.onFinishedLoading(() => loads++)
+    killPage()
+    await until('the page is back', () => loads === 1)
+    killPage()
+    await until('the end', () => closed.length > 0)
+    assert.deepEqual(closed, [{ crashed: true }])
   })
 })

@@ -57,6 +57,8 @@ export class ChromiumMainWindow implements MainWindow {
   #screenWindow: number | undefined
   #ownUrl = ''
   #lastCrash = -Infinity
+  /** Its page has crashed twice, and nobody has asked for its end. */
+  #pageLost = false
   #closing = false
   #closed = new Listeners<[{ crashed: boolean }]>()
 
@@ -208,7 +210,8 @@ export class ChromiumMainWindow implements MainWindow {
       this.#hungFrames?.dispose()
       // `killed` is only true after a signal that this process sent.
       const { exitCode, killed } = browser.process
-      this.#closed.tell({ crashed: exitCode !== 0 && !killed && !this.#closing })
+      const browserFailed = exitCode !== 0 && !killed && !this.#closing
+      this.#closed.tell({ crashed: browserFailed || this.#pageLost })
     })
     this.#page = await GuardedPage.open({
       connection: browser.connection,
@@ -348,8 +351,12 @@ export class ChromiumMainWindow implements MainWindow {
     const now = performance.now()
     const again = now - this.#lastCrash < CRASH_PAUSE_MS
     this.#lastCrash = now
-    if (again) this.close()
-    else this.reload().catch((error) => console.error(error))
+    if (again) {
+      this.#pageLost = true
+      void this.close()
+    } else {
+      this.reload().catch((error) => console.error(error))
+    }
   }
 }
 
