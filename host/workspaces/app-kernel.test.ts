@@ -7,6 +7,7 @@ import { CodedError } from '../core/coded-error.ts'
 import type { WorkspaceRecord } from '../core/records/app-records.ts'
 import type { RecoveryPointManifest } from '../recovery/points/point-manifest.ts'
 import { AppKernel, type AppKernelOptions, type Session } from './app-kernel.ts'
+import type { AppRecord } from './registry/app-record.ts'
 import { WorkspaceRegistry } from './registry/workspace-registry.ts'
 
 mock.method(console, 'log', () => {})
@@ -21,17 +22,17 @@ function openKernel(options: Partial<AppKernelOptions<Session>> = {}) {
   const log: string[] = []
   const broken = new Map<string, Error>()
   const healthChecks: Record<string, () => Promise<unknown>> = {}
-  const createSession = ({ record }: { record: WorkspaceRecord }): Session => ({
+  const createSession = ({ record }: { record: AppRecord }): Session => ({
     record,
     initialize: async () => {
-      const error = broken.get(record.name)
+      const error = broken.get(record.current.name)
       if (error) throw error
-      log.push(`open ${record.name}`)
+      log.push(`open ${record.current.name}`)
     },
-    healthCheck: async () => healthChecks[record.name]?.(),
-    nameChanged: () => log.push(`share ${record.name}`),
+    healthCheck: async () => healthChecks[record.current.name]?.(),
+    nameChanged: () => log.push(`share ${record.current.name}`),
     dispose: async () => {
-      log.push(`close ${record.name}`)
+      log.push(`close ${record.current.name}`)
       return { errors: [] }
     },
   })

@@ -6,6 +6,7 @@ import { toIpcFailure } from '../core/ipc/ipc-result.ts'
 import type { SwitchNotice, WorkspaceAccessState, WorkspaceRecord } from '../core/records/app-records.ts'
 import type { RecoveryPointManifest } from '../recovery/points/point-manifest.ts'
 import type { WorkspacePaths } from './paths.ts'
+import { AppRecord } from './registry/app-record.ts'
 import { MAX_NAME, MAX_REQUEST_ID, workspaceIdentityView } from './registry/workspace-record.ts'
 import type {
   CreateOptions,
@@ -17,7 +18,7 @@ import { runStage, type StageError } from './shutdown-stage.ts'
 
 /** An open app, as far as the kernel must know it. */
 export interface Session {
-  record: WorkspaceRecord
+  record: AppRecord
   initialize(): Promise<unknown>
   healthCheck(): Promise<unknown>
   nameChanged(): void
@@ -54,7 +55,7 @@ interface Disposable {
 
 export interface AppKernelOptions<S extends Session> {
   registry: WorkspaceRegistry
-  createSession: (options: { record: WorkspaceRecord; paths: WorkspacePaths; emit: SendShellEvent }) => S
+  createSession: (options: { record: AppRecord; paths: WorkspacePaths; emit: SendShellEvent }) => S
   auth?: Disposable | null
   connect?: JoinService | null
   connections?: Disposable | null
@@ -111,7 +112,7 @@ export class AppKernel<S extends Session = Session> {
   }
 
   current(): WorkspaceRecord | null {
-    return this.activeSession?.record ?? null
+    return this.activeSession?.record.current ?? null
   }
 
   takeNotice(): SwitchNotice | null {
@@ -217,12 +218,14 @@ export class AppKernel<S extends Session = Session> {
   }
 
   renameWorkspace(localWorkspaceId: string, name: string): WorkspaceRecord {
-    const record = this.registry.rename(localWorkspaceId, name)
     const session = this.activeSession
-    if (session?.record.localWorkspaceId === record.localWorkspaceId) {
-      Object.assign(session.record, record)
+    let record: WorkspaceRecord
+    if (session?.record.current.localWorkspaceId === localWorkspaceId.toLowerCase()) {
+      record = session.record.change((registry, id) => registry.rename(id, name))
       this.#options.emit('workspace-identity-changed', workspaceIdentityView(record))
       session.nameChanged()
+    } else {
+      record = this.registry.rename(localWorkspaceId, name)
     }
     this.#listChanged()
     return record
@@ -318,7 +321,7 @@ export class AppKernel<S extends Session = Session> {
         const back =
           userMessageOf(error) === null &&
           previous !== null &&
-          this.current()?.localWorkspaceId === previous.record.localWorkspaceId
+          this.current()?.localWorkspaceId === previous.record.current.localWorkspaceId
         notice = {
           tone: 'error',
           message: back ? explainFailure(error, PREVIOUS_IS_BACK) : toIpcFailure(error).message,
@@ -367,7 +370,7 @@ export class AppKernel<S extends Session = Session> {
     // A target that can't be opened must not cost the running app.
     const target = this.registry.requireOpenable(localWorkspaceId)
     const previous = this.activeSession
-    if (previous?.record.localWorkspaceId === target.localWorkspaceId) return previous.record
+    if (previous?.record.current.localWorkspaceId === target.localWorkspaceId) return previous.record.current
     this.#options.onSwitchBegin?.()
     this.#options.emit('workspace-transition', { state: 'switching' })
     try {
@@ -375,7 +378,7 @@ export class AppKernel<S extends Session = Session> {
       const session = await this.#openSession(target.localWorkspaceId, { markOpened: true })
       return this.#activate(session)
     } catch (error) {
-      if (previous) await this.#reopen(previous.record.localWorkspaceId, error)
+      if (previous) await this.#reopen(previous.record.current.localWorkspaceId, error)
       throw error
     }
   }
@@ -402,11 +405,12 @@ export class AppKernel<S extends Session = Session> {
   }
 
   async #openSession(localWorkspaceId: string, { markOpened }: { markOpened: boolean }): Promise<S> {
-    const { paths, ...record } = this.registry.get(localWorkspaceId)
+    const { paths } = this.registry.get(localWorkspaceId)
+    const record = new AppRecord(this.registry, localWorkspaceId)
     const session = this.#options.createSession({ record, paths, emit: this.#options.emit })
     try {
       await session.initialize()
-      if (markOpened) Object.assign(session.record, this.registry.markOpened(localWorkspaceId))
+      if (markOpened) record.change((registry, id) => registry.markOpened(id))
       return session
     } catch (error) {
       await session.dispose().catch(() => {
@@ -424,7 +428,7 @@ export class AppKernel<S extends Session = Session> {
     void warmup.promise.then(() => {
       if (this.activeWarmup === warmup) this.activeWarmup = null
     })
-    return session.record
+    return session.record.current
   }
 
   async #warmUp(session: S): Promise<void> {

@@ -1,5 +1,4 @@
 import { CodedError } from '../core/coded-error.ts'
-import type { WorkspaceRecord } from '../core/records/app-records.ts'
 import type { Session } from './app-kernel.ts'
 import type { WorkspaceIpcRegistrar, WorkspaceIpcRouter } from './channels/ipc-router.ts'
 import { workspaceChannelGroups } from './channels/workspace-channels.ts'
@@ -7,10 +6,11 @@ import type { KernelContext, KernelOptions } from './kernel/kernel-context.ts'
 import { ShutdownPlan, type ShutdownReport } from './kernel/shutdown-plan.ts'
 import { buildKernel, type KernelParts, type WorkspaceKernel } from './kernel/workspace-kernel.ts'
 import type { WorkspacePaths } from './paths.ts'
+import type { AppRecord } from './registry/app-record.ts'
 import type { WorkspaceRegistry } from './registry/workspace-registry.ts'
 
 export interface WorkspaceSessionOptions {
-  record: WorkspaceRecord
+  record: AppRecord
   paths: WorkspacePaths
   registry: WorkspaceRegistry
   ipcRouter: WorkspaceIpcRouter
@@ -20,7 +20,7 @@ export interface WorkspaceSessionOptions {
 
 /** One open app: built once, checked once, ended once. */
 export class WorkspaceSession implements Session {
-  readonly record: WorkspaceRecord
+  readonly record: AppRecord
   readonly ipcRegistrar: WorkspaceIpcRegistrar
   readonly context: KernelContext
   readonly #parts: KernelParts | undefined
@@ -34,7 +34,14 @@ export class WorkspaceSession implements Session {
     }
     this.record = record
     this.ipcRegistrar = ipcRouter.createRegistrar()
-    this.context = { ...kernelOptions, record, paths, registry, stopIn: this.#shutdownPlan.stopIn }
+    this.context = {
+      ...kernelOptions,
+      appRecord: record,
+      record: record.current,
+      paths,
+      registry,
+      stopIn: this.#shutdownPlan.stopIn,
+    }
     this.#parts = parts
   }
 

@@ -24,10 +24,10 @@ interface Needs {
 }
 
 /** The open app as window, menu and quitting see it. */
-function openApp({ kernel, record }: WorkspaceSession): OpenApp {
+function openApp({ kernel }: WorkspaceSession): OpenApp {
   return {
-    id: record.localWorkspaceId,
-    name: record.name,
+    id: kernel.record.localWorkspaceId,
+    name: kernel.record.name,
     url: kernel.app.url(),
     recentDiagnostics: (count) => kernel.diagnostics.recent(count) as DiagnosticRecord[],
     exportDiagnostics: () => kernel.journal.exportData(diagnosticMetadata(kernel)),
@@ -83,7 +83,7 @@ export function createApps(
           deviceIdentity,
           connect,
           createOffscreenWindow: (options) => desktop.createOffscreenWindow(options),
-          renameApp: (name) => kernel.renameWorkspace(record.localWorkspaceId, name),
+          renameApp: (name) => kernel.renameWorkspace(record.current.localWorkspaceId, name),
           openRecoveryPrivateCopy: (copy) => kernel.openRecoveryPrivateCopy(copy),
           importRecoveryPrivateCopy: (archive) => kernel.importRecoveryPrivateCopy(archive),
           getIdleSeconds: () => desktop.power.idleSeconds(),
@@ -98,7 +98,7 @@ export function createApps(
     onSwitchBegin: () => router.deactivate(),
     onSessionActivated: (session) => {
       router.activate(session.ipcRegistrar)
-      window.setTitle(session.record.name)
+      window.setTitle(session.record.current.name)
     },
     onSwitchEnd: () => window.reloadShell(),
   })

@@ -22,7 +22,6 @@ export function registerSharingChannels(
       userMessage: 'Quorlin Connect isn’t set up on this device.',
     })
   }
-  const current = () => kernel.activeSession?.record ?? null
   const ask = <Answer extends { error?: string }>(call: () => Promise<Answer>) =>
     withConnectReachability(call).then(unwrapConnectResult)
 
@@ -30,9 +29,9 @@ export function registerSharingChannels(
     const { collaboration, record } = activeKernel()
     return collaboration.reconcileSharingStatus(await withConnectReachability(() => connect().status(record)))
   })
-  ipc.handle('sharing-invite-create', () => ask(() => connect().createInvite(current())))
+  ipc.handle('sharing-invite-create', () => ask(() => connect().createInvite(kernel.current())))
   ipc.handle('sharing-mailbox-set', (_event, { enabled }) =>
-    withConnectReachability(() => connect().setMailboxDelivery(current(), enabled)),
+    withConnectReachability(() => connect().setMailboxDelivery(kernel.current(), enabled)),
   )
   ipc.handle('sharing-join-requests', () => kernel.joinRequests())
   ipc.handle('sharing-code-redeem', (_event, { code }) => ask(() => kernel.requestJoin(code)))

@@ -27,10 +27,9 @@ interface Needs {
 }
 
 export async function buildCollaboration(context: KernelContext, { diagnostics, later }: Needs) {
-  const { registry, record, paths, sendEvent, stopIn } = context
+  const { appRecord, record, paths, sendEvent, stopIn } = context
   const identity = createWorkspaceIdentity({
-    registry,
-    record,
+    record: appRecord,
     sendEvent,
     nameChanged: () => collaboration.shareNames(),
   })
@@ -67,7 +66,7 @@ export async function buildCollaboration(context: KernelContext, { diagnostics, 
 
   /** An empty name takes the name away. */
   function nameSharingDevice(deviceId: string, name: string) {
-    Object.assign(record, registry.nameDevice(record.localWorkspaceId, deviceId, name))
+    appRecord.change((registry, id) => registry.nameDevice(id, deviceId, name))
     collaboration.shareNames()
     return { deviceId, name: record.deviceNames[deviceId] ?? null }
   }

@@ -7,6 +7,7 @@ import type { DesktopConnect } from '../../membership/desktop-connect.ts'
 import type { DeviceIdentity } from '../../membership/device-identity.ts'
 import type { RecoveryPointManifest } from '../../recovery/points/point-manifest.ts'
 import type { WorkspacePaths } from '../paths.ts'
+import type { AppRecord } from '../registry/app-record.ts'
 import type { WorkspaceRegistry } from '../registry/workspace-registry.ts'
 import type { StopIn } from './shutdown-plan.ts'
 
@@ -56,7 +57,9 @@ export interface KernelOptions {
 
 /** What exists before the first of an app's services is built. */
 export interface KernelContext extends KernelOptions {
-  record: WorkspaceRecord
+  appRecord: AppRecord
+  /** Its `current`: for reading alone. */
+  record: Readonly<WorkspaceRecord>
   paths: WorkspacePaths
   registry: WorkspaceRegistry
   stopIn: StopIn

@@ -20,15 +20,13 @@ interface Needs {
 
 /** Stores whether the app is still the blank template, and tells the page when that changes. */
 export function setSourceState(
-  { registry, record, sendEvent }: KernelContext,
+  { appRecord, sendEvent }: KernelContext,
   sourceState: WorkspaceRecord['sourceState'],
 ): boolean {
-  const stored = registry.setSourceState(record.localWorkspaceId, sourceState)
-  if (stored.changed) {
-    Object.assign(record, stored.record)
-    sendEvent('workspaces-changed', {})
-  }
-  return stored.changed
+  if (appRecord.current.sourceState === sourceState) return false
+  appRecord.change((registry, id) => registry.setSourceState(id, sourceState))
+  sendEvent('workspaces-changed', {})
+  return true
 }
 
 export function buildProject(

@@ -1,50 +1,43 @@
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
-import type { WorkspaceIdentityView, WorkspaceRecord } from '../../core/records/app-records.ts'
+import type { WorkspaceIdentityView } from '../../core/records/app-records.ts'
+import type { AppRecord } from './app-record.ts'
 import { workspaceIdentityView } from './workspace-record.ts'
-import type { WorkspaceRegistry } from './workspace-registry.ts'
 
 export interface WorkspaceIdentityOptions {
-  registry: WorkspaceRegistry
-  /** The open app's own copy of its record; kept equal to the registry's. */
-  record: WorkspaceRecord
+  record: AppRecord
   sendEvent: SendShellEvent
   nameChanged: () => void
 }
 
-export function createWorkspaceIdentity({
-  registry,
-  record,
-  sendEvent,
-  nameChanged,
-}: WorkspaceIdentityOptions) {
-  const id = record.localWorkspaceId
+export function createWorkspaceIdentity({ record, sendEvent, nameChanged }: WorkspaceIdentityOptions) {
+  const current = () => workspaceIdentityView(record.current)
 
-  function announce(changed: WorkspaceRecord): WorkspaceIdentityView {
-    const view = workspaceIdentityView(changed)
+  function announce(): WorkspaceIdentityView {
+    const view = current()
     sendEvent('workspace-identity-changed', view)
     return view
   }
 
   return {
-    current: (): WorkspaceIdentityView => workspaceIdentityView(registry.get(id)),
+    current,
 
     completeOnboarding(name?: string): WorkspaceIdentityView {
-      Object.assign(record, registry.completeOnboarding(id, name))
-      const view = announce(record)
+      record.change((registry, id) => registry.completeOnboarding(id, name))
+      const view = announce()
       nameChanged()
       return view
     },
 
     adoptSharedName(shared: { name: string; revision: number }): void {
-      const adopted = registry.adoptSharedName(id, shared)
-      Object.assign(record, adopted.record)
-      if (!adopted.changed) return
-      announce(record)
+      const before = record.current.name
+      record.change((registry, id) => registry.adoptSharedName(id, shared))
+      if (record.current.name === before) return
+      announce()
       sendEvent('workspaces-changed', {})
     },
 
     adoptSharedDeviceNames(shared: { names: Record<string, string>; revision: number }): void {
-      Object.assign(record, registry.adoptSharedDeviceNames(id, shared).record)
+      record.change((registry, id) => registry.adoptSharedDeviceNames(id, shared))
     },
   }
 }

@@ -77,6 +77,42 @@ test('the list is ordered by last use and leaves the trash out', async () => {
   assert.equal(unopened.lastOpenedAt, null)
 })
 
+test('the app opened last comes first, also when another was opened while the clock was ahead', async () => {
+  using root = dataRoot()
+  let year = 2031
+  const registry = root.open({ now: () => new Date(Date.UTC(year, 0)) })
+  const [ahead, last] = [await registry.create({ name: 'Ahead' }), await registry.create({ name: 'Last' })]
+  registry.markOpened(ahead.localWorkspaceId)
+  year = 2027
+  registry.markOpened(last.localWorkspaceId)
+  assert.deepEqual(
+    registry.list().map(({ name }) => name),
+    ['Last', 'Ahead'],
+  )
+  // A clock that is right again counts as soon as it can.
+  registry.markOpened(ahead.localWorkspaceId)
+  year = 2032
+  assert.equal(registry.markOpened(last.localWorkspaceId).lastOpenedAt, '2032-01-01T00:00:00.000Z')
+})
+
+test('a shared app that comes back from the trash while it is joined again stays the only one', async () => {
+  using root = dataRoot()
+  const registry = root.open()
+  const workspaceId = '0f9f7f3c-1111-4111-8111-111111111111'
+  const join = () =>
+    registry.createJoined({ workspaceId, authority: { key: 'k', certificate: { workspaceId } } })
+  const left = await join()
+  registry.trash(left.localWorkspaceId)
+  const joining = join()
+  registry.restore(left.localWorkspaceId)
+  await assert.rejects(joining, { code: 'WORKSPACE_EXISTS' })
+  assert.deepEqual(
+    registry.list({ includeTrash: true }).map(({ localWorkspaceId }) => localWorkspaceId),
+    [left.localWorkspaceId],
+  )
+  assert.deepEqual(readdirSync(registry.paths.workspacesDir), [left.localWorkspaceId])
+})
+
 test('refusals name what is wrong and change nothing', async () => {
   using root = dataRoot()
   const registry = root.open()
@@ -125,11 +161,11 @@ test('names and their revisions follow the owner', async () => {
   assert.equal(registry.rename(id, 'Better').nameRevision, 1)
   assert.deepEqual(
     [
-      registry.adoptSharedName(id, { name: 'Older', revision: 0 }).changed,
-      registry.adoptSharedName(id, { name: 'Other', revision: 1 }).changed,
-      registry.adoptSharedName(id, { name: 'Other', revision: 5 }).changed,
+      registry.adoptSharedName(id, { name: 'Older', revision: 0 }).name,
+      registry.adoptSharedName(id, { name: 'Other', revision: 1 }).name,
+      registry.adoptSharedName(id, { name: 'Other', revision: 5 }).name,
     ],
-    [false, true, false],
+    ['Better', 'Other', 'Other'],
   )
   assert.equal(registry.get(id).nameRevision, 5)
 

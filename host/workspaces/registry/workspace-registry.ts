@@ -76,6 +76,10 @@ export interface CreateJoinedOptions {
 
 const INCOMPATIBLE = 'Workspace registry format is incompatible; use a new workspace data root'
 
+function lastUse(record: WorkspaceRecord): string {
+  return record.lastOpenedAt ?? record.createdAt
+}
+
 function unreadable(reason: string, cause?: unknown): CodedError {
   return new CodedError('INVALID_FILE', reason, { userMessage: INCOMPATIBLE, cause })
 }
@@ -108,7 +112,6 @@ export class WorkspaceRegistry {
   }
 
   list({ includeTrash = false }: { includeTrash?: boolean } = {}): WorkspaceRecord[] {
-    const lastUse = (record: WorkspaceRecord) => record.lastOpenedAt ?? record.createdAt
     return this.#read()
       .workspaces.filter((record) => includeTrash || record.lifecycle === 'active')
       .sort((a, b) => (lastUse(a) < lastUse(b) ? 1 : lastUse(a) > lastUse(b) ? -1 : 0))
@@ -238,15 +241,13 @@ export class WorkspaceRegistry {
   adoptSharedName(
     localWorkspaceId: string,
     { name, revision }: { name: string; revision: number },
-  ): { record: WorkspaceRecord; changed: boolean } {
+  ): WorkspaceRecord {
     const given = visibleText(name, MAX_NAME, 'workspace name')
-    return this.#adopt(localWorkspaceId, (record) => {
-      if (revision < record.nameRevision) return null
-      if (revision === record.nameRevision && given === record.name) return null
-      const changed = given !== record.name
+    return this.#change(localWorkspaceId, (record) => {
+      if (revision < record.nameRevision) return false
+      if (revision === record.nameRevision && given === record.name) return false
       record.name = given
       record.nameRevision = revision
-      return changed
     })
   }
 
@@ -272,12 +273,11 @@ export class WorkspaceRegistry {
   adoptSharedDeviceNames(
     localWorkspaceId: string,
     { names, revision }: { names: Record<string, string>; revision: number },
-  ): { record: WorkspaceRecord; changed: boolean } {
-    return this.#adopt(localWorkspaceId, (record) => {
-      if (revision <= record.deviceNamesRevision) return null
+  ): WorkspaceRecord {
+    return this.#change(localWorkspaceId, (record) => {
+      if (revision <= record.deviceNamesRevision) return false
       record.deviceNames = { ...names }
       record.deviceNamesRevision = revision
-      return true
     })
   }
 
@@ -288,17 +288,13 @@ export class WorkspaceRegistry {
     })
   }
 
-  setSourceState(
-    localWorkspaceId: string,
-    sourceState: WorkspaceRecord['sourceState'],
-  ): { record: WorkspaceRecord; changed: boolean } {
+  setSourceState(localWorkspaceId: string, sourceState: WorkspaceRecord['sourceState']): WorkspaceRecord {
     if (sourceState !== 'blank' && sourceState !== 'shaped') {
       throw new CodedError('INVALID_ARGUMENT', 'Invalid workspace source state')
     }
-    return this.#adopt(localWorkspaceId, (record) => {
-      if (record.sourceState === sourceState) return null
+    return this.#change(localWorkspaceId, (record) => {
+      if (record.sourceState === sourceState) return false
       record.sourceState = sourceState
-      return true
     })
   }
 
@@ -313,8 +309,11 @@ export class WorkspaceRegistry {
 
   markOpened(localWorkspaceId: string): WorkspaceRecord {
     this.requireOpenable(localWorkspaceId)
+    // The next start opens the app that was used last. While the computer's clock was ahead, others got later times.
+    const others = this.#read().workspaces.filter((record) => record.localWorkspaceId !== localWorkspaceId)
+    const latest = Math.max(0, ...others.map((record) => Date.parse(lastUse(record))))
     return this.#change(localWorkspaceId, (record) => {
-      record.lastOpenedAt = this.#time()
+      record.lastOpenedAt = new Date(Math.max(this.now().getTime(), latest + 1)).toISOString()
     })
   }
 
@@ -414,6 +413,8 @@ export class WorkspaceRegistry {
       await fill(entry)
       await flushFiles(entry.paths.sourceDir)
       writeJsonAtomic(entry.paths.metadataPath, record)
+      // The same shared app may have come back from the Trash meanwhile.
+      this.#refuseSecond(record.workspaceId)
       const file = this.#read()
       file.workspaces.push(record)
       if (record.joinRequestId !== null) {
@@ -454,27 +455,15 @@ export class WorkspaceRegistry {
     record.nameRevision++
   }
 
-  #change(localWorkspaceId: string, change: (record: WorkspaceRecord) => void): WorkspaceRecord {
+  /** `apply` answers false when it leaves the record as it is. */
+  #change(localWorkspaceId: string, apply: (record: WorkspaceRecord) => unknown): WorkspaceRecord {
     const file = this.#read()
     const record = this.#find(file, localWorkspaceId)
-    change(record)
-    this.#save(file, record)
-    return record
-  }
-
-  /** A change that may leave the record as it is; `apply` answers null then. */
-  #adopt(localWorkspaceId: string, apply: (record: WorkspaceRecord) => boolean | null) {
-    const file = this.#read()
-    const record = this.#find(file, localWorkspaceId)
-    const changed = apply(record)
-    if (changed !== null) this.#save(file, record)
-    return { record, changed: changed === true }
-  }
-
-  #save(file: WorkspaceRegistryFile, record: WorkspaceRecord): void {
+    if (apply(record) === false) return record
     record.updatedAt = this.#time()
     writeJsonAtomic(this.#entry(record).paths.metadataPath, record)
     this.#write(file)
+    return record
   }
 
   #move(
