@@ -39,6 +39,7 @@ test('what looks like a credential or a path of this computer is hidden', () => 
     ['at (file:///srv/app.js:3)', 'at ([redacted-file])'],
     ['at file:///workspace/api.mjs:3', 'at file:///workspace/api.mjs:3'],
     ['a\u0000b\tc\u007f', 'ab\tc'],
+    ['\u001b[38;5;249mx\u001b[0m \u001b[1;31mTOK\u001b[0mEN=abc', 'x TOKEN=[redacted]'],
     ['in /home/bob/app/x.ts, "/tmp/x y"', 'in [redacted-host-path] "[redacted-host-path] y"'],
     ['C:\\Users\\Bob\\app', '[redacted-host-path]'],
     ['x'.repeat(8001), `${'x'.repeat(7999)}…`],
@@ -125,6 +126,8 @@ test('hostile text is redacted in linear time, also with a thousand registered v
     '-----BEGIN PRIVATE KEY-----',
     '\\',
     ' ',
+    '\u001b[',
+    '\u001b[1',
   ]
   const started = process.threadCpuUsage()
   for (const unit of units) redactText(unit.repeat((256 * 1024) / unit.length))

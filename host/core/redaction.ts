@@ -42,6 +42,9 @@ export function redactSecretValues(text: string): string {
   return result + text.slice(end)
 }
 
+/** A terminal's colours and the like, whole: without their first character the rest would stand there as text. */
+const ESCAPE_SEQUENCE = /\u001b\[[0-?]*[ -/]*[@-~]/g
+
 type Rule = [pattern: RegExp, replacement: string | ((match: string, ...groups: string[]) => string)]
 
 /**
@@ -104,7 +107,8 @@ export function redactText(
   value: unknown,
   { maxLength = 8000, redactHostPaths = true }: RedactTextOptions = {},
 ): string {
-  let text = redactSecretValues(value === undefined || value === null ? '' : asText(value))
+  const plain = value === undefined || value === null ? '' : asText(value).replace(ESCAPE_SEQUENCE, '')
+  let text = redactSecretValues(plain)
   for (const [pattern, replacement] of CREDENTIAL_RULES) {
     text = text.replace(pattern, replacement as string)
   }
