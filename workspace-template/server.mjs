@@ -61,7 +61,8 @@ const server = createServer(serverOptions)
 const vite = await createVite({
   root: import.meta.dirname,
   clearScreen: false,
-  server: { middlewareMode: true, hmr: { server }, cors: false },
+  // With `forwardConsole`, an error of the page stands in the app's output, with its line in the source.
+  server: { middlewareMode: true, hmr: { server }, cors: false, forwardConsole: true },
   plugins: [
     {
       name: 'app-backend',

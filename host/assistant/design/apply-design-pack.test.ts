@@ -112,7 +112,7 @@ test('an app without the local components gets them and keeps its React and its 
   assert.ok(app.has('src/components/ui/button.tsx') && app.has('src/lib/utils.ts'))
   assert.match(
     app.read('vite.config.mjs'),
-    /import tailwindcss from "@tailwindcss\/vite";\n.*\[react\(\), tailwindcss\(\)\]/,
+    /import tailwindcss from "@tailwindcss\/vite";\n.*tsconfigPaths: true.*\[react\(\), tailwindcss\(\)\]/,
   )
   assert.match(app.read('src/styles.css'), /^@import "tailwindcss".*Pre-Theme app styles[^\n]*\n\.mine/s)
   assert.deepEqual(app.json('quorlin.json').packageManager, { manager: 'npm', install: 'install' })

@@ -95,7 +95,7 @@ export function applyKnownSystemPack(root: string, pack: KnownSystemPack): Desig
 
 const PLAIN_VITE_CONFIG = `import { defineConfig } from "vite";
 import react from "@vitejs/plugin-react";
-export default defineConfig({ plugins: [react()] });
+export default defineConfig({ plugins: [react()], resolve: { tsconfigPaths: true } });
 `
 
 function readStarterLock(starter: string, pack: KnownSystemPack): Buffer {

@@ -51,7 +51,10 @@ test('on the way to a known system the app has both stacks, and in the end only 
   const { dependencies, devDependencies } = finalizeDesignPackTransition(root, CARBON, TEMPLATE)
   assert.deepEqual(designDependencyConflicts(root, CARBON), [])
   assert.equal(dependencies.ms, '2.1.3')
-  assert.deepEqual(Object.keys(devDependencies), ['@vitejs/plugin-react', 'vite', 'sass'])
+  assert.deepEqual(Object.keys(devDependencies), [
+    ...['@types/react', '@types/react-dom', '@vitejs/plugin-react', 'typescript', 'vite', 'sass'],
+  ])
+  assert.doesNotMatch(readAppText(root, 'vite.config.mjs') ?? '', /tailwind|radix|Bundled/)
   assert.deepEqual(readdirSync(join(root, 'src/components')), ['list.tsx'])
   assert.ok(![TARGET, 'components.json', 'src/theme.css'].some((path) => appHas(root, path)))
 })

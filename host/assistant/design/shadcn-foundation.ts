@@ -59,9 +59,15 @@ export function installShadcnFoundation(
   writeThemeFiles(root, pack)
 }
 
+/** Also makes the development server find "@/…", which the foundation's components import. */
 export function ensureTailwindPlugin(root: string, starterDir: string): void {
   const file = 'vite.config.mjs'
   let text = readAppText(root, file) ?? readFileSync(join(starterDir, file), 'utf8')
+  if (!text.includes('tsconfigPaths')) {
+    text = /\bresolve:\s*\{/.test(text)
+      ? text.replace(/\bresolve:\s*\{/, '$& tsconfigPaths: true,')
+      : text.replace(/\bplugins:\s*\[/, 'resolve: { tsconfigPaths: true }, $&')
+  }
   if (!text.includes('@tailwindcss/vite')) {
     text = text
       .replace(/^import react.*$/m, '$&\nimport tailwindcss from "@tailwindcss/vite";')
@@ -73,9 +79,13 @@ export function ensureTailwindPlugin(root: string, starterDir: string): void {
 const TAILWIND_PLUGIN_IMPORT =
   /^[ \t]*import\s+([\w$]+)\s+from\s*(["'])@tailwindcss\/vite\2;?[ \t]*(?:\r?\n|$)/m
 
+/** The template has Vite bundle them ahead; without them, each start would warn of it. */
+const FOUNDATION_BUNDLING =
+  /(?:^[ \t]*\/\/ Bundled[^\n]*\n)?^[ \t]*optimizeDeps:\s*\{\s*include:\s*\[(["'])@radix-ui\/react-slot\1,\s*\1class-variance-authority\1\]\s*\},?[ \t]*(?:\r?\n|$)/m
+
 export function removeTailwindPlugin(root: string): void {
   const file = 'vite.config.mjs'
-  const text = readAppText(root, file) ?? ''
+  const text = (readAppText(root, file) ?? '').replace(FOUNDATION_BUNDLING, '')
   const binding = TAILWIND_PLUGIN_IMPORT.exec(text)?.[1]
   if (!binding) return
   const call = String.raw`(?<![\w$.])${RegExp.escape(binding)}\(\s*\)`
