@@ -28,7 +28,8 @@ export async function createHarness(
   await mkdir(cwd, { recursive: true, mode: 0o700 })
   const { skills } = await scanSkills(skillsDir)
   const tools = approvedGuestTools({ ...toolServices, conversationId: () => id }, skillsDir, skills)
-  const systemPrompt = harnessSystemPrompt(toolServices.workspaceDir, skills)
+  const app = { sourceDir: toolServices.workspaceDir, name: toolServices.appName?.current() }
+  const systemPrompt = harnessSystemPrompt(app, skills)
   const launch = await modelService.launch(provider, cwd)
   return new EngineHarness(ENGINES[provider], {
     launch,

@@ -49,7 +49,9 @@ export function appInstructionsSection(sourceDir?: string): string {
   return paragraphs(
     APP_FILES.map(({ path, heading, tag, maxChars }) => {
       const text = appFileText(sourceDir, path).slice(0, maxChars).toWellFormed()
-      return text && `${heading}\n<${tag}>\n${text}\n</${tag}>`
+      // No text of the app can close its block and go on as Quorlin.
+      const closed = text.replace(new RegExp(`</(?=\\s*${tag})`, 'gi'), '<\\/')
+      return text && `${heading}\n<${tag}>\n${closed}\n</${tag}>`
     }),
   )
 }
@@ -59,8 +61,16 @@ export function foregroundSystemPrompt(extra = ''): string {
   return paragraphs([foregroundInstructions, version, extra])
 }
 
+export interface PromptedApp {
+  sourceDir: string
+  name: string | undefined
+}
+
 /** The whole prompt of a new harness, with the app's own files as they are now. */
-export function harnessSystemPrompt(sourceDir: string, skills: readonly SkillInfo[]): string {
+export function harnessSystemPrompt({ sourceDir, name }: PromptedApp, skills: readonly SkillInfo[]): string {
+  const nameLine = name === undefined ? '' : `The app is called ${JSON.stringify(name)}.`
   const skillLines = skills.map(({ name, description }) => `Skill ${name}: ${description}`)
-  return foregroundSystemPrompt(paragraphs([appInstructionsSection(sourceDir), TOOLS_RULE, ...skillLines]))
+  return foregroundSystemPrompt(
+    paragraphs([nameLine, appInstructionsSection(sourceDir), TOOLS_RULE, ...skillLines]),
+  )
 }

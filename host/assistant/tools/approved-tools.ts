@@ -1,3 +1,4 @@
+import { errorMessage } from '../../core/coded-error.ts'
 import { PRODUCT_VERSION } from '../../core/product.ts'
 import type { SkillInfo } from '../prompt/skill-scan.ts'
 import {
@@ -36,6 +37,29 @@ export const guestToolNames = [
 
 type ApprovedTools = { [Name in (typeof guestToolNames)[number]]: NamedTool<Name> }
 
+/**
+ * The app's source lies in the person's home, and its path holds their name: the model gets to know it as /workspace.
+ * What `read` answers stays as it is, since edits are compared with the file.
+ */
+function withoutHostPath(tool: GuestTool, workspaceDir: string): GuestTool {
+  const hidden = (text: string) => text.replaceAll(workspaceDir, '/workspace')
+  return {
+    ...tool,
+    async execute(...call) {
+      try {
+        const result = await tool.execute(...call)
+        if (tool.name === 'read') return result
+        const content = result.content.map((part) =>
+          part.type === 'text' ? { ...part, text: hidden(part.text) } : part,
+        )
+        return { ...result, content }
+      } catch (error) {
+        throw new Error(hidden(errorMessage(error)), { cause: error })
+      }
+    },
+  }
+}
+
 /** The tools of one harness: those that `guestToolNames` lists, and no other. */
 export function approvedGuestTools(
   services: ConversationToolServices,
@@ -59,5 +83,5 @@ export function approvedGuestTools(
     app_name: createAppNameTool(services),
     skill_read: createSkillReadTool(skillsDir, skills),
   }
-  return guestToolNames.map((name) => tools[name])
+  return guestToolNames.map((name) => withoutHostPath(tools[name], services.workspaceDir))
 }

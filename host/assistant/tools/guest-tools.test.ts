@@ -243,6 +243,27 @@ describe('the app', () => {
     assert.match(await answer('preview'), /\(none found\)/)
   })
 
+  test('the compiler finds what is wrong in the app, and nothing in the template', async () => {
+    const found = await failure('bash', { command: 'npx tsc' })
+    assert.deepEqual(new Set(found.match(/^\S+(?=\(\d)/gm)), new Set(['src/App.tsx']))
+  })
+
+  test('an error of the page stands in the logs with its source line, and no path of the host anywhere', async () => {
+    await answer('write', {
+      path: 'src/App.tsx',
+      content: page.replace('return (', "throw Error('no soil')\nreturn ("),
+    })
+    await answer('preview')
+    const logs = await until('the error', async () => {
+      const text = await answer('app_runtime', { action: 'logs' })
+      return text.includes('no soil') && text
+    })
+    assert.match(logs, /src\/App\.tsx:\d+/)
+    const status = await answer('app_runtime', { action: 'status' })
+    assert.equal(JSON.parse(status).configPath, '/workspace/quorlin.json')
+    assert.ok(!`${logs}${status}`.includes(tools.app.paths.workspaceRoot))
+  })
+
   test('a checkpoint of its own is listed', async () => {
     const { id } = JSON.parse(await answer('checkpoints', { action: 'create' }))
     const [listed] = JSON.parse(await answer('checkpoints', { action: 'list' }))

@@ -52,11 +52,11 @@ test('bad arguments, unknown tools and calls after a stop neither run nor reach 
 test('a failure keeps its end and the paths of the guest, and loses its secrets', async () => {
   const { boundary } = boundaryAround(() => {
     throw new Error(
-      `${'noise\n'.repeat(5000)}see /tmp/build.log, Bearer abc123\n\nCommand exited with code 2`,
+      `${'noise\n'.repeat(10_000)}see /tmp/build.log, Bearer abc123\n\nCommand exited with code 2`,
     )
   })
   const text = toolResultText(await boundary.execute('1', 'bash', { command: 'make' }))
-  assert.equal(text.length, 8000)
+  assert.equal(text.length, 52_200)
   assert.match(text, /^….*see \/tmp\/build\.log, Bearer \[redacted\]\n\nCommand exited with code 2$/s)
 })
 

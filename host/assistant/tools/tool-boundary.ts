@@ -1,10 +1,12 @@
 import { z } from 'zod'
 import { CodedError, errorMessage } from '../../core/coded-error.ts'
 import { redactText } from '../../core/redaction.ts'
+import { TOOL_OUTPUT_MAX_BYTES } from './files/tool-output.ts'
 import { errorToolResult, type GuestTool, type ToolResult } from './guest-tool.ts'
 import { keepEnd } from './tool-summaries.ts'
 
-const MAX_FAILURE_TEXT = 8000
+/** A failed command shows as much of its output as one that succeeds, and after it the reason. */
+const MAX_FAILURE_TEXT = TOOL_OUTPUT_MAX_BYTES + 1000
 
 export type ToolEvent =
   | { type: 'tool-start'; id: string; name: string; args: Record<string, unknown> }

@@ -12,20 +12,16 @@ import type { GuestCommands } from '../tool-services.ts'
 import { checkBashCommand } from './bash-command-check.ts'
 import { BYTE_LIMIT_LABEL, TOOL_OUTPUT_MAX_LINES, tailTruncate } from './tool-output.ts'
 
+const BASH_TIMEOUT_SECONDS = 120
 const BASH_MAX_TIMEOUT_SECONDS = 600
 
 function failureOf(
   result: WorkspaceCommandResult,
   signal: AbortSignal,
-  timeout: number | undefined,
+  timeout: number,
 ): { code: string; reason: string } | null {
   if (result.cancelled || signal.aborted) return { code: 'ABORTED', reason: 'Command aborted' }
-  if (result.timedOut) {
-    return {
-      code: 'TIMEOUT',
-      reason: timeout ? `Command timed out after ${timeout} seconds` : 'Command timed out',
-    }
-  }
+  if (result.timedOut) return { code: 'TIMEOUT', reason: `Command timed out after ${timeout} seconds` }
   if (result.exitCode === 0) return null
   const reason = result.error || `Command exited with code ${result.exitCode ?? 'unknown'}`
   return { code: 'COMMAND_FAILED', reason }
@@ -41,17 +37,16 @@ export function createBashTool(guestCommands: GuestCommands): NamedTool<'bash'> 
         .number()
         .optional()
         .describe(
-          `Timeout in seconds (not milliseconds), at most ${BASH_MAX_TIMEOUT_SECONDS}; none by default`,
+          `Timeout in seconds (not milliseconds), at most ${BASH_MAX_TIMEOUT_SECONDS}; ${BASH_TIMEOUT_SECONDS} by default`,
         ),
     }),
-    async execute(_id, { command, timeout }, signal, onUpdate) {
+    async execute(_id, { command, timeout = BASH_TIMEOUT_SECONDS }, signal, onUpdate) {
       throwIfToolAborted(signal, 'Command aborted')
       checkBashCommand(command)
-      if (timeout !== undefined && (timeout <= 0 || timeout > BASH_MAX_TIMEOUT_SECONDS)) {
+      if (timeout <= 0 || timeout > BASH_MAX_TIMEOUT_SECONDS) {
         throw invalidToolInput(`Invalid timeout: must be between 0 and ${BASH_MAX_TIMEOUT_SECONDS} seconds`)
       }
-      // Zero leaves the guest's own time limit in force.
-      const timeoutMs = Math.trunc((timeout ?? 0) * 1000)
+      const timeoutMs = Math.trunc(timeout * 1000)
       const running = guestCommands.startShell({ command, cwd: '.', signal, timeoutMs, env: {} })
       let output = ''
       running.on('log', ({ text }) => {
