@@ -292,5 +292,8 @@ function restore(parts: MeshParts, { members = [] }: MeshServiceOptions): void {
     }
     const scope = shapes.currentScope()
     if (scope) shapes.activateLocal(scope)
+    // Catch-up brings them their edits once they run this Shape.
+    for (const peerId of peers.ids().filter((peerId) => !shapes.activeForPeer(peerId, scope)))
+      db.run('DELETE FROM mesh_pending_operations WHERE peer_id = ?', peerId)
   })
 }

@@ -7,7 +7,7 @@ import type { MeshContext } from '../mesh-context.ts'
 import { errorCodeOf, MeshError } from '../mesh-error.ts'
 import type { MeshPeers } from '../peers/mesh-peers.ts'
 import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
-import { shapeActivationRequired } from '../shapes/shape-scope.ts'
+import { type ShapeVersion, shapeActivationRequired } from '../shapes/shape-scope.ts'
 import type { MeshOutbox } from './mesh-outbox.ts'
 import { validateOperationBatch } from './operation-batch.ts'
 import { outboxOverHalfFull } from './outbox-rows.ts'
@@ -60,7 +60,7 @@ export class Broadcast {
     if (!Array.isArray(given) || given.length === 0) return
     const operations = this.#admit(given, frontier, generation)
     if (!operations) return
-    const peerIds = this.#recipients(named)
+    const peerIds = this.#recipients(named, shapeScope)
     const queuedOperations = peerIds.length * operations.length
     if (queuedOperations === 0) return { queuedOperations }
     if (!pending.hasRoom(queuedOperations)) {
@@ -104,10 +104,11 @@ export class Broadcast {
     }
   }
 
-  /** A device that is lost must not fill the outbox for everybody. */
-  #recipients(named: string[] | null): string[] {
-    const { db, peers } = this.#deps
-    if (named) return peers.ids().filter((peerId) => named.includes(peerId))
-    return outboxOverHalfFull(db) ? peers.online().map(({ deviceId }) => deviceId) : peers.ids()
+  /** A device that is lost, or that doesn't run the present Shape, must not fill the queues for everybody. */
+  #recipients(named: string[] | null, shapeScope: ShapeVersion | null): string[] {
+    const { db, peers, shapes } = this.#deps
+    const taking = peers.ids().filter((peerId) => shapes.activeForPeer(peerId, shapeScope))
+    if (named) return taking.filter((peerId) => named.includes(peerId))
+    return outboxOverHalfFull(db) ? taking.filter((peerId) => peers.members.get(peerId)?.online) : taking
   }
 }

@@ -28,8 +28,9 @@ test('edits wait for each peer until it runs their Shape, also across a new sche
   await run(b, shape('a'))
   await a.mesh.waitForShapeActivation(b.id, shape('a'))
   a.write(1)
-  await group.until('the edit on one peer', () => b.records().length === 1 && pending(a) === 1)
+  await group.until('the edit on one peer', () => b.records().length === 1)
   await group.refresh(61_000)
+  assert.equal(pending(a), 0, 'edits that nobody can take yet')
   assert.deepEqual(
     [a.mesh.awaitingShapeConfirmation(b.id), a.mesh.awaitingShapeConfirmation(c.id), c.records()],
     [false, true, []],
