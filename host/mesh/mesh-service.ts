@@ -59,7 +59,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
     this.#passes = new RefreshPass(this.#parts)
     this.#maintenanceIntervalMs = options.maintenanceIntervalMs ?? MESH_MAINTENANCE_INTERVAL_MS
     const { files, report, defer } = this.#parts
-    this.on('operations', () => defer(() => files?.reconcile(), report.noteError))
+    this.on('operations', () => files?.reconcileAfterBurst(report.noteError))
     files?.on('file-ready', (file) => {
       this.emit('file-ready', file)
       defer(() => this.#passes.current || report.settle())

@@ -8,6 +8,7 @@ import type { FilePeerContext } from './file-peers.ts'
 import { createFileRequestHandler } from './serve-file.ts'
 
 const MAX_INVENTORY_FILES = 1_000_000
+const BURST_MS = { pause: 300, atMost: 5_000 }
 
 export interface MeshFileSyncOptions extends Omit<FilePeerContext, 'now'> {
   db: DatabaseSync
@@ -36,6 +37,7 @@ export class MeshFileSync extends EventEmitter<{ 'file-ready': [{ hash: string; 
   #reconciling: Promise<void> | null = null
   #reconcileAgain = false
   #retryTimer: NodeJS.Timeout | undefined
+  #burst: { endsBy: number; timer?: NodeJS.Timeout } | null = null
 
   constructor({
     db,
@@ -66,6 +68,18 @@ export class MeshFileSync extends EventEmitter<{ 'file-ready': [{ hash: string; 
       }
     })
     return this.#reconciling
+  }
+
+  /** For an edit, which may name a new file. Edits come in bursts, and each pass lists all of the app's files. */
+  reconcileAfterBurst(onFailure: (error: unknown) => void): void {
+    const now = performance.now()
+    this.#burst ??= { endsBy: now + BURST_MS.atMost }
+    clearTimeout(this.#burst.timer)
+    const wait = Math.min(BURST_MS.pause, this.#burst.endsBy - now)
+    this.#burst.timer = setTimeout(() => {
+      this.#burst = null
+      this.reconcile().catch(onFailure)
+    }, wait).unref()
   }
 
   /** Starts the downloads that are due and have room, and sets the timer for the next. */
@@ -119,6 +133,8 @@ export class MeshFileSync extends EventEmitter<{ 'file-ready': [{ hash: string; 
   #halt(phase: 'paused' | 'stopped'): void {
     this.#phase = phase
     clearTimeout(this.#retryTimer)
+    clearTimeout(this.#burst?.timer)
+    this.#burst = null
     this.#abortAll(phase)
   }
 
