@@ -49,6 +49,18 @@ test('a device that comes back is sent what waits for it without a refresh pass 
   await group.until('the edit', () => b.records().length === 1)
 })
 
+test('the app’s files are listed once for a burst of edits', async (t) => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  const list = t.mock.method(b.bridge, 'fileInventory')
+  for (let count = 1; count <= 10; count++) {
+    a.write(1)
+    await group.until('the edit', () => b.records().length === count)
+  }
+  await group.until('the list', () => list.mock.callCount() > 0)
+  assert(list.mock.callCount() < 4)
+})
+
 test('an edit that the Mesh didn’t hear of goes out with its timer', async () => {
   await using group = await MeshGroup.start(2, {
     live: false,
@@ -82,6 +94,29 @@ test('two devices that are never on together exchange an edit through the mailbo
   await b.stop()
   await a.start()
   assert.equal(queues(a).outboxItems, 0)
+})
+
+test('the last edits of a device that is off are there before anybody has noticed that it is off', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await b.stop()
+  for (let count = 0; count < 3; count++) {
+    a.write(1)
+    await group.until(
+      'the copy',
+      () => group.connect.count(UPLOAD) > count && queues(a).pendingOperations === 0,
+    )
+  }
+  await a.stop()
+  group.network.silent.add(a.id)
+  b.options = { transportTimeoutMs: 8_000 }
+  let dialled = false
+  const starting = b.start().then(() => {
+    dialled = true
+  })
+  await group.until('the edits', () => b.running && b.records().length === 3)
+  assert.equal(dialled, false)
+  await starting
 })
 
 test('with the owner’s switch off nothing is uploaded, and a message outlives its envelope', async () => {

@@ -41,15 +41,19 @@ export class RefreshPass {
     const steps = [
       () => recallDistantAttempts(db, now()),
       () => connect && this.#meetConnect(connect),
-      // Without a transport, the mailbox still works.
-      () =>
-        links.ensureTransportStarted().then(
+      // Side by side: the last edits of a device that is off by now lie in the mailbox, and dialling it takes long.
+      async () => {
+        // Without a transport, the mailbox still works.
+        const dialled = links.ensureTransportStarted().then(
           () => this.#dialAll(),
           (error) => failures.push(error),
-        ),
-      async () => {
-        if (connect || !replayed) await mailbox.pollMailbox()
-        replayed = true
+        )
+        try {
+          if (connect || !replayed) await mailbox.pollMailbox()
+          replayed = true
+        } finally {
+          await dialled
+        }
       },
       () => this.#catchUpAll(failures),
       () => outbox.flush(),

@@ -70,8 +70,11 @@ export class Admission {
       }
       rows.admit(envelope)
     }
-    peers.setOnline(envelope.senderDeviceId, true)
-    if (route === 'direct') peers.noteReachable(envelope.senderDeviceId)
+    // Whoever left a message in the mailbox may be off by now, and answering it directly would take a whole timeout.
+    if (route === 'direct') {
+      peers.setOnline(envelope.senderDeviceId, true)
+      peers.noteReachable(envelope.senderDeviceId)
+    }
     if (!stored && DURABLE_INBOUND_TYPES.has(envelope.type)) {
       if (!intake.room(envelope, text)) return INBOUND_FULL
       rows.insert(envelope, text, true)

@@ -16,6 +16,8 @@ export class FaultyNetwork {
   fate: (packet: Packet) => number[] = () => [0]
   /** Devices without a direct route to or from anybody. */
   readonly isolated = new Set<string>()
+  /** Devices that don't answer a dial at all, as when they are off. */
+  readonly silent = new Set<string>()
   /** Devices whose transport can't start. */
   readonly broken = new Set<string>()
   readonly #endpoints = new Map<string, Endpoint>()
@@ -51,7 +53,10 @@ export class FaultyNetwork {
       },
       stop: async () => void (started() && this.#endpoints.delete(from)),
       getLocalEndpointInfo: () => (started() ? info : { transport: 'iroh', available: false, blocker: null }),
-      connect: async ({ deviceId = '' }) => reach(deviceId) && { peerId: deviceId, connected: true },
+      connect: async ({ deviceId = '' }) => {
+        if (this.silent.has(deviceId)) await new Promise(() => {})
+        return reach(deviceId) && { peerId: deviceId, connected: true }
+      },
       send: async (to, message) => {
         reach(to)
         const text = JSON.stringify(message)
