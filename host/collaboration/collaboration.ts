@@ -261,6 +261,7 @@ export class WorkspaceCollaboration {
     this.#observeAccess(access)
     if (access.remoteSyncAllowed) this.#approvals.resumeUnansweredApprovals()
     await this.connected()
+    session.inBackground('mesh-shape', () => this.#shapes.sendToThoseWithout())
   }
 
   #observeAccess(access: WorkspaceAccessState): void {

@@ -123,7 +123,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
     ]
     for (const step of steps) if (life.started) await step()
     defer(() => {
-      const attestation = shapes.localAttestation()
+      const attestation = shapes.renewAttestation()
       return attestation && announcements.announceShapeActivation(attestation)
     }, report.noteError)
   }
@@ -182,6 +182,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
     this.#parts.announcements.announceLocalShapeActivation(peerId, scope)
   announceShapeActivation = (scope: unknown) => this.#parts.announcements.announceShapeActivation(scope)
   awaitingShapeConfirmation = (peerId: string) => this.#parts.announcements.awaitingShapeConfirmation(peerId)
+  missesShape = (peerId: string) => this.#parts.announcements.missesShape(peerId)
   expectShapeActivation = (peerId: string, scope: unknown) => this.#parts.shapes.expect(peerId, scope)
   forgetPeerShape = (peerId: string) => this.#parts.shapes.forget(peerId)
   recordShapeActivation = (peerId: string, attestation: unknown) =>

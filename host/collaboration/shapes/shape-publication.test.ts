@@ -33,6 +33,7 @@ function offlineMesh() {
   const outbox = { frames: [] as { peerId: string; payload: unknown }[], maxFrames: 1000, roomBytes: 2 ** 28 }
   const mesh: PublishingMesh = {
     started: true,
+    missesShape: () => false,
     closed: false,
     crypto: { assertMemberActive() {} },
     currentGeneration: () => 1,

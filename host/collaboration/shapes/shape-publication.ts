@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import type { MembershipCertificate } from '../../../runtime/app-sync/protocol/membership.mts'
+import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { errorMessage, userError } from '../../core/coded-error.ts'
 import type { WorkspaceAccessState, WorkspaceRecord } from '../../core/records/app-records.ts'
@@ -15,9 +16,12 @@ import { type ShapeSendingMesh, sendShapeBundle } from './shape-transfer.ts'
 import { shapeWork } from './shape-work.ts'
 import { SourceShape } from './source-shape.ts'
 
+const SEND_AGAIN = { baseMs: 120_000, maxMs: 86_400_000 }
+
 export interface PublishingMesh extends ShapeSendingMesh {
   readonly started: boolean
   readonly closed: boolean
+  missesShape(peerId: string): boolean
   readonly crypto: { assertMemberActive(deviceId: string): unknown }
   outboxRoomForShape(peerIds: string[]): number
   activateLocalShape(scope: ShapeVersion): unknown
@@ -70,6 +74,8 @@ export class ShapePublication {
   readonly #localPublications = new SerialQueue()
   readonly #sharedPublications = new SerialQueue()
   #shapeResendRunning = false
+  /** When members may be sent a Shape again that they miss: each attempt can be 100 MB. */
+  readonly #sentAgain = new Map<string, { times: number; until: number }>()
 
   constructor(session: PublicationSession, neighbours: PublicationNeighbours) {
     this.#session = session
@@ -187,6 +193,33 @@ export class ShapePublication {
     } finally {
       this.#shapeResendRunning = false
     }
+  }
+
+  /** A member can fall back to an earlier version, as by a backup of its computer. It gets the present one again. */
+  async sendToThoseWithout(): Promise<void> {
+    const session = this.#session
+    const mesh = this.#runningMesh
+    const isBusy = () =>
+      this.publishing ||
+      this.#shapeResendRunning ||
+      this.#neighbours.approvalPreparationRunning() ||
+      session.openApprovals.length > 0 ||
+      session.openGenerationJobs.length > 0
+    if (!mesh || !session.isOwner || isBusy()) return
+    const peerIds = session.peerIds.filter(
+      (peerId) =>
+        mesh.missesShape(peerId) &&
+        !isBackedOff(this.#sentAgain.get(peerId)?.until ?? 0, Date.now(), SEND_AGAIN),
+    )
+    if (peerIds.length === 0) return
+    for (const peerId of peerIds) {
+      const times = this.#sentAgain.get(peerId)?.times ?? 0
+      this.#sentAgain.set(peerId, { times: times + 1, until: Date.now() + backOffMs(times, SEND_AGAIN) })
+    }
+    await this.#sharedPublications.run(async () => {
+      const { root } = await this.publishLocally(peerIds)
+      await sendShapeBundle({ mesh, peerIds, bundleDir: root })
+    })
   }
 
   async verifySharedShape(bundleDir: string, { earlierEpoch = false } = {}): Promise<ShapeMetadata> {

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { cpSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type ServedStore, serveStore } from '../../../runtime/app-sync/testing/served-store.ts'
 import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
@@ -152,6 +152,14 @@ export class OpenApp {
       waiting: waiting?.map(({ lastError }) => lastError),
       refused: mesh?.quarantine().map(({ reason }) => reason),
     }
+  }
+
+  /** Copies all of the app's files, and returns what puts them back. The app must be closed. */
+  backUp(): () => void {
+    const { workspaceRoot } = this.entry.paths
+    const copy = mkdtempSync(join(this.device.root, 'backup-'))
+    replaceFolder(workspaceRoot, copy)
+    return () => replaceFolder(copy, workspaceRoot)
   }
 
   async close(): Promise<void> {

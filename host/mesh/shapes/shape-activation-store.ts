@@ -91,6 +91,12 @@ export class ShapeActivationStore {
     return { ...record, sourceDigest: shape.shapeId, runtimeReady: true, activatedAt: shape.activatedAt }
   }
 
+  /** After a start: a peer may know this device by a later Shape, which a backup has taken from it. */
+  renewAttestation(): ShapeActivationAttestation | null {
+    if (this.localAttestation()) this.#rows.renewRecord()
+    return this.localAttestation()
+  }
+
   /** Notes that a Shape is on its way to the peer. */
   expect(peerId: string, value: unknown): ShapeBarrier {
     if (!this.#deps.isMember(peerId)) throw new Error('Shape activation target is not an active member')
@@ -147,6 +153,11 @@ export class ShapeActivationStore {
     if (barrier?.state !== 'active' || !sameVersion(barrier, scope)) return false
     const record = this.#rows.record(peerId)
     return record?.accepted === true && sameScope(record, barrier)
+  }
+
+  /** True when the peer has said that it runs another Shape than the one it had confirmed. */
+  leftItsShape(peerId: string): boolean {
+    return this.peerState(peerId)?.state === 'active' && this.#rows.record(peerId)?.accepted === false
   }
 
   assertActiveForPeer(peerId: string, scope: ShapeVersion | null = this.currentScope()): ShapeScope | null {

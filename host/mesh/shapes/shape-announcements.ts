@@ -1,6 +1,7 @@
 import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import type { MeshContext } from '../mesh-context.ts'
 import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import { holdsShapeFrames } from '../outbox/shape-frames.ts'
 import type { MeshPeers } from '../peers/mesh-peers.ts'
 import type { ShapeActivationStore } from './shape-activation-store.ts'
 import { checkShapeScope, type ShapeScope, sameScope } from './shape-scope.ts'
@@ -46,6 +47,16 @@ export class ShapeAnnouncements {
       (time) => timestampMs(time) || 0,
     )
     return now() - Math.max(life.startedAtMs, ...times) > SHAPE_CONFIRMATION_OVERDUE_MS
+  }
+
+  /** True for a peer that runs another Shape than this device, while none is on its way to it. */
+  missesShape(deviceId: string): boolean {
+    const { db, shapes, peers } = this.#deps
+    const scope = shapes.currentScope()
+    if (!scope || !peers.protocolCurrent(deviceId) || shapes.activeForPeer(deviceId, scope)) return false
+    if (holdsShapeFrames(db, deviceId)) return false
+    const silent = peers.members.get(deviceId)?.online && this.awaitingShapeConfirmation(deviceId)
+    return silent || shapes.leftItsShape(deviceId)
   }
 
   #announcement(scope: ShapeScope) {

@@ -79,6 +79,16 @@ export class ShapeRows {
     })
   }
 
+  /** The device's last word, as said now. */
+  renewRecord(): void {
+    const { db, identity } = this.#deps
+    const record = this.record(identity.deviceId)
+    if (!record) return
+    db.transaction(() =>
+      this.setRecord(identity.deviceId, { ...record, activationRevision: this.#nextRevision() }),
+    )
+  }
+
   barrier(peerId: string) {
     return this.#deps.db.selectOne(
       'mesh_shape_barriers WHERE peer_id = ?',
@@ -145,8 +155,8 @@ export class ShapeRows {
     const last = this.#deps.db.meta(COUNTER_KEY)
     if (last !== null && !/^[1-9][0-9]*$/.test(last))
       throw new Error('Stored Shape activation counter is invalid')
-    // By the clock at first: peers remember the revisions of a device that deleted its copy and joined again.
-    const revision = last === null ? Math.max(1, Math.floor(this.#deps.now())) : Number(last) + 1
+    // By the clock: peers remember the revisions of a device that joined again, or was put back to a backup.
+    const revision = Math.max(Math.floor(this.#deps.now()), Number(last) + 1)
     if (!isSafeInteger(revision, 1)) throw new Error('Shape activation revision is exhausted')
     this.#deps.db.setMeta(COUNTER_KEY, String(revision))
     return revision
