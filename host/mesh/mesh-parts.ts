@@ -33,6 +33,7 @@ import { MeshPeers } from './peers/mesh-peers.ts'
 import { meshMessage, PeerLinks } from './peers/peer-links.ts'
 import { Presence } from './peers/presence.ts'
 import { RemoteAuthority } from './peers/remote-authority.ts'
+import { FirstData } from './repair/first-data.ts'
 import { InitialState } from './repair/initial-state.ts'
 import { LostHistory } from './repair/lost-history.ts'
 import { RepairRequests } from './repair/repair-requests.ts'
@@ -83,6 +84,7 @@ export function buildMeshParts(db: MeshStore, options: MeshServiceOptions, servi
       context.defer(async () => {
         parts.refusedPages.retryNow(peerId)
         await Promise.all([parts.outbox.flush(), parts.catchUp.catchUpPeer(peerId)])
+        await parts.firstData.supply(peerId)
       }),
     welcome: (peerId) =>
       context.defer(() => {
@@ -206,6 +208,7 @@ function buildRepair(sending: ReturnType<typeof buildSending>, { replayInboundSo
   const generations = new MeshGenerations({ ...sending, verifier, pins })
   const snapshotSender = new SnapshotSender({ ...sending, pins })
   const offers = new SnapshotOffers({ ...sending, pins, generations, snapshotSender })
+  const initialState = new InitialState({ ...sending, snapshotSender })
   return {
     ...{ ...sending, pins, verifier, generations, snapshotSender, offers },
     identities: new ReplicaIdentities({ ...sending, generations, replayInboundSoon }),
@@ -215,7 +218,8 @@ function buildRepair(sending: ReturnType<typeof buildSending>, { replayInboundSo
       replayInboundSoon,
     }),
     repairRequests: new RepairRequests(sending),
-    initialState: new InitialState({ ...sending, snapshotSender }),
+    initialState,
+    firstData: new FirstData({ ...sending, initialState }),
     catchUp: new CatchUp({ ...sending, offers, lostHistory: new LostHistory(sending) }),
     ranges: new RangeRequests({ ...sending, offers }),
   }

@@ -41,6 +41,8 @@ export class PeerFrontiers {
   readonly #deps: Dependencies
   readonly #compactions = new CoalescedRun(() => this.#compact())
   readonly #lastRaised = new Map<string, { sentAt: number; frontier: Frontier }>()
+  /** When each peer said last that it has its first data. */
+  readonly #supplied = new Map<string, number>()
   #localFrontierMark: { origin: string; seq: number } | null = null
 
   constructor(deps: Dependencies) {
@@ -109,6 +111,26 @@ export class PeerFrontiers {
     if (sentAt >= (this.#lastRaised.get(peerId)?.sentAt ?? 0))
       this.#lastRaised.set(peerId, { sentAt, frontier })
     return this.#raise(peerId, frontier)
+  }
+
+  /** Takes a device's word on whether its app still waits for first data. Its frontier doesn't tell. */
+  noteAwaited({ senderDeviceId: peerId, createdAt }: MeshEnvelope, { capabilities }: Payload): void {
+    const { db } = this.#deps
+    const { awaited } = fields(fields(capabilities).data)
+    const key = `awaits-data:${peerId}`
+    if (typeof awaited !== 'boolean' || awaited === (db.meta(key) !== null)) return
+    if (awaited && timestampMs(createdAt) <= (this.#supplied.get(peerId) ?? 0)) return
+    db.unsynced(() => db.setMeta(key, awaited ? '1' : null))
+  }
+
+  awaitsData(peerId: string): boolean {
+    return this.#deps.db.meta(`awaits-data:${peerId}`) !== null
+  }
+
+  /** The peer has taken a snapshot. */
+  noteSupplied(peerId: string, createdAt: string): void {
+    this.#supplied.set(peerId, timestampMs(createdAt))
+    this.#deps.db.setMeta(`awaits-data:${peerId}`, null)
   }
 
   #greeted(peerId: string): { run: unknown; sentAt: number } {

@@ -47,13 +47,15 @@ export class Presence {
   async sendCapability(deviceId: string): Promise<void> {
     const { peers, transport } = this.#deps
     if (!peers.members.has(deviceId)) return
-    // The capability is worth sending without a frontier too.
-    const data = await this.#data()
+    const { awaited, scope } = await this.#data()
     const iroh = transport.getLocalEndpointInfo()
     await this.#send(deviceId, {
       online: true,
-      ...('endpointId' in iroh && { capabilities: { direct: { transport: { iroh }, run: this.#run } } }),
-      ...data,
+      capabilities: {
+        ...('endpointId' in iroh && { direct: { transport: { iroh }, run: this.#run } }),
+        data: { awaited },
+      },
+      ...scope,
     })
   }
 
@@ -64,14 +66,14 @@ export class Presence {
     const pause = this.#left.has(deviceId) ? LEAVE_AGAIN_MS.inSameRun : LEAVE_AGAIN_MS.inNewRun
     if (!connect?.mailboxDelivery() || Math.abs(now() - Number(db.meta(key) ?? 0)) < pause) return
     if (!peers.compatible(deviceId) || !shapes.activeForPeer(deviceId)) return
-    const data = await this.#data()
-    if (!data) return
+    const { awaited, scope } = await this.#data()
+    if (!scope) return
     const payload = {
-      ...data,
+      ...scope,
       syncProtocol: SYNC_PROTOCOL_VERSION,
       requiredShape: shapes.currentScope() ?? undefined,
       operations: [],
-      capabilities: { direct: { run: this.#run } },
+      capabilities: { direct: { run: this.#run }, data: { awaited } },
     }
     const envelope = crypto.seal({ type: 'operations', payload, senderIdentity: identity })
     await connect.uploadMailbox({ recipientDeviceId: deviceId, envelope, idempotencyKey: envelope.id })
@@ -92,6 +94,7 @@ export class Presence {
     ) {
       frontiers.greet(envelope, payload)
     }
+    frontiers.noteAwaited(envelope, payload)
     emit('presence', { ...payload, deviceId: senderId })
     const { transport, run } = fields(fields(payload.capabilities).direct)
     const arrived = typeof run === 'string' && links.noteGreeting(senderId, { transport, run })
@@ -105,12 +108,13 @@ export class Presence {
     if (arrived) onArrived(senderId)
   }
 
-  /** Null while the app can't tell. */
+  /** How far the data is, and whether the first is still to come, as far as anybody can tell without the app. */
   async #data() {
-    const { appBridge, appReady, currentGeneration } = this.#deps
+    const { appBridge, appReady, handlers, currentGeneration } = this.#deps
     const dataGeneration = currentGeneration()
-    const frontier = appReady() ? await appBridge.frontier().catch(() => null) : null
-    return frontier && { dataGeneration, frontier }
+    const status = appReady() ? await appBridge.syncStatus?.().catch(() => null) : null
+    if (!status) return { awaited: handlers.initialEnrollmentPending?.() || undefined, scope: null }
+    return { awaited: status.waiting, scope: { dataGeneration, frontier: status.frontier } }
   }
 
   async #send(deviceId: string, presence: Payload): Promise<void> {

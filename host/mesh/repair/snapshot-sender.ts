@@ -76,6 +76,7 @@ export class SnapshotSender {
     const transfer = snapshotTransfers.get(peerId, snapshotId)
     if (transfer?.state === 'sending') {
       if (frontier) frontiers.saveFrontier(peerId, frontier, createdAt)
+      frontiers.noteSupplied(peerId, createdAt)
       this.completeSnapshotTransfer(transfer)
       await faults.afterSnapshotCompletion?.()
     } else if (transfer?.state !== 'completed') {

@@ -1,0 +1,71 @@
+import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
+import { KeyedFlights } from '../../core/async/keyed-flights.ts'
+import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
+import type { SharedGenerationCoordinator } from '../generations/generation-coordinator.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
+import { sameVersion } from '../shapes/shape-scope.ts'
+import type { InitialState } from './initial-state.ts'
+import type { SnapshotTransferRecord, SnapshotTransfers } from './snapshot-transfers.ts'
+import type { TransferJobStore } from './transfer-jobs.ts'
+
+const SEND_AGAIN = { baseMs: 30_000, maxMs: 3_600_000 }
+
+type Dependencies = MeshContext & {
+  frontiers: PeerFrontiers
+  shapes: ShapeActivationStore
+  transfers: TransferJobStore
+  snapshotTransfers: SnapshotTransfers
+  generationJobs: SharedGenerationCoordinator
+  initialState: InitialState
+}
+
+/**
+ * Gives a member its first data for as long as it says that it has none. What was once sent doesn't matter: a new
+ * Shape, a new key or an old backup can have come in between.
+ */
+export class FirstData {
+  readonly #deps: Dependencies
+  /** A snapshot that the peer refuses can be 64 MB. */
+  readonly #sent = new Map<string, { times: number; until: number }>()
+  readonly #sending = new KeyedFlights<void>()
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  async supply(peerId: string): Promise<void> {
+    if (this.#isDue(peerId)) await this.#sending.run(peerId, () => this.#send(peerId))
+  }
+
+  #isDue(peerId: string): boolean {
+    const { crypto, identity, life, frontiers, shapes, transfers, generationJobs, appReady } = this.#deps
+    return (
+      frontiers.awaitsData(peerId) &&
+      // Members take first data from nobody else.
+      crypto.assertMemberActive(identity.deviceId).role === 'owner' &&
+      life.started &&
+      !life.quiesced &&
+      appReady() &&
+      shapes.activeForPeer(peerId) &&
+      // These bring it what was pinned for them.
+      !transfers.isAdding(peerId) &&
+      generationJobs.incomplete().length === 0
+    )
+  }
+
+  async #send(peerId: string): Promise<void> {
+    const { shapes, snapshotTransfers, initialState, now } = this.#deps
+    const scope = shapes.assertActiveForPeer(peerId)
+    const underWay = snapshotTransfers.open(peerId).filter(({ state }) => state === 'sending')
+    const fits = ({ shapeJson }: SnapshotTransferRecord) =>
+      scope ? sameVersion(JSON.parse(shapeJson ?? 'null'), scope) : true
+    if (underWay.some(fits)) return
+    // The peer refuses what was made under another Shape.
+    for (const transfer of underWay) snapshotTransfers.reject(transfer)
+    const { times = 0, until = 0 } = this.#sent.get(peerId) ?? {}
+    if (isBackedOff(until, now(), SEND_AGAIN)) return
+    this.#sent.set(peerId, { times: times + 1, until: now() + backOffMs(times, SEND_AGAIN) })
+    await initialState.sendPreparedInitialState(peerId, await initialState.prepareInitialState())
+  }
+}
