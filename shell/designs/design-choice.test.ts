@@ -19,7 +19,7 @@ test('a failed design change says what the app looks like now', () => {
   for (const [code, message, text] of cases) assert.equal(designFailureDescription({ code, message }), text)
 })
 
-test('a chosen design is the app’s, and the one before it can come back once', async () => {
+test('a chosen design is the app’s, and the one before it can come back once', async (context) => {
   const host = freshPage()
   await useDesignPackStore.getState().load()
   const mono = useDesignPackStore.getState().packs[1]!
@@ -35,8 +35,10 @@ test('a chosen design is the app’s, and the one before it can come back once',
 
   // The catalog is what tells which checkpoint there is to go back to.
   useDesignPackStore.setState({ lastCheckpoint: 'checkpoint-000007' })
-  await restorePreviousDesign()
-  await restorePreviousDesign()
+  globalThis.confirm ??= () => true
+  const agrees = [false, true, true]
+  context.mock.method(globalThis as { confirm(): boolean }, 'confirm', () => agrees.shift())
+  for (const _click of [...agrees]) await restorePreviousDesign()
   assert.deepEqual(host.callsOf('designPackRollback'), [{ checkpointId: 'checkpoint-000007' }])
   assert.equal(lastToast()?.title, 'Couldn’t restore the previous design')
 })

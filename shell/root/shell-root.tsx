@@ -74,7 +74,7 @@ function ZenHint() {
     return () => clearTimeout(end)
   }, [])
   return shown ? (
-    <p className="pointer-events-none fixed top-3 left-1/2 z-60 -translate-x-1/2 animate-zen-hint rounded-full bg-ink px-3.5 py-1.5 text-[13px] text-reverse shadow-lift">
+    <p className="pointer-events-none fixed inset-x-0 top-3 z-60 mx-auto w-max animate-zen-hint rounded-full bg-ink px-3.5 py-1.5 text-[13px] text-reverse shadow-lift">
       {frameTexts.zen}
     </p>
   ) : null

@@ -122,7 +122,8 @@ test('an app with data goes from design to design', async (t) => {
     assert.doesNotMatch(packageJson(), /material/)
 
     await chat.button(/Change design$/).click()
-    await chat.button('Restore previous').click()
+    const agreed = quorlin.nextDialog().then((question) => question.press('OK'))
+    await Promise.all([chat.button('Restore previous').click(), agreed])
     await toast('Previous design restored')
     await quorlin.page.keyboard.press('Escape')
     await designIs('Material 3')
