@@ -152,6 +152,7 @@ const parts: Part[] = [
         bundleHost('app/main.ts', 'application'),
         bundleHost('app/watchdog/main-watchdog.ts', 'main-watchdog'),
         bundleHost('runtime/source/source-worker.ts', 'source-worker'),
+        bundleHost('connections/bridge/frame-worker.ts', 'frame-worker'),
         bundleHost('collaboration/shapes/shape-worker.ts', 'shape-worker'),
         bundleHost('recovery/backups/chunk-worker.ts', 'chunk-worker'),
         bundleHost('assistant/conversations/conversation-worker.ts', 'conversation-worker'),

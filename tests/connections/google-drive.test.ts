@@ -45,9 +45,12 @@ test('an app creates, reads, updates and lists its files', async (t) => {
   await call('files.update', { fileId: note.id, name: 'Fern' })
   const { name, mimeType, content } = await call('files.get', { fileId: note.id })
   assert.deepEqual([name, mimeType, content], ['Fern', 'application/json', '"è"'])
+  const longest = 'Fern\n'.repeat(1024 ** 2)
+  const { id: fileId } = await call('files.create', { name: 'Longest', content: longest })
+  assert.equal((await call('files.get', { fileId })).content, longest)
   await call('files.create', { name: 'Empty' })
   const { files, nextPageAvailable } = await call('files.list', { pageSize: 1, maxPages: 2 })
-  assert.deepEqual([files.map((file) => file.name), nextPageAvailable], [['Empty', 'Fern'], true])
+  assert.deepEqual([files.map((file) => file.name), nextPageAvailable], [['Empty', 'Longest'], true])
 })
 
 test('another slot and another app of the same account reach none of them', async (t) => {
@@ -81,7 +84,7 @@ test('bad input is refused before any request, and a result that is too large af
     await assert.rejects(call(operation, input), message)
   }
   assert.deepEqual(drive.requests, [])
-  const { id: fileId } = await call('files.create', { name: 'Long', content: 'x'.repeat(3 * 1024 * 1024) })
+  const { id: fileId } = await call('files.create', { name: 'Long', content: '\x01'.repeat(4 * 1024 * 1024) })
   await assert.rejects(call('files.get', { fileId }), { code: 'RESULT_TOO_LARGE' })
 })
 

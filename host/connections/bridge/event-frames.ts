@@ -1,13 +1,8 @@
-import { type EventFrame, parseEventFrame } from '../../core/net/event-frame.ts'
-
 const LINE_FEED = 0x0a
 const BLANK_LINE = '\n\n'
 
-/** The frames of an event stream. Each byte is searched once, since a frame can be megabytes long. */
-export async function* eventFrames(
-  stream: AsyncIterable<Buffer>,
-  maxBytes: number,
-): AsyncGenerator<EventFrame> {
+/** The frames of an event stream, still as bytes. Each byte is searched once, since a frame can be megabytes long. */
+export async function* eventFrames(stream: AsyncIterable<Buffer>, maxBytes: number): AsyncGenerator<Buffer> {
   let pieces: Buffer[] = []
   let size = 0
   for await (let rest of stream) {
@@ -19,7 +14,7 @@ export async function* eventFrames(
       size += piece.length
       if (size > maxBytes) throw new Error('Connections request frame is oversized')
       if (end === null) continue
-      yield parseEventFrame(Buffer.concat(pieces).toString())
+      yield Buffer.concat(pieces)
       pieces = []
       size = 0
     }

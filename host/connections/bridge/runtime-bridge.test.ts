@@ -11,6 +11,7 @@ import {
   createConnections,
 } from '../../../workspace-template/quorlin/connections/index.mjs'
 import { createBridgeToken } from '../../core/bridge-token.ts'
+import { parseEventFrame } from '../../core/net/event-frame.ts'
 import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
 import { connectionError } from '../connection-error.ts'
 import { parseProxiedRequest } from '../proxy/proxied-request.ts'
@@ -112,7 +113,8 @@ test('stopping the bridge aborts its running calls', async (t) => {
 
 test('frames are found wherever the stream is cut, up to a limit', async () => {
   const bytes = Buffer.from(': hello\n\nevent: request\ndata: {"é":\ndata:1}\n\n')
-  const read = (chunks: Buffer[], limit = 100) => Array.fromAsync(eventFrames(Readable.from(chunks), limit))
+  const read = (chunks: Buffer[], limit = 100) =>
+    Array.fromAsync(eventFrames(Readable.from(chunks), limit), (frame) => parseEventFrame(frame.toString()))
   for (let cut = 1; cut < bytes.length; cut += 1) {
     assert.deepEqual(await read([bytes.subarray(0, cut), bytes.subarray(cut)]), [
       { event: '', data: '' },
@@ -140,6 +142,31 @@ test('a malformed message is answered if it has an id, and ends nothing', async 
   const error = { code: 'INVALID_REQUEST', message: 'Connection request is malformed' }
   assert.deepEqual(results, [{ id, ok: false, error }])
   assert.match(String(errors), /^CodedError: Connections request frame was dropped/)
+})
+
+test('frames with a million members are refused without holding the main loop', async (t) => {
+  const id = crypto.randomUUID()
+  const members = Array.from({ length: 700_000 }, (_, index) => `"${index}":0`).join()
+  const hostile = [
+    `{"id":"${id}","kind":"status",${members}}`,
+    `{"id":"${id}","kind":"invoke","slot":"drive","operation":"x","input":{${members}}}`,
+  ]
+  const results: unknown[] = []
+  const url = await listen(t, async (request, response) => {
+    if (request.method === 'GET')
+      response.write(hostile.map((data) => `event: request\ndata: ${data}\n\n`).join(''))
+    else results.push(await json(request).finally(() => response.end()))
+  })
+  const parsed = t.mock.method(JSON, 'parse')
+  startBridge(t, url)
+  await until('both results', () => results.length === 2)
+  const error = { code: 'INVALID_REQUEST', message: 'Connection request is malformed' }
+  assert.deepEqual(results, [
+    { id, ok: false, error },
+    { id, ok: false, error },
+  ])
+  const longest = Math.max(...parsed.mock.calls.map(({ arguments: [text] }) => text.length))
+  assert.ok(longest < 100_000, 'the main loop parses small texts only')
 })
 
 test('refusals are delivered one by one, so an app can’t pile them up in the host', async (t) => {

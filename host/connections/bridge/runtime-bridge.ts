@@ -2,8 +2,8 @@ import { setMaxListeners } from 'node:events'
 import { Agent, request as httpRequest, type IncomingMessage } from 'node:http'
 import { pipeline } from 'node:stream'
 import { setTimeout as sleep, setImmediate as yieldToLoop } from 'node:timers/promises'
+import { WorkerPool, workerEntry } from '../../core/async/worker-pool.ts'
 import { CodedError, errorMessage } from '../../core/coded-error.ts'
-import { plainObject } from '../../core/loose-values.ts'
 import { isLoopbackAddress } from '../../core/net/addresses.ts'
 import { readBoundedBody } from '../../core/net/bounded-body.ts'
 import { jsonBody } from '../../core/net/json-body.ts'
@@ -12,12 +12,12 @@ import {
   BUSY,
   type ConnectionBridgeRequest,
   type ConnectionBridgeResult,
-  callId,
-  connectionBridgeRequest,
   describeFailure,
   MALFORMED,
 } from './bridge-messages.ts'
+import { type JudgedFrame, judgeFrame } from './call-frames.ts'
 import { eventFrames } from './event-frames.ts'
+import type { FrameOperations } from './frame-worker.ts'
 
 const BRIDGE_MAX_FRAME_BYTES = 8 * 1024 * 1024
 const BRIDGE_MAX_ACTIVE_CALLS = 16
@@ -27,6 +27,12 @@ const RESULTS_PATH = '/.well-known/quorlin-connections/v1/results'
 const MIN_TOKEN_LENGTH = 32
 /** An app that never answers its results must not use up the host's file descriptors. */
 const MAX_SOCKETS = 64
+/** Parsing a larger frame could hold the main loop, so it happens beside it. */
+const LARGE_FRAME_BYTES = 64 * 1024
+const largeFrames = new WorkerPool<FrameOperations>(workerEntry('frame-worker', import.meta.url), {
+  size: 1,
+  idleMs: 60_000,
+})
 
 export type BridgeFacade = Pick<WorkspaceConnections, 'status' | 'invoke' | 'request'>
 
@@ -80,11 +86,11 @@ export class ConnectionsRuntimeBridge {
 
   async #readStream(): Promise<void> {
     const stream = await this.#send(REQUESTS_PATH, 'Connections request stream failed')
-    for await (const { event, data } of eventFrames(stream, BRIDGE_MAX_FRAME_BYTES)) {
+    for await (const frame of eventFrames(stream, BRIDGE_MAX_FRAME_BYTES)) {
       if (this.#stopped.signal.aborted) return
-      if (event !== 'request' || data === '') continue
       try {
-        await this.#take(JSON.parse(data))
+        const isLarge = frame.length > LARGE_FRAME_BYTES
+        await this.#take(isLarge ? await largeFrames.run('judgeFrame', frame) : judgeFrame(frame))
       } catch (error) {
         const message = `Connections request frame was dropped: ${errorMessage(error)}`
         this.#options.onError(new CodedError('INVALID_FRAME', message))
@@ -95,12 +101,10 @@ export class ConnectionsRuntimeBridge {
   }
 
   /** Waits only for a refusal to be delivered: an app that takes none would fill the host's memory with them. */
-  async #take(message: unknown): Promise<void> {
-    const call = connectionBridgeRequest.safeParse(message).data
-    if (!call) {
-      const id = callId.safeParse(plainObject(message).id).data
-      return id ? this.#postFailure(id, MALFORMED) : undefined
-    }
+  async #take(judged: JudgedFrame): Promise<void> {
+    if (judged.kind === 'malformed' && judged.id) return this.#postFailure(judged.id, MALFORMED)
+    if (judged.kind !== 'call') return
+    const { call } = judged
     if (this.#activeCalls.size >= BRIDGE_MAX_ACTIVE_CALLS) return this.#postFailure(call.id, BUSY)
     void this.#answer(call)
   }

@@ -4,10 +4,12 @@ import { connectionFailureDetail, isAwaitingPerson } from '../call-reports.ts'
 import { connectionError } from '../connection-error.ts'
 import type { AccessToken, TokenSource } from '../oauth/account-tokens.ts'
 import type { GrantedSlot, WorkspaceSlots } from '../slots/workspace-slots.ts'
+import { DRIVE_CONTENT_MAX_BYTES } from './drive-input.ts'
 import type { ProviderAdapter } from './provider-adapter.ts'
 import { builtinProvider, providerScopesFor } from './provider-catalog.ts'
 
-const MAX_RESULT_BYTES = 6 * 1024 * 1024
+/** A file of 5 MiB comes as base64, and when it is text also as that, which JSON may make twice as long. */
+const MAX_RESULT_BYTES = 4 * DRIVE_CONTENT_MAX_BYTES
 
 export interface InvokeOptions {
   slots: WorkspaceSlots
