@@ -2,11 +2,14 @@ import { type ReactNode, useEffect } from 'react'
 import { Alert } from '../controls/alert.tsx'
 import { Button } from '../controls/button.tsx'
 import { Dialog, DialogDescription, DialogTitle } from '../controls/dialog.tsx'
+import { Spinner } from '../controls/spinner.tsx'
 import { TextField } from '../controls/text-field.tsx'
 import { useOwnStore } from '../controls/use-own-store.ts'
 import { DesignCarousel } from '../designs/design-carousel.tsx'
 import { useDesignPackStore } from '../designs/design-pack-store.ts'
 import { designTexts } from '../designs/texts.ts'
+import { runtimePhaseLabel } from '../preview/preview-cover.ts'
+import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import {
   type AppForm,
   canRename,
@@ -33,6 +36,18 @@ function AppNameField(props: { name: string; disabled: boolean; onChange(name: s
       onFocus={(event) => event.target.select()}
       onChange={(event) => props.onChange(event.target.value)}
     />
+  )
+}
+
+/** What takes so long: the packages of a design may have to be installed first. */
+function Progress() {
+  const status = useShellUiStore((ui) => ui.runtimeStatus)
+  const working = status.state === 'starting' || status.state === 'restarting'
+  return (
+    <p role="status" className="flex items-center gap-2 text-[13px] text-soft">
+      <Spinner />
+      {working ? runtimePhaseLabel(status) : appFormTexts.preparing}
+    </p>
   )
 }
 
@@ -74,6 +89,7 @@ function AppFormBody(props: {
       <footer className="flex flex-wrap items-center justify-end gap-2 border-t border-line px-6 py-4 short:py-3">
         <div className="mr-auto">
           <Alert text={form.error || error} />
+          {form.busy && <Progress />}
         </div>
         {props.before}
         <Button variant="ghost" disabled={!canSubmit(form, null, packs)} onClick={() => form.submit(null)}>

@@ -22,6 +22,7 @@ export const appFormTexts = {
   skip: 'Skip for now',
   useDesign: 'Use this design',
   cancel: 'Cancel',
+  preparing: 'Applying the design and checking that your app builds…',
 }
 
 export const createTexts = {

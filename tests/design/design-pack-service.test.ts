@@ -28,13 +28,16 @@ const diskFull = async () => {
 test('a known system chosen at first is installed without the agent, and is no change to go back from', async (t) => {
   const { app, service } = await openDesignStage(t, null)
   const change = await service.initializeSelection('system.primer')
+  assert.equal(change.recoveryCheckpointId, FIRST_CHECKPOINT)
   assert.deepEqual(change.active, service.catalog().active)
   assert.equal(change.active?.migration, undefined)
   assert.match(app.read('package.json'), /@primer\/react/)
   assert.equal((await service.initializeSelection('system.primer')).noop, true)
   assert.deepEqual([await app.checkpoints(), app.agent.actions], [['before selecting Primer'], []])
 
-  assert.deepEqual(app.told, ['system.primer', 'design-packs-changed'])
+  // "Skip for now" after a first design that was tried.
+  assert.equal((await service.rollback(FIRST_CHECKPOINT)).active, null)
+  assert.deepEqual(app.told, ['system.primer', 'design-packs-changed', null, 'design-packs-changed'])
   app.onboardingCompletedAt = '2026-01-01T00:00:00.000Z'
   await assert.rejects(service.initializeSelection('theme.mono'), {
     message: 'Initial design selection is only available during first-app onboarding',

@@ -74,7 +74,12 @@ export class DesignPackService {
         // Not recorded as a change of design: the way back would lead to an app without anything in it.
         registry.setActiveDesignPack(workspaceId, pack.id)
         this.#announce()
-        return { designPack: pack.id, previousDesignPack: previous?.id ?? null, active: this.#active() }
+        return {
+          ...staged,
+          designPack: pack.id,
+          previousDesignPack: previous?.id ?? null,
+          active: this.#active(),
+        }
       } catch (error) {
         await change.undo()
         throw new Error(`Initial design selection failed and was rolled back: ${errorMessage(error)}`, {

@@ -54,6 +54,12 @@ export class CliInstallation {
     return this.#overridden(provider) || [engine, ...helpers].every((file) => existsSync(file))
   }
 
+  /** Whether an installation would help against this failure. */
+  canRepair(provider: ProviderId, failure: unknown): boolean {
+    const { codes } = this.#engines[provider]
+    return !this.#overridden(provider) && hasErrorCode(failure, 'CLI_INTEGRITY', ...Object.values(codes))
+  }
+
   async hasEarlierVersion(provider: ProviderId): Promise<boolean> {
     if (this.#overridden(provider)) return false
     const versions = await this.#otherVersions(provider)
@@ -75,8 +81,7 @@ export class CliInstallation {
     try {
       return await this.resolve(provider, env, task.signal)
     } catch (error) {
-      const repairable = hasErrorCode(error, 'CLI_INTEGRITY', ...Object.values(engine.codes))
-      if (!repairable || this.#overridden(provider)) throw error
+      if (!this.canRepair(provider, error)) throw error
     }
     const download = engineDownload(engine, this.#device)
     if (this.#installing) throw userError('OPERATION_IN_PROGRESS', 'Another CLI installation is in progress.')

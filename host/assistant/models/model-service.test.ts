@@ -7,6 +7,7 @@ import { isAlive } from '../../../tests/support/installation/processes.ts'
 import { until } from '../../../tests/support/until.ts'
 import { writeTree } from '../../../tests/support/write-tree.ts'
 import { CodedError } from '../../core/coded-error.ts'
+import { ENGINES } from '../engines/engine-catalog.ts'
 import { publishScriptedCodex } from '../engines/testing/scripted-release.ts'
 import { agentPaths } from './agent-paths.ts'
 import type { ModelService } from './model-service.ts'
@@ -97,6 +98,19 @@ describe('the model service', { concurrency: 3 }, () => {
 
     rmSync(apiKeysPath)
     assert.equal(await reason(), 'An API key is required')
+  })
+
+  test('offers to install a damaged engine anew', async (t) => {
+    const { root, start } = scriptedProviders(t)
+    const folder = `installed-clis/openai/${ENGINES.openai.release.version}/linux-${process.arch}`
+    const files = ['codex', 'codex-code-mode-host'].map((name) => [`${folder}/${name}`, 'half a file'])
+    writeTree(agentPaths(root).engineDir, Object.fromEntries(files))
+    const service = start({ hostEnv: {} })
+    await service.refresh()
+    assert.partialDeepStrictEqual(service.status().providers[0], {
+      installed: false,
+      blockedReason: "Quorlin's Codex installation is damaged. Install it again.",
+    })
   })
 
   test('starts with a damaged file of modes, and says so', async (t) => {

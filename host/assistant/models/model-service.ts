@@ -172,7 +172,13 @@ export class ModelService {
       this.#warn('model-catalog', `Could not inspect the official ${provider} engine`, error)
       const blockedReason = blockedReasonOf(error)
       return {
-        status: providerStatus(provider, { mode, installed, connected: false, blockedReason }),
+        status: providerStatus(provider, {
+          mode,
+          // A damaged engine counts as none: then the person is offered to install it.
+          installed: installed && !this.#installation.canRepair(provider, error),
+          connected: false,
+          blockedReason,
+        }),
         models: [],
       }
     }
