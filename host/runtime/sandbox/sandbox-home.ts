@@ -8,6 +8,7 @@ import {
   readFileSync,
   readlinkSync,
   realpathSync,
+  rmSync,
   symlinkSync,
 } from 'node:fs'
 import { isAbsolute, join } from 'node:path'
@@ -21,6 +22,17 @@ import { sandboxAssetError } from './sandbox-assets.ts'
 /** Sockets below a longer home would pass the length that the system allows their paths. */
 const LONGEST_HOME_BYTES = 40
 const HOME_FOLDERS = ['cache', 'volumes', 'snapshots', 'logs', 'secrets']
+
+const removedAtExit = new Set<string>()
+process.once('exit', () => {
+  for (const alias of removedAtExit) {
+    try {
+      rmSync(alias, { recursive: true, force: true })
+    } catch {
+      // The next process makes use of it, and removes it.
+    }
+  }
+})
 
 /** Creates the library's private home and returns its real path, which must stay below `controlledRoot`. */
 export function prepareMsbHome(home: string, controlledRoot: string): string {
@@ -39,7 +51,10 @@ export function prepareMsbHome(home: string, controlledRoot: string): string {
   return realHome
 }
 
-/** A short private folder that leads to a home with a long path; null when the home's own path is short enough. */
+/**
+ * A short private folder that leads to a home with a long path; null when the home's own path is short enough. It goes
+ * with this process. Nothing reaches it: this project's own library has no sockets with paths.
+ */
 export function shortSandboxAlias(
   home: string,
   environment: NodeJS.ProcessEnv,
@@ -50,6 +65,7 @@ export function shortSandboxAlias(
   const name = hash('sha256', home).slice(0, 12)
   const alias = `/tmp/quorlin-sbx-${name}`
   preparePrivateFolder(alias)
+  removedAtExit.add(alias)
   const link = join(alias, 'home')
   linkOnce(home, link)
   environment.MSB_CONFIG_PATH = configureHome(home, link, alias)

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -55,6 +56,18 @@ test('a long home gets a short private way to it', (t) => {
   rmSync(alias, { recursive: true })
   symlinkSync(home, alias)
   assert.throws(() => shortSandboxAlias(longHome, {}, 'linux'), { code: 'ASSETS_UNTRUSTED' })
+})
+
+test('the short way to a long home goes with its process', () => {
+  const script = `
+    const { shortSandboxAlias } = await import(process.argv[1])
+    process.stdout.write(shortSandboxAlias(process.argv[2], {}))`
+  const home = join(root, 'b'.repeat(40))
+  mkdirSync(home)
+  const module = join(import.meta.dirname, 'sandbox-home.ts')
+  const alias = execFileSync(process.execPath, ['--input-type=module', '-e', script, module, home])
+  assert.equal(existsSync(alias), false)
+  assert.ok(existsSync(join(home, 'config.json')), 'the home went with it')
 })
 
 test('a home stays below its root', () => {
