@@ -316,7 +316,7 @@ export class MicrosandboxExecutionBackend
       !this.#maintenance?.held && !this.#machine.isClosed,
       'Secure runtime is busy and cannot inspect managed state',
     )
-    return hashStateContent(await this.ensureSandbox(), this.limits.operationTimeoutMs)
+    return hashStateContent(await this.ensureSandbox())
   }
 
   async replaceFolderGrants(given: readonly FolderGrant[]): Promise<Omit<FolderGrant, 'hostPath'>[]> {

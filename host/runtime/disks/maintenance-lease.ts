@@ -4,7 +4,7 @@ import { requireThat, validateArgv } from '../contract/execution-contract.ts'
 import { GUEST_SYSTEM_PATH } from '../policy/guest-layout.ts'
 import type { MaintenanceHold } from './maintenance-hold.ts'
 import { type Allocation, createSparseSnapshot, type SparseSnapshot } from './sparse-snapshot.ts'
-import { countMissingFiles, hashStateContent, type StateDisk } from './state-disk.ts'
+import { countMissingFiles, hashStateContent, ROOT_WORK_TIMEOUT_MS, type StateDisk } from './state-disk.ts'
 import {
   completeStateDiskRestore,
   finishStateDiskRestore,
@@ -13,7 +13,7 @@ import {
 } from './state-disk-restore.ts'
 import type { SystemSnapshot, SystemSnapshots } from './system-snapshots.ts'
 
-const ROOT_TIMEOUT_MS = { least: 1000, usual: 600_000, most: 1_800_000 }
+const ROOT_TIMEOUT_MS = { least: 1000, usual: ROOT_WORK_TIMEOUT_MS, most: 1_800_000 }
 const ROOT_ENVIRONMENT = {
   PATH: GUEST_SYSTEM_PATH,
   DEBIAN_FRONTEND: 'noninteractive',
@@ -96,7 +96,7 @@ export class GuestLease implements MaintenanceLease {
     if (this.#disk && !guest.isAttached()) return this.#disk
     const sandbox = await guest.ensure()
     const missingFiles = await countMissingFiles(sandbox, guest.operationTimeoutMs)
-    const contentSha256 = await hashStateContent(sandbox, guest.operationTimeoutMs)
+    const contentSha256 = await hashStateContent(sandbox)
     await guest.stop()
     this.#disk = { ...(await guest.locateStateDisk()), contentSha256, missingFiles }
     return this.#disk

@@ -8,6 +8,9 @@ import { isOwnedBy, ROLE_LABEL } from '../sandbox/sandbox-identity.ts'
 
 const COUNT_MISSING_FILES = `import { countMissingFiles } from '${GUEST_APP_SYNC}/file-check.mjs'; console.log(countMissingFiles())`
 
+/** An ordinary user's data disk is slow: reading 20,000 files there takes most of a minute. */
+export const ROOT_WORK_TIMEOUT_MS = 600_000
+
 export interface StateDisk {
   path: string
   volumeName: string
@@ -26,8 +29,8 @@ async function outputAsRoot(
 }
 
 /** Of names, owners, modes and content below `/state`. */
-export async function hashStateContent(sandbox: RunningSandbox, timeoutMs: number): Promise<string> {
-  const digest = await outputAsRoot(sandbox, { agent: 'digest' }, [GUEST_STATE], timeoutMs)
+export async function hashStateContent(sandbox: RunningSandbox): Promise<string> {
+  const digest = await outputAsRoot(sandbox, { agent: 'digest' }, [GUEST_STATE], ROOT_WORK_TIMEOUT_MS)
   requireThat(SHA256_HEX_PATTERN.test(digest), 'Could not hash managed state content')
   return digest
 }
