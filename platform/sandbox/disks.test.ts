@@ -63,6 +63,24 @@ test('a volume that can not be measured for a while ends nobody', async () => {
   assert.equal(stdout + stderr, 'True True\nFalse True\nFalse True\n')
 })
 
+/** Looks at a disk on which each look finds fewer free places for files. */
+const FILL = `
+import os, types, quotas
+for all_places in (60000, 0):
+    free = iter((12000, 11000, 9000))
+    os.statvfs = lambda _: types.SimpleNamespace(
+        f_bavail=2**30, f_frsize=4096, f_files=all_places, f_favail=next(free) if all_places else 0)
+    watch = quotas.Quotas({'mounts': []}, None)
+    print(watch.are_outgrown(), watch.are_outgrown())`
+
+test('empty files may not use up a disk, unless it has room for any number', () => {
+  const { stdout, stderr } = spawnSync('python3', ['-B', '-c', FILL], {
+    cwd: join(import.meta.dirname, 'helper'),
+    encoding: 'utf8',
+  })
+  assert.equal(stdout + stderr, 'False True\nFalse False\n')
+})
+
 for (const [name, mounts, expected] of [
   ['has mounted before anyone looks', true, /^mounted/],
   ['never mounts', false, /could not be mounted: fuse2fs took too long/],

@@ -11,7 +11,7 @@ import {
   type Stats,
 } from 'node:fs'
 import { join } from 'node:path'
-import { hasErrorCode } from '../coded-error.ts'
+import { CodedError, hasErrorCode } from '../coded-error.ts'
 import { copyFileSparsely, linkIfSame } from './copy-file.ts'
 import { encodePath, type FolderEntry, listFolder } from './file-names.ts'
 
@@ -21,11 +21,15 @@ const NO_WAIT = constants.O_NONBLOCK ?? 0
 /** Linux's `O_PATH`, which Node does not name: it opens a folder whatever its permissions are. */
 const PATH_ONLY = 0o10000000
 const OWNER_READ_AND_SEARCH = 0o500
+/** Linux takes no path beyond 4,095 bytes, and a copy of the folder may lie deeper than the folder itself. */
+const LONGEST_PLACE = 3500
 const hasDescriptorPaths = existsSync('/proc/self/fd')
 
 export interface OpenOptions {
   /** Gives the owner read and search permission on the folder where they are missing. */
   unlock?: boolean
+  /** Opens what lies deeper than a path can be long, for those who need no path. */
+  anyDepth?: boolean
 }
 
 /** Null when the entry was removed, or replaced by one of another kind, since it was listed. */
@@ -36,6 +40,13 @@ function unlessVanished<T>(read: () => T): T | null {
     if (hasErrorCode(error, 'ENOENT', 'ENOTDIR', 'ELOOP', 'EINVAL', 'ENXIO')) return null
     throw error
   }
+}
+
+function tooDeep(place: string): CodedError {
+  const start = `${place.slice(0, 60)}…`
+  return new CodedError('SOURCE_TOO_DEEP', `Folders are nested too deeply: ${start}`, {
+    userMessage: `“${start}” in your app’s source has too many folders inside each other. Ask the assistant to delete it.`,
+  })
 }
 
 function unlockFolder(path: string | Buffer): void {
@@ -63,8 +74,11 @@ function unlockFolder(path: string | Buffer): void {
 export class SourceFolder {
   readonly #fd: number
   readonly #path: string
+  /** Its path from the first folder that was opened. */
+  readonly #place: string
 
-  private constructor(path: string, { unlock = false }: OpenOptions = {}) {
+  private constructor(path: string, { unlock = false }: OpenOptions = {}, place = '') {
+    this.#place = place
     if (unlock) unlockFolder(encodePath(path))
     this.#fd = openSync(encodePath(path), constants.O_RDONLY | DIRECTORY | NO_FOLLOW)
     this.#path = hasDescriptorPaths ? `/proc/self/fd/${this.#fd}` : path
@@ -79,7 +93,19 @@ export class SourceFolder {
   }
 
   folder(name: string, options?: OpenOptions): SourceFolder | null {
-    return unlessVanished(() => new SourceFolder(join(this.#path, name), options))
+    const place = options?.anyDepth ? '' : join(this.#place, name)
+    if (Buffer.byteLength(place) > LONGEST_PLACE) throw tooDeep(place)
+    return unlessVanished(() => new SourceFolder(join(this.#path, name), options, place))
+  }
+
+  /** The folder that this one is in now: the app may have moved it since it was opened. */
+  parent(): SourceFolder | null {
+    return unlessVanished(() => new SourceFolder(`${this.#path}/..`))
+  }
+
+  get ownIdentity(): string {
+    const { dev, ino } = fstatSync(this.#fd, { bigint: true })
+    return `${dev}:${ino}`
   }
 
   stat(name: string): Stats | null {

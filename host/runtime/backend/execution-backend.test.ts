@@ -108,18 +108,17 @@ test('too much output, and too many processes, end with a sentence that says so'
   assert.deepEqual(await processes(), [])
 })
 
-test('a source that outgrows its quota ends what writes there, until there is room again', async () => {
+test('a source that outgrows its quota ends what writes there, and can be made smaller', async () => {
   const { backend, paths } = app
   const excess = /Workspace write quota exceeded \(\d+ of 268435456 bytes\)/
-  const growing = await run('truncate -s 300M large; sleep 86')
+  const growing = await run('sleep 1; fallocate -l 300M large; sleep 86')
   assert.equal(growing.status, 'failed')
   assert.match(growing.error ?? '', excess)
-  const refused = await run('true')
-  assert.deepEqual([refused.status, refused.exitCode], ['failed', null])
-  assert.match(refused.error ?? '', excess)
   await assert.rejects(backend.writeGuestFile('small', 'x'), excess)
+  // Long enough for a count: what is there already ends nobody.
+  assert.equal((await run('mv large moved; sleep 5; mv moved large')).status, 'succeeded')
   await backend.writeGuestFile('large', 'small again')
-  assert.equal((await run('true')).status, 'succeeded')
+  await backend.writeGuestFile('small', 'x')
   rmSync(join(paths.sourceDir, 'large'))
 })
 

@@ -365,7 +365,7 @@ export class MicrosandboxExecutionBackend
   }
 
   override async status(): Promise<BackendStatus> {
-    const workspaceBytes = await this.sourceMeter.count()
+    const workspaceBytes = await this.sourceMeter.recent()
     return this.#describe({ ...(await this.#readMetrics()), workspaceBytes })
   }
 

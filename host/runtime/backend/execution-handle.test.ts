@@ -9,7 +9,6 @@ test('a guest that answers no more is stopped whole', async () => {
   const backend = {
     sandbox,
     sandboxFor: async () => sandbox,
-    sourceMeter: { requireRoom: async () => {} },
     guestLayout: { environment: {} },
     limits: { operationTimeoutMs: 50 },
     forceStop: async (reason: string) => reasons.push(reason),

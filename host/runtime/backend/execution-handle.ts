@@ -20,7 +20,7 @@ import {
   type ValidCommandOptions,
 } from '../contract/execution-contract.ts'
 import { GUEST_BIND_HOST, GUEST_WORKSPACE, type GuestLayout, guestBaseEnv } from '../policy/guest-layout.ts'
-import { quotaExceededMessage } from '../policy/runtime-quotas.ts'
+import { quotaMessages } from '../policy/runtime-quotas.ts'
 import type { SourceMeter } from '../source/source-meter.ts'
 import type { BackendLimits } from './backend-options.ts'
 import { ExecutionLogBuffer } from './execution-log-buffer.ts'
@@ -51,15 +51,10 @@ export type HandleWork = { argv: readonly string[] } & (
 )
 
 const HINTS: [pattern: RegExp, message: (backend: HandleBackend) => string][] = [
-  [
-    /no space left on device|disk quota exceeded|edquot/i,
-    () =>
-      'Guest disk quota reached. Remove app data, dependencies, or caches, or raise the bounded disk limit in Runtime settings and restart this instance.',
-  ],
+  [/no space left on device|disk quota exceeded|edquot/i, quotaMessages.disk],
   [
     /resource temporarily unavailable|cannot fork|fork failed/i,
-    ({ limits: { maxProcesses } }) =>
-      `Guest process quota reached (${maxProcesses}). Stop background work or raise the bounded process limit in Runtime settings and restart this instance.`,
+    ({ limits }) => quotaMessages.processes(limits.maxProcesses),
   ],
 ]
 
@@ -149,7 +144,6 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
   /** Called once by the backend, when it knows the handle. */
   async run(): Promise<void> {
     try {
-      await this.#backend.sourceMeter.requireRoom()
       const sandbox = await this.#backend.sandboxFor(this)
       if (this.kind === 'app') this.publishedEndpoint = this.#backend.publishedEndpoint
       if (this.#cancelReason) return this.#finish(this.#cancelReason)
@@ -274,7 +268,7 @@ export class MicrosandboxExecutionHandle extends ExecutionHandle {
     const limit = this.#backend.limits.maxCommandOutputBytes
     if (this.kind === 'app' || this.#outputLimitHit || this.#outputBytes <= limit) return
     this.#outputLimitHit = true
-    const message = quotaExceededMessage('Command output', this.#outputBytes, limit)
+    const message = quotaMessages.output(this.#outputBytes, limit)
     this.#log('stderr', `\n${message}\n`)
     this.#exceeded(message)
   }

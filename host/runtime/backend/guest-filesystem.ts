@@ -99,7 +99,6 @@ export class SecureGuestFilesystem implements GuestFilesystem {
     await this.#runAsGuest(sandbox, { agent: 'replace-file' }, [target.path, String(bytes.length)], bytes)
     if (target.workspace) {
       sourceMeter.add(bytes.length - replaced)
-      await sourceMeter.requireRoom()
     }
     return { path: target.path, bytes: bytes.length }
   }

@@ -141,6 +141,13 @@ export function resolveRuntimeQuotas({
   })
 }
 
-export function quotaExceededMessage(what: string, used: number, limit: number, unit = 'bytes'): string {
-  return `${what} quota exceeded (${used} of ${limit} ${unit}). Free space/output, reduce the operation, or raise the bounded limit in Runtime settings and restart this instance.`
+/** What a person or the assistant reads when something outgrows its limit: what it is, and what helps. */
+export const quotaMessages = {
+  source: (used: number, limit: number) =>
+    `Workspace write quota exceeded (${used} of ${limit} bytes). The app's source takes too much of the disk: delete or shrink files in it.`,
+  output: (used: number, limit: number) =>
+    `Command output quota exceeded (${used} of ${limit} bytes). Print less, or write the output to a file.`,
+  disk: () => 'Guest disk quota reached. Remove app data, dependencies, or caches.',
+  processes: (limit: number) =>
+    `Guest process quota reached (${limit}). Stop background work, or run less at a time.`,
 }

@@ -32,7 +32,7 @@ import { isBackendSourcePath } from './portable-source.ts'
 import { copyRecoverySource } from './recovery-source.ts'
 import { settleSourceExchange } from './source-exchange.ts'
 import { sourceTreeSignature } from './source-signature.ts'
-import { refuseHardLinks, sourceBytes } from './source-size.ts'
+import { measureSource, refuseHardLinks } from './source-size.ts'
 import { SourceWork } from './source-work.ts'
 
 function workspace(files: Record<string, string> = {}) {
@@ -225,13 +225,37 @@ test('names that are not UTF-8 are walked, copied and restored under their own b
   for (const name of names) writeFileSync(at(name), name, 'latin1')
   symlinkSync(bytes(names[0]!), at('link'))
   refuseHardLinks(app.source)
-  assert.equal(sourceBytes(app.source), names.join('').length)
+  assert.equal(measureSource(app.source).bytes, 6 * 4096)
   assert.doesNotMatch(sourceTreeSignature(app.source), /unreadable/)
   const { id } = createCheckpoint(app.source, app.checkpoints)
   rmSync(at(names[0]!))
   restoreCheckpoint(app.source, app.checkpoints, id)
   for (const name of names) assert.equal(readFileSync(at(name), 'latin1'), name)
   assert.equal(readFileSync(at('link'), 'latin1'), names[0])
+})
+
+test('space that a file only reserves counts, holes do not, and an empty file takes its place', () => {
+  using app = workspace({ empty: '', 'node_modules/mounted-over': 'x'.repeat(99_999) })
+  truncateSync(join(app.source, 'empty'), 10 ** 9)
+  assert.equal(measureSource(app.source).bytes, 2 * 4096)
+  app.write({ reserved: '' })
+  execFileSync('fallocate', ['--keep-size', '--length', '10MiB', join(app.source, 'reserved')])
+  const { bytes } = measureSource(app.source)
+  assert.ok(bytes > 10 * 2 ** 20 && bytes < 11 * 2 ** 20, `${bytes} bytes`)
+})
+
+test('folders nested deeper than a path can be long keep no app from opening, only from checkpoints', () => {
+  using app = workspace({ 'deep/file': 'x', other: 'x' })
+  const script =
+    'import os\nfor _ in range(2000): os.mkdir("one"); os.chdir("one")\nopen("last", "w").write("x")'
+  execFileSync('python3', ['-c', script], { cwd: join(app.source, 'deep') })
+  refuseHardLinks(app.source)
+  assert.equal(measureSource(app.source).bytes, 2004 * 4096)
+  assert.notEqual(sourceTreeSignature(app.source), '')
+  const refusal = /^“deep\/one\/one\/.*…” in your app’s source has too many folders inside each other/
+  const isRefusal = ({ userMessage }: { userMessage?: string }) => refusal.test(userMessage ?? '')
+  assert.throws(() => createCheckpoint(app.source, app.checkpoints), isRefusal)
+  assert.throws(() => copyRecoverySource(app.source, join(app.root, 'point')), isRefusal)
 })
 
 /** Root passes every permission check, so the test gives up being root. */

@@ -9,7 +9,7 @@ import { isBackendSourcePath } from './portable-source.ts'
 import { copyRecoverySource, recoverySourceInventory, stageRecoverySource } from './recovery-source.ts'
 import { exchangeSource, settleSourceExchange } from './source-exchange.ts'
 import { sourceTreeSignature } from './source-signature.ts'
-import { refuseHardLinks, sourceBytes } from './source-size.ts'
+import { measureSource, refuseHardLinks } from './source-size.ts'
 
 /** What may take long with a large source tree or many checkpoints, and therefore runs in the worker. */
 const sourceOperations = {
@@ -25,7 +25,7 @@ const sourceOperations = {
   copyRecoverySource,
   recoverySourceInventory,
   sourceSignature: (root: string) => sourceTreeSignature(root),
-  sourceBytes,
+  measureSource,
   refuseHardLinks,
   backendSignature: (root: string) => sourceTreeSignature(root, isBackendSourcePath),
 }

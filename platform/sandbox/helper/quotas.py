@@ -1,11 +1,13 @@
 """Enforces the quota of volumes that are plain folders, by measuring them every few seconds."""
 
+import math
 import os
 import subprocess
 import time
 
 SECONDS_BETWEEN = 5
-NEARLY_FULL = 256 * 1024 * 1024
+# Bytes, and places for files: empty ones use up a disk too.
+NEARLY_FULL = (256 * 1024 * 1024, 10_000)
 # Measuring a large folder is slow, and may take no more than this share of the time.
 BUSY_SHARE = 0.05
 
@@ -17,7 +19,7 @@ class Quotas:
         self.limits = {os.open(one['folder'], os.O_RDONLY): one['quotaMib'] << 20 for one in folders}
         self.sizes = {}
         self.disk = disk
-        self.free = free_bytes(disk)
+        self.free = free_on(disk)
         self.next = time.monotonic() + SECONDS_BETWEEN
         self.ended_writers = False
 
@@ -35,8 +37,8 @@ class Quotas:
             outgrown = outgrown or size > max(limit, self.sizes.get(folder, 0))
             self.sizes[folder] = size
         # Files that were deleted while open lie in no folder, and fill the machine's disk all the same.
-        free = free_bytes(self.disk)
-        outgrown = outgrown or free < min(NEARLY_FULL, self.free)
+        free = free_on(self.disk)
+        outgrown = outgrown or any(now < min(few, before) for now, few, before in zip(free, NEARLY_FULL, self.free))
         self.free = free
         taken = time.monotonic() - started
         self.next = time.monotonic() + max(SECONDS_BETWEEN, taken / BUSY_SHARE)
@@ -45,9 +47,11 @@ class Quotas:
         return self.ended_writers
 
 
-def free_bytes(disk):
+def free_on(disk):
     status = os.statvfs(disk)
-    return status.f_bavail * status.f_frsize
+    # Some file systems, such as Btrfs, have no fixed number of places and report none at all.
+    places = status.f_favail if status.f_files else math.inf
+    return status.f_bavail * status.f_frsize, places
 
 
 def size_of(folder):
