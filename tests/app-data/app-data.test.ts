@@ -29,6 +29,9 @@ async function makeApp(): Promise<void> {
     filter: (path) => !path.endsWith('node_modules'),
   })
   await writeFile(join(folder, 'src/main.tsx'), await readFile(join(import.meta.dirname, 'page.jsx')))
+  const readme = await readFile(join(root, 'workspace-template/quorlin/README.md'), 'utf8')
+  const settings = /```tsx\n((?:(?!```).)*export function Settings.*?)```/s.exec(readme)?.[1]
+  await writeFile(join(folder, 'src/settings.tsx'), settings ?? assert.fail('The README shows no settings'))
   await writeFile(
     join(folder, 'api.mjs'),
     `import { syncStore } from './quorlin/sync/server.mjs'
@@ -135,6 +138,14 @@ test('what changes in one window changes in another, and outlives the server', a
   await shows(here, { open: [], first: title, sum: 1 })
   await there.getByRole('button', { name: 'Delete' }).click()
   await shows(here, { open: [], sum: 0 })
+})
+
+test('settings are made once, and keep every key', async () => {
+  const [here, there] = [await openWindow(), await openWindow()]
+  await here.getByLabel('Budget').focus()
+  await here.keyboard.type('3000', { delay: 80 })
+  await there.waitForFunction("document.querySelector('[aria-label=Budget]').value === '3000'")
+  assert.equal(await here.getByLabel('Budget').inputValue(), '3000')
 })
 
 test('an upload goes on where its connection broke', async () => {

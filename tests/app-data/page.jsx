@@ -2,6 +2,7 @@ import { createRoot } from 'react-dom/client'
 import { uploadFile } from '../quorlin/files/client.js'
 import { syncStore, useLive, useRecord, useRecords } from '../quorlin/sync/client.js'
 import { QuorlinFile } from './quorlin-file'
+import { Settings } from './settings'
 
 function Task({ id, title, done, photo }) {
   const change = (fields) => syncStore.patch('tasks', id, fields)
@@ -33,6 +34,7 @@ function App() {
       {tasks.map((task) => (
         <Task key={task.id} {...task} />
       ))}
+      <Settings />
       <output>{JSON.stringify(facts)}</output>
     </main>
   )
