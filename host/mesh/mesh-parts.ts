@@ -1,5 +1,6 @@
 import { CoalescedRun } from '../core/async/coalesced-run.ts'
 import { CatchUp } from './catch-up/catch-up.ts'
+import { OrphanedEdits } from './catch-up/orphaned-edits.ts'
 import { PeerFrontiers } from './catch-up/peer-frontiers.ts'
 import { RangeRequests } from './catch-up/range-requests.ts'
 import { RefusedPages } from './catch-up/refused-pages.ts'
@@ -207,7 +208,8 @@ function buildRepair(sending: ReturnType<typeof buildSending>, { replayInboundSo
   const verifier = new GenerationVerifier(sending)
   const generations = new MeshGenerations({ ...sending, verifier, pins })
   const snapshotSender = new SnapshotSender({ ...sending, pins })
-  const offers = new SnapshotOffers({ ...sending, pins, generations, snapshotSender })
+  const orphans = new OrphanedEdits(sending)
+  const offers = new SnapshotOffers({ ...sending, pins, generations, snapshotSender, orphans })
   const initialState = new InitialState({ ...sending, snapshotSender })
   return {
     ...{ ...sending, pins, verifier, generations, snapshotSender, offers },

@@ -124,6 +124,7 @@ export class RefreshPass {
     for (const peerId of this.#parts.peers.ids()) {
       const result = await this.#parts.catchUp.catchUpPeer(peerId)
       if ('error' in result) failures.push(result.error)
+      await this.#parts.offers.offerOrphans(peerId).catch((error) => failures.push(error))
       await this.#parts.firstData.supply(peerId).catch((error) => failures.push(error))
     }
   }

@@ -43,6 +43,9 @@ export class PeerFrontiers {
   readonly #lastRaised = new Map<string, { sentAt: number; frontier: Frontier }>()
   /** When each peer said last that it has its first data. */
   readonly #supplied = new Map<string, number>()
+  /** The peers whose program gives others what a lost device has left. */
+  readonly #helpful = new Set<string>()
+  #local: Frontier = {}
   #localFrontierMark: { origin: string; seq: number } | null = null
 
   constructor(deps: Dependencies) {
@@ -116,11 +119,17 @@ export class PeerFrontiers {
   /** Takes a device's word on whether its app still waits for first data. Its frontier doesn't tell. */
   noteAwaited({ senderDeviceId: peerId, createdAt }: MeshEnvelope, { capabilities }: Payload): void {
     const { db } = this.#deps
-    const { awaited } = fields(fields(capabilities).data)
+    const { data } = fields(capabilities)
+    if (data) this.#helpful.add(peerId)
+    const { awaited } = fields(data)
     const key = `awaits-data:${peerId}`
     if (typeof awaited !== 'boolean' || awaited === (db.meta(key) !== null)) return
     if (awaited && timestampMs(createdAt) <= (this.#supplied.get(peerId) ?? 0)) return
     db.unsynced(() => db.setMeta(key, awaited ? '1' : null))
+  }
+
+  offersOrphans(peerId: string): boolean {
+    return this.#helpful.has(peerId)
   }
 
   awaitsData(peerId: string): boolean {
@@ -131,6 +140,19 @@ export class PeerFrontiers {
   noteSupplied(peerId: string, createdAt: string): void {
     this.#supplied.set(peerId, timestampMs(createdAt))
     this.#deps.db.setMeta(`awaits-data:${peerId}`, null)
+  }
+
+  /** Before that, what is known of the peer may be from another time. */
+  hasGreeted(peerId: string): boolean {
+    return (
+      this.#greeted(peerId).run !== undefined &&
+      this.#deps.db.has('mesh_frontiers WHERE device_id = ?', peerId)
+    )
+  }
+
+  /** As the app told it last. */
+  get local(): Frontier {
+    return this.#local
   }
 
   #greeted(peerId: string): { run: unknown; sentAt: number } {
@@ -193,6 +215,7 @@ export class PeerFrontiers {
 
   async recordLocalFrontier(): Promise<{ origin: string; seq: number }> {
     const frontier = await this.#deps.appBridge.frontier()
+    this.#local = frontier
     const origin = this.#deps.incarnations.localOrigin()
     this.#localFrontierMark = { origin, seq: frontier[origin] ?? 0 }
     return this.#localFrontierMark

@@ -68,6 +68,11 @@ export class ReplicaIncarnationStore {
     return this.#select(generation, "device_id = ? AND state = 'active'", deviceId)[0] ?? null
   }
 
+  /** Null for a device that was removed before this one could hear of it. */
+  authorOf(incarnationId: string): ReplicaIncarnation | null {
+    return this.#select(this.#generation(), 'incarnation_id = ?', incarnationId)[0] ?? null
+  }
+
   local(): ReplicaIncarnation | null {
     return this.active(this.#deps.localDeviceId)
   }

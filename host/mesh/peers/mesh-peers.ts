@@ -179,6 +179,13 @@ export class MeshPeers {
     return this.#absence(member) > MESH_ACTIVE_MEMBER_MS
   }
 
+  /** For how long nothing has been heard of the device; endless for one that is no member. */
+  awayMs(deviceId: string): number {
+    const member = this.members.get(deviceId)
+    if (!member) return Number.POSITIVE_INFINITY
+    return member.online ? 0 : this.#absence(member)
+  }
+
   /** The members for which history must still be kept. */
   activeForCompaction(): MeshPeer[] {
     return this.#where((member) => !member.repairRequired && this.#absence(member) <= MESH_ACTIVE_MEMBER_MS)

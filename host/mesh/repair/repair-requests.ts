@@ -1,4 +1,4 @@
-import { isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
+import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import {
   type SnapshotManifest,
@@ -98,7 +98,10 @@ export class RepairRequests {
   }
 
   #resetCovered(peerId: string, request: Payload, frontier: Frontier): boolean {
-    const { dataGeneration, originDeviceId, originReplicaIncarnationId, retainedFloor } = request
+    const { dataGeneration, originDeviceId, originReplicaIncarnationId, retainedFloor, missing } = request
+    if (missing && dataGeneration === this.#deps.currentGeneration()) {
+      return Object.entries(fields(missing)).every(([origin, seq]) => (frontier[origin] ?? 0) >= Number(seq))
+    }
     const origin = this.#deps.incarnations.peerOrigin(peerId)
     return (
       dataGeneration === this.#deps.currentGeneration() &&

@@ -1,4 +1,6 @@
+import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import { KeyedQueue } from '../../core/async/keyed-queue.ts'
+import type { OrphanedEdits } from '../catch-up/orphaned-edits.ts'
 import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
 import type { SharedGenerationCoordinator } from '../generations/generation-coordinator.ts'
 import type { MeshGenerations } from '../generations/mesh-generations.ts'
@@ -6,6 +8,7 @@ import type { ReplicaIncarnationStore } from '../generations/replica-incarnation
 import type { MeshContext } from '../mesh-context.ts'
 import { answered } from '../mesh-options.ts'
 import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import type { MeshPeers } from '../peers/mesh-peers.ts'
 import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
 import type { RepairRows } from './repair-rows.ts'
 import type { SnapshotPins } from './snapshot-pins.ts'
@@ -18,9 +21,11 @@ import {
 import type { TransferJobStore } from './transfer-jobs.ts'
 
 type Dependencies = MeshContext & {
+  peers: MeshPeers
   shapes: ShapeActivationStore
   incarnations: ReplicaIncarnationStore
   frontiers: PeerFrontiers
+  orphans: OrphanedEdits
   outbox: MeshOutbox
   repairs: RepairRows
   pins: SnapshotPins
@@ -31,7 +36,8 @@ type Dependencies = MeshContext & {
   snapshotSender: SnapshotSender
 }
 
-type Gap = { requestId: unknown; retainedFloor: number }
+/** `missing` names the edits of other devices for which the offer is made, where it isn't for this device's history. */
+type Gap = { requestId: unknown; retainedFloor: number; missing?: Frontier }
 
 /** Offers a snapshot to a peer that needs history which is gone. The app has few pins, so a peer gets one at a time. */
 export class SnapshotOffers {
@@ -55,11 +61,24 @@ export class SnapshotOffers {
     return snapshotId
   }
 
+  /** For edits that their own device can't send any more. */
+  async offerOrphans(peerId: string): Promise<void> {
+    const { frontiers, identity, orphans, peers, shapes, life, appReady, currentGeneration } = this.#deps
+    if (!life.started || life.quiesced || !appReady() || !peers.compatible(peerId)) return
+    const missing = orphans.missedBy(peerId)
+    if (Object.keys(missing).length === 0 || frontiers.awaitsData(peerId)) return
+    if (!shapes.activeForPeer(peerId) || orphans.fallsToAnother(peerId, missing)) return
+    const requestId = `${currentGeneration()}:${identity.deviceId}:${peerId}:orphans`
+    // Older devices drop an offer whose floor they have reached.
+    await this.offer(peerId, { requestId, retainedFloor: frontiers.confirmed(peerId) + 1, missing })
+  }
+
   /** Closes the offers whose peers have caught up by other means. */
   settle(): void {
-    const { snapshotTransfers, snapshotSender, frontiers } = this.#deps
+    const { snapshotTransfers, snapshotSender, frontiers, orphans } = this.#deps
     for (const offer of snapshotTransfers.offers()) {
-      if (frontiers.confirmed(offer.peerId) >= this.#reach(offer))
+      const missesNone = Object.keys(orphans.missedBy(offer.peerId)).length === 0
+      if (missesNone && frontiers.confirmed(offer.peerId) >= this.#reach(offer))
         snapshotSender.completeSnapshotTransfer(offer)
     }
   }
@@ -101,7 +120,7 @@ export class SnapshotOffers {
   }
 
   /** Once, and again only when more history has gone: the peer ignores an offer whose floor it has reached. */
-  #announce(offer: SnapshotTransferRecord, { requestId, retainedFloor }: Gap): void {
+  #announce(offer: SnapshotTransferRecord, { requestId, retainedFloor, missing }: Gap): void {
     const { db, identity, incarnations, repairs, outbox } = this.#deps
     const { peerId, snapshotId } = offer
     const announced = `${snapshotId}:${Math.min(retainedFloor, this.#reach(offer))}`
@@ -114,7 +133,13 @@ export class SnapshotOffers {
     db.transaction(() => {
       db.setMeta(`snapshot-offer:${peerId}`, announced)
       repairs.beginSending(peerId, 'offered-snapshot', manifest)
-      const payload = outbox.control('reset-required', { requestId, ...origin, retainedFloor, manifest })
+      const payload = outbox.control('reset-required', {
+        requestId,
+        ...origin,
+        retainedFloor,
+        missing,
+        manifest,
+      })
       outbox.queueDurable('sync-control', payload, peerId)
     })
   }

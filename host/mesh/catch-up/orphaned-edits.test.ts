@@ -1,0 +1,35 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { DAY_MS, MeshGroup } from '../testing/mesh-group.ts'
+
+test('the edits of a device that is removed or lost reach those who were away meanwhile', async () => {
+  for (const fate of ['removed', 'lost']) {
+    await using group = await MeshGroup.start(4)
+    const [a, b, c, d] = group.devices as [(typeof group.devices)[0], ...typeof group.devices]
+    assert(b && c && d)
+    using _noMail = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
+    await b.stop()
+    c.write(5)
+    await group.until('the edits', () => a.records().length === 5 && d.records().length === 5)
+    if (fate === 'removed') await group.remove(c)
+    else await c.stop()
+    a.write(2)
+    await b.start()
+    await group.passesUntil('what is there as edits', () => b.records().length === 2)
+    let offers = 0
+    b.mesh.on('repair-required', () => offers++)
+    if (fate === 'lost') {
+      await group.refresh()
+      assert.equal(offers, 0)
+      group.connect.advance(2 * DAY_MS)
+    }
+    await group.passesUntil('all edits', async () => {
+      await group.confirmRepairs()
+      return b.records().length === 7
+    })
+    assert(offers <= 1)
+    await group.passesUntil('nothing left to do', () =>
+      b.mesh.repairStates().every(({ state }) => state === 'snapshot-applied'),
+    )
+  }
+})

@@ -1,0 +1,60 @@
+import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
+import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
+import type { MeshContext } from '../mesh-context.ts'
+import type { MeshPeers } from '../peers/mesh-peers.ts'
+import type { PeerFrontiers } from './peer-frontiers.ts'
+
+/** A device that is away for less will soon send its edits itself, which asks nobody for a confirmation. */
+const AWAY_MS = 86_400_000
+
+type Dependencies = MeshContext & {
+  peers: MeshPeers
+  frontiers: PeerFrontiers
+  incarnations: ReplicaIncarnationStore
+}
+
+/**
+ * Edits whose device is gone or away. No other device keeps them as edits, so one that lacks them can only take a
+ * snapshot from whoever has them.
+ */
+export class OrphanedEdits {
+  readonly #deps: Dependencies
+
+  constructor(deps: Dependencies) {
+    this.#deps = deps
+  }
+
+  /** Those that this device has and the peer lacks: origin to the last of them. */
+  missedBy(peerId: string): Frontier {
+    const { frontiers } = this.#deps
+    if (!frontiers.hasGreeted(peerId)) return {}
+    const known = frontiers.stored(peerId)
+    const missing = Object.entries(frontiers.local)
+      .filter(([origin, seq]) => seq > (known[origin] ?? 0))
+      .filter(([origin]) => this.#isOrphaned(origin, peerId))
+    return Object.fromEntries(missing)
+  }
+
+  /** One offer is enough: it falls to the owner, or else to the first member that has the edits too. */
+  fallsToAnother(peerId: string, missing: Frontier): boolean {
+    const { crypto, identity, peers, frontiers } = this.#deps
+    const rank = (deviceId: string) => `${crypto.members.get(deviceId)?.role === 'owner' ? 0 : 1}:${deviceId}`
+    return peers.online().some(({ deviceId }) => {
+      if (deviceId === peerId || rank(deviceId) > rank(identity.deviceId)) return false
+      const holds = frontiers.stored(deviceId)
+      return (
+        frontiers.offersOrphans(deviceId) &&
+        Object.entries(missing).every(([origin, seq]) => (holds[origin] ?? 0) >= seq)
+      )
+    })
+  }
+
+  #isOrphaned(origin: string, peerId: string): boolean {
+    const { identity, incarnations, peers } = this.#deps
+    const author = incarnations.authorOf(origin)
+    // The edits of a former incarnation went out again under the next.
+    if (author?.state === 'retired' || author?.deviceId === identity.deviceId || author?.deviceId === peerId)
+      return false
+    return !author || peers.awayMs(author.deviceId) > AWAY_MS
+  }
+}
