@@ -155,6 +155,12 @@ test('each starter is pinned to what the template and the catalog say', () => {
     assert.deepEqual(lock.packages[''].dependencies, dependencies)
     assert.deepEqual(lock.packages[''].devDependencies, devDependencies)
   }
+  const carbon = join(TEMPLATE, '../design-packs/starters/carbon')
+  const { '@carbon/react': version } = JSON.parse(
+    readFileSync(join(carbon, 'package.json'), 'utf8'),
+  ).dependencies
+  const compiled = readFileSync(join(carbon, 'src/carbon.css'), 'utf8')
+  assert.ok(compiled.startsWith(`/*! @carbon/react ${version} `), 'the compiled sheet is of this version')
 })
 
 test('no link in an app is followed, for reading or for writing', (context) => {
