@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { mock, test } from 'node:test'
 import { CodedError } from '../core/coded-error.ts'
-import type { WorkspaceRecord } from '../core/records/app-records.ts'
+import type { SwitchNotice, WorkspaceRecord } from '../core/records/app-records.ts'
 import type { RecoveryPointManifest } from '../recovery/points/point-manifest.ts'
 import { AppKernel, type AppKernelOptions, type Session } from './app-kernel.ts'
 import type { AppRecord } from './registry/app-record.ts'
@@ -21,9 +21,11 @@ function openKernel(options: Partial<AppKernelOptions<Session>> = {}) {
   const registry = new WorkspaceRegistry({ globalRoot: join(folder.path, 'data'), templateDir })
   const log: string[] = []
   const broken = new Map<string, Error>()
+  const notices = new Map<string, SwitchNotice>()
   const healthChecks: Record<string, () => Promise<unknown>> = {}
   const createSession = ({ record }: { record: AppRecord }): Session => ({
     record,
+    notice: notices.get(record.current.name) ?? null,
     initialize: async () => {
       const error = broken.get(record.current.name)
       if (error) throw error
@@ -49,6 +51,7 @@ function openKernel(options: Partial<AppKernelOptions<Session>> = {}) {
     registry,
     log,
     broken,
+    notices,
     healthChecks,
     events,
     sent: (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload),
@@ -63,6 +66,15 @@ test('the first start makes an app that waits for onboarding', async () => {
   assert.equal(record?.name, 'Untitled app')
   assert.equal(record?.onboardingCompletedAt, null)
   assert.equal(app.kernel.takeNotice(), null)
+})
+
+test('what an opening has to tell is told at the start', async () => {
+  using app = openKernel()
+  await app.registry.create({ name: 'Without jq' })
+  const notice = { tone: 'error', message: 'System package “jq” couldn’t be installed.' } as const
+  app.notices.set('Without jq', notice)
+  await app.kernel.openAtStartup()
+  assert.deepEqual([app.kernel.takeNotice(), app.kernel.takeNotice()], [notice, null])
 })
 
 test('start-up skips what cannot open and says so once', async () => {

@@ -19,6 +19,8 @@ import { runStage, type StageError } from './shutdown-stage.ts'
 /** An open app, as far as the kernel must know it. */
 export interface Session {
   record: AppRecord
+  /** What the person must know of this opening. */
+  readonly notice?: SwitchNotice | null
   initialize(): Promise<unknown>
   healthCheck(): Promise<unknown>
   nameChanged(): void
@@ -329,7 +331,7 @@ export class AppKernel<S extends Session = Session> {
         throw error
       } finally {
         if (this.activeSession !== null && this.activeSession !== previous) {
-          this.#notice = notice
+          this.#notice = notice?.tone === 'error' ? notice : (this.activeSession.notice ?? notice)
           this.#options.onSwitchEnd?.()
         }
       }

@@ -1,4 +1,5 @@
 import { CodedError } from '../core/coded-error.ts'
+import type { SwitchNotice } from '../core/records/app-records.ts'
 import type { Session } from './app-kernel.ts'
 import type { WorkspaceIpcRegistrar, WorkspaceIpcRouter } from './channels/ipc-router.ts'
 import { workspaceChannelGroups } from './channels/workspace-channels.ts'
@@ -48,6 +49,10 @@ export class WorkspaceSession implements Session {
   get kernel(): WorkspaceKernel {
     if (!this.#kernel) throw new CodedError('SESSION_UNAVAILABLE', 'Workspace session is not initialized')
     return this.#kernel
+  }
+
+  get notice(): SwitchNotice | null {
+    return this.#kernel?.openingNotice ?? null
   }
 
   async initialize(): Promise<this> {

@@ -1,4 +1,5 @@
 import { addAbortListener } from 'node:events'
+import { CodedError } from '../../core/coded-error.ts'
 import type { ExecutionBackend } from '../contract/execution-contract.ts'
 import {
   DEBIAN_VERSION,
@@ -32,6 +33,15 @@ function repositoryIn(sources: string, expected: PackageRepository): PackageRepo
   return { url, signedBy: expected.signedBy }
 }
 
+function unknownPackage(name: string): CodedError {
+  return new CodedError('SYSTEM_PACKAGE_UNKNOWN', `No signed repository candidate is available for ${name}`, {
+    userMessage: `Debian has no package “${name}”.`,
+  })
+}
+
+/** apt prints `libc6:amd64` as `libc6` when that is the guest's own architecture. */
+const withoutArchitecture = (name: string) => name.replace(/:.*/, '')
+
 /** Asks the guest's apt what installing some packages would mean, without changing anything there. */
 export function createAptPackageInspector(
   backend: Pick<ExecutionBackend, 'startCommand'>,
@@ -53,18 +63,58 @@ export function createAptPackageInspector(
   }
   const aptGet = (args: string[], timeoutMs: number) =>
     run(['/usr/bin/apt-get', ...APT_OPTIONS, ...args], timeoutMs)
-  const aptCache = (args: string[]) => run(['/usr/bin/apt-cache', ...APT_OPTIONS, ...args])
+  /** Only the lines that begin with one of the fields: 200 packages have a megabyte of descriptions. */
+  const aptCache = (args: string[], fields: string) =>
+    run([
+      '/bin/bash',
+      '-o',
+      'pipefail',
+      '-c',
+      '"$@" | /usr/bin/grep -E "$0"',
+      fields,
+      '/usr/bin/apt-cache',
+      ...APT_OPTIONS,
+      ...args,
+    ])
 
-  async function installedBytesOf(name: string, version: string): Promise<number> {
-    const description = await aptCache(['show', '--no-all-versions', pinned({ name, version })])
-    return Number(/^Installed-Size: (\d+)$/m.exec(description)?.[1] ?? 0) * 1024
+  /** What each of these versions takes when it is installed, by its name. */
+  async function installedBytes(
+    packages: readonly { name: string; version: string }[],
+  ): Promise<(name: string) => number> {
+    const sizes = new Map<string, number>()
+    if (packages.length > 0) {
+      const fields = await aptCache(
+        ['show', '--no-all-versions', ...packages.map(pinned)],
+        '^(Package|Installed-Size): ',
+      )
+      for (const [, name, size] of fields.matchAll(/^Package: (\S+)\nInstalled-Size: (\d+)$/gm)) {
+        sizes.set(name!, Number(size) * 1024)
+      }
+    }
+    return (name) => sizes.get(withoutArchitecture(name)) ?? 0
   }
 
-  async function resolve({ name, reason }: PackageRequest): Promise<ResolvedPackage> {
-    const version = /^\s*Candidate: (\S+)/m.exec(await aptCache(['policy', name]))?.[1] ?? ''
-    if (!DEBIAN_VERSION.test(version))
-      throw new Error(`No signed repository candidate is available for ${name}`)
-    return { name, version, reason, installedBytes: await installedBytesOf(name, version) }
+  async function resolve(requests: PackageRequest[]): Promise<ResolvedPackage[]> {
+    const names = requests.map(({ name }) => name)
+    const policies = await aptCache(['policy', ...names], '^(\\S+:|  Candidate: .*)$')
+    const candidates = new Map(
+      Array.from(policies.matchAll(/^(\S+):\n {2}Candidate: (\S+)/gm), ([, name, version]) => [
+        name!,
+        version!,
+      ]),
+    )
+    const found = requests.map(({ name, reason }) => {
+      const version = candidates.get(name) ?? candidates.get(withoutArchitecture(name)) ?? ''
+      return { name, reason, version }
+    })
+    const unknown = found.find(({ version }) => !DEBIAN_VERSION.test(version))
+    if (unknown) {
+      // An update without a network succeeds, and then apt knows no package at all. This one fails with the reason.
+      await aptGet(['update', '--error-on=any'], TIMEOUT_MS.update)
+      throw unknownPackage(unknown.name)
+    }
+    const bytesOf = await installedBytes(found)
+    return found.map((one) => ({ ...one, installedBytes: bytesOf(one.name) }))
   }
 
   async function simulate(resolved: ResolvedPackage[]): Promise<string[]> {
@@ -77,15 +127,14 @@ export function createAptPackageInspector(
     const repository = repositoryIn(await run(['/bin/cat', SOURCES_FILE]), expected)
     await run(['/bin/mkdir', '-p', `${LISTS}/partial`, `${CACHE}/archives/partial`])
     await aptGet(['update'], TIMEOUT_MS.update)
-    const resolved: ResolvedPackage[] = []
-    for (const request of requests) resolved.push(await resolve(request))
+    const resolved = await resolve(requests)
     const simulationSummary = await simulate(resolved)
-    let estimatedDiskBytes = 0
-    for (const line of simulationSummary) {
-      // An upgrade has its old version in brackets after the name, and adds nothing to speak of.
-      const [, name, version] = /^Inst (\S+) \((\S+)/.exec(line) ?? []
-      if (name && version) estimatedDiskBytes += await installedBytesOf(name, version)
-    }
+    // An upgrade has its old version in brackets after the name, and adds nothing to speak of.
+    const added = simulationSummary
+      .map((line) => /^Inst (?<name>\S+) \((?<version>\S+)/.exec(line)?.groups)
+      .filter((groups) => groups !== undefined) as { name: string; version: string }[]
+    const bytesOf = await installedBytes(added)
+    const estimatedDiskBytes = added.reduce((sum, { name }) => sum + bytesOf(name), 0)
     return { repository, resolved, estimatedDiskBytes, simulationSummary }
   }
 }

@@ -113,6 +113,13 @@ export class SystemPackageService {
     return readSystemPackageLedger(this.#options.ledgerPath)
   }
 
+  /** The names of what the app declares and doesn't have. */
+  async missing(): Promise<string[]> {
+    const { packages } = this.ledger()
+    const names = (await this.#declared()).map(({ name }) => name)
+    return names.filter((name) => !packages.some((installed) => installed.name === name))
+  }
+
   async inspect(): Promise<SystemPackageProposal> {
     const { imageManifestDigest } = this.#options
     const requested = await this.#declared()
@@ -133,6 +140,11 @@ export class SystemPackageService {
     if ((await this.inspect()).id !== proposalId) {
       throw new Error('System package declarations or repository resolution changed before approval')
     }
+    return this.#apply(proposal)
+  }
+
+  async #apply(proposal: SystemPackageProposal): Promise<AppliedPackages> {
+    const { id: proposalId } = proposal
     const { requested, resolved, repository, estimatedDiskBytes } = proposal
     const approvedAt = this.#timestamp()
     this.#record(proposalId, {
@@ -177,8 +189,9 @@ export class SystemPackageService {
         return { changed: false, proposalId: null, packages: ledger.packages }
       }
     }
-    const { id, requiresApproval } = await this.inspect()
-    return requiresApproval ? this.apply(id) : { changed: false, proposalId: id, packages: [] }
+    const proposal = await this.inspect()
+    if (proposal.requiresApproval) return this.#apply(proposal)
+    return { changed: false, proposalId: proposal.id, packages: [] }
   }
 
   /** Gives a guest that has just been set up the packages that the ledger lists. */
@@ -192,7 +205,7 @@ export class SystemPackageService {
     const proposal = await this.inspect()
     const isListed = ({ name }: PackageRequest) => ledger.packages.some((listed) => listed.name === name)
     if (!proposal.requested.every(isListed)) return { ...outcome, requiresApproval: true, proposal }
-    return { ...outcome, reapplied: true, packages: (await this.apply(proposal.id)).packages }
+    return { ...outcome, reapplied: true, packages: (await this.#apply(proposal)).packages }
   }
 
   async #replaceLayer(

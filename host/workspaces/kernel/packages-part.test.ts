@@ -34,10 +34,10 @@ async function reopen(systemPackages: string[], files: Record<string, string> = 
   const needs = { runtime: app.runtime, audit }
   const packages = buildSystemPackages(app, needs)!
   const startCommand = test.mock.method(app.backend, 'startCommand')
-  await settleSystemPackages(packages, needs)
+  const notice = await settleSystemPackages(packages, needs)
   const programs = startCommand.mock.calls.map(({ arguments: [argv] }) => argv[0]!)
   const ledger = packages.ledger()
-  return { app, failures, ledger, askedApt: programs.some((program) => program.includes('apt')) }
+  return { app, failures, notice, ledger, askedApt: programs.some((program) => program.includes('apt')) }
 }
 
 const statusesOf = (approvals: Record<string, { status: string }>) =>
@@ -75,6 +75,10 @@ test('a package that is unknown or fails to install leaves the old layer', async
     /No signed repository candidate is available for quorlin-has-no-such-package/,
   )
   assert.deepEqual(statusesOf(unknown.ledger.approvals), ['applied'])
+  assert.equal(
+    unknown.notice?.message,
+    'System package “quorlin-has-no-such-package” couldn’t be installed. Debian has no package “quorlin-has-no-such-package”.',
+  )
 
   // It replaces a package of the image, and an install may remove nothing.
   const failing = await reopen([...DECLARED, 'libelogind0'])

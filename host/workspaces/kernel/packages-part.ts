@@ -1,5 +1,8 @@
 import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
 import { collectFailures } from '../../core/async/clean-up.ts'
+import { userMessageOf } from '../../core/coded-error.ts'
+import { explainFailure } from '../../core/environment-fault.ts'
+import type { SwitchNotice } from '../../core/records/app-records.ts'
 import { MicrosandboxExecutionBackend } from '../../runtime/backend/execution-backend.ts'
 import {
   createSystemPackageService,
@@ -10,6 +13,7 @@ import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import type { Audit } from '../diagnostics/audit.ts'
 import type { KernelContext } from './kernel-context.ts'
 
+const MAX_REASON = 200
 const DEBIAN_KEYRING = '/usr/share/keyrings/debian-archive-keyring.gpg'
 
 interface Needs {
@@ -47,11 +51,14 @@ export function buildSystemPackages(
   })
 }
 
-/** The packages' step of an opening. A failure is reported, and the app opens with its last committed layer. */
+/**
+ * The packages' step of an opening. A failure is reported, and the app opens with its last committed layer. Gives what
+ * the person must know of packages that are missing.
+ */
 export async function settleSystemPackages(
   packages: SystemPackageService,
   { runtime, audit }: Needs,
-): Promise<void> {
+): Promise<SwitchNotice | null> {
   let failures = await collectFailures([() => packages.reconcile()])
   try {
     // The app may have failed on the old layer only for want of a package that it now declares.
@@ -62,6 +69,23 @@ export async function settleSystemPackages(
   for (const error of failures) reportFailure(audit, 'system_packages_open', error)
   // A health check has left the app running, and the services that follow would never hear it become ready.
   await runtime.appRuntime.stop()
+  return failures.length === 0 ? null : noticeOf(await packages.missing().catch(() => []), failures.at(-1))
+}
+
+function noticeOf(missing: string[], error: unknown): SwitchNotice | null {
+  if (missing.length === 0) return null
+  const names = missing.map((name) => `“${name}”`).join(', ')
+  const failed = `System ${missing.length === 1 ? 'package' : 'packages'} ${names} couldn’t be installed.`
+  const explained = explainFailure(error, failed)
+  const message = explained === failed ? `${failed} ${userMessageOf(error) ?? aptReason(error)}` : explained
+  return { tone: 'error', message }
+}
+
+/** apt's last error; it prints much before that. */
+function aptReason(error: unknown): string {
+  const lines = rootCauseText(error).split('\n')
+  const reason = lines.findLast((line) => line.startsWith('E: '))?.slice(3) ?? lines[0]!
+  return reason.slice(0, MAX_REASON)
 }
 
 /** The packages' step of a restore. As at an opening a failure is only reported: the app's own start decides. */

@@ -81,7 +81,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
       onPreferencesRestored: reloadPreferences,
     })
   }
-  if (systemPackages) await settleSystemPackages(systemPackages, { runtime, audit })
+  const openingNotice = systemPackages && (await settleSystemPackages(systemPackages, { runtime, audit }))
   const preview = buildPreview(context, { app, view, diagnostics })
   const { project, designPacks } = buildProject(context, {
     preview,
@@ -144,6 +144,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     assistant,
     recovery,
     recoverySchedule,
+    openingNotice,
   }
 }
 
