@@ -112,7 +112,7 @@ test('the doctor starts a guest, or names what is missing and how to get it', as
   }
   const ill = msb(['doctor'], { path: programs })
   assert.equal(ill.status, 1)
-  assert.match(ill.stderr, /Missing: bubblewrap\.\nsudo apt-get install bubblewrap/)
+  assert.match(ill.stderr, /Missing: bubblewrap\..*\n {2}sudo apt-get install bubblewrap/)
 
   // The trial that passed says nothing about another program.
   const broken = join(opened.home, 'broken-programs')

@@ -71,3 +71,5 @@ async function packageFiles(arch: string): Promise<Map<string, string>> {
 function toJavaScript(source: string): string {
   return stripTypeScriptTypes(source).replace(/(from '\.[^']*)\.ts'/g, "$1.js'")
 }
+
+if (import.meta.main) await writeSandboxPackages(join(SOURCES, '../../dist/sandbox'))

@@ -2,7 +2,6 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdir, mkdtempDisposable, readdir, realpath } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { build as bundle } from 'rolldown'
 import { placeGuestImage } from '../../platform/guest-image/build.ts'
 import { root } from '../project-files.ts'
 
@@ -41,8 +40,6 @@ export async function packApplication(
   { level, forProduction = false }: ArchiveOptions,
 ): Promise<void> {
   await using additions = await mkdtempDisposable(`${target}-`)
-  const output = { file: join(additions.path, 'check-system.mjs') }
-  await bundle({ input: join(import.meta.dirname, 'check-system.mjs'), platform: 'node', output })
   if (forProduction) await placeGuestImage(join(additions.path, GUEST_IMAGE), console.log, [])
   // The first start of `dist/` makes this folder, and tar fails when a folder changes while it is read.
   await mkdir(join(DIST, COMPILE_CACHE), { recursive: true })
@@ -50,7 +47,6 @@ export async function packApplication(
   const node = await realpath(join(DIST, 'node'))
   const words = [
     ...['-C', dirname(node), basename(node)],
-    ...['-C', additions.path, basename(output.file)],
     ...['-C', forProduction ? additions.path : DIST, GUEST_IMAGE],
     // An exclusion holds for the names after it.
     ...[COMPILE_CACHE, '__pycache__', 'host/*.map', GUEST_IMAGE].map((name) => `--exclude=${name}`),

@@ -8,13 +8,51 @@ fail() {
   exec 8<&-
   printf '%s\n' "$1" >&2
   if [ ! -t 2 ] && [ -n "${DISPLAY-}${WAYLAND_DISPLAY-}" ]; then
-    zenity --error --no-markup --title='Quorlin could not start' --text="$1" 2>/dev/null || :
+    show "$1" >/dev/null 2>&1 || :
   fi
   exit 1
 }
 
+# GNOME has the first of these programs, KDE the second, and every desktop under X the third.
+show() {
+  title='Quorlin could not start'
+  if command -v zenity; then
+    zenity --error --no-markup --title="$title" --text="$1"
+  elif command -v kdialog; then
+    kdialog --title "$title" --error "$1"
+  else
+    xmessage -center -title "$title" "$1"
+  fi
+}
+
+missing_packages() (
+@FIND_MISSING_PACKAGES@
+)
+
+require_packages() {
+  names='' described=''
+  while read -r name oldest _ && [ -n "$name" ]; do
+    [ "$oldest" = - ] && oldest='' || oldest=" ($oldest or later)"
+    names="$names $name" described="$described${described:+, }$name$oldest"
+  done <<MISSING
+$(missing_packages <<'PACKAGES'
+@PACKAGES@
+PACKAGES
+)
+MISSING
+  [ -n "$described" ] || return 0
+  command -v apt-get >/dev/null || fail @LACKING@" $described"
+  fail @INSTALL@"$names"
+}
+
+require_guests() {
+  home=$(mktemp -d)
+  problem=$(MSB_HOME=$home "$own/sandbox/@SANDBOX@/bin/msb" doctor 2>&1 >/dev/null) && works=yes || works=no
+  rm -rf "$home"
+  [ "$works" = yes ] || fail @CANNOT_RUN_APPS@" $problem"
+}
+
 unpack() {
-  command -v zstd >/dev/null || fail @ZSTD_MISSING@
   part=$own.part
   rm -rf "$part" && mkdir "$part" || return
   # A pipeline has the status of its last command alone, so zstd leaves a mark of its success.
@@ -34,6 +72,7 @@ esac
 versions=$versions/quorlin/unpacked/@NAME@
 own=$versions/@ID@
 [ -d "$versions" ] || mkdir -p "$versions" || fail "Quorlin can't write to $versions."
+[ -e "$own/.system-checked" ] || require_packages
 
 # One start at a time unpacks and removes. A running version holds a shared lock on its folder, through descriptor 9.
 exec 8<"$versions"
@@ -53,7 +92,7 @@ done
 exec 8<&-
 
 if [ ! -e "$own/.system-checked" ]; then
-  problem=$("$own/node" "$own/check-system.mjs" 2>&1) || fail "$problem"
+  require_guests
   : >"$own/.system-checked"
 fi
 exec "$own/node" "$own/host/main.mjs" "$@"

@@ -14,7 +14,14 @@ import {
   validateUpdateConfig,
 } from '../../host/updates/feed/update-config.ts'
 import { PACKAGED_UPDATER_FILE } from '../../host/updates/installers/choose-installer.ts'
-import { installAdvice } from '../setup/system-packages.mjs'
+import { CANNOT_RUN_APPS } from '../setup/doctor.mjs'
+import {
+  APPLICATION_PACKAGES,
+  FIND_MISSING,
+  INSTALL,
+  LACKING,
+  packageTable,
+} from '../setup/system-packages.mjs'
 import { packArchive } from './application-archive.ts'
 
 /** All that tells one packaged file of this code from another. */
@@ -63,7 +70,12 @@ async function headOf(release: Release, id: string): Promise<string> {
     RELEASE: JSON.stringify(release),
     ID: id,
     NAME: shellWord(productName(release)),
-    ZSTD_MISSING: shellWord(installAdvice(['zstd'])),
+    FIND_MISSING_PACKAGES: (await readFile(FIND_MISSING, 'utf8')).trimEnd(),
+    PACKAGES: packageTable(APPLICATION_PACKAGES.filter(({ onlyToBuild }) => !onlyToBuild)),
+    LACKING: shellWord(LACKING),
+    INSTALL: shellWord(INSTALL),
+    CANNOT_RUN_APPS: shellWord(CANNOT_RUN_APPS),
+    SANDBOX: `microsandbox-linux-${process.arch}-gnu`,
   }
   const template = await readFile(join(import.meta.dirname, 'head.sh'), 'utf8')
   const head = template.replace(/@([A-Z_]+)@/g, (placeholder, name) => values[name] ?? placeholder)

@@ -21,9 +21,10 @@ function sourceSignature() {
   return hash.digest('hex')
 }
 
-/** Brings `dist/` up to date. Tells whether it wasn't. */
-export function buildApplication() {
+/** Brings `dist/` up to date, after the work that must come before. Tells whether it wasn't. */
+export function buildApplication(beforehand = () => {}) {
   return onceFor(join(root, 'dist', '.built'), sourceSignature(), () => {
+    beforehand()
     if (!runScript('scripts/build.ts'))
       throw new SetupFailure('Quorlin could not be built. The reason stands above.')
   })

@@ -1,8 +1,12 @@
+import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { root, run, SetupFailure } from './programs.mjs'
+import { root, SetupFailure } from './programs.mjs'
 import { onceFor } from './stamp.mjs'
+
+const FLAGS = ['--include=dev', '--include=optional', '--no-audit', '--no-fund', '--no-update-notifier']
+const NO_NETWORK = /ENOTFOUND|EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH|ECONNREFUSED|ETIMEDOUT/
 
 export function installNodePackages() {
   const lock = createHash('sha256')
@@ -10,10 +14,24 @@ export function installNodePackages() {
     .digest('hex')
   onceFor(join(root, 'node_modules', '.quorlin-lock'), lock, () => {
     console.log('Installing the npm packages…')
-    const flags = ['--include=dev', '--include=optional', '--no-audit', '--no-fund', '--no-update-notifier']
-    if (!run('npm', ['ci', ...flags])) {
-      throw new SetupFailure('The npm packages could not be installed. The reason stands above.')
+    const { status, stderr, error } = spawnSync('npm', ['ci', ...FLAGS], {
+      cwd: root,
+      env: {
+        ...process.env,
+        NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --require ./scripts/setup/as-our-node.cjs`,
+      },
+      stdio: ['inherit', 'inherit', 'pipe'],
+      maxBuffer: Number.POSITIVE_INFINITY,
+      encoding: 'utf8',
+    })
+    if (error) throw error
+    if (status === 0) return
+    if (NO_NETWORK.test(stderr)) {
+      throw new SetupFailure(
+        'There is no network, or npm’s registry can’t be reached. Check your connection, then start again.',
+      )
     }
+    throw new SetupFailure(`${stderr}\nThe npm packages could not be installed. The reason stands above.`)
   })
   linkNode()
 }

@@ -1,8 +1,14 @@
 import { spawnSync } from 'node:child_process'
-import { findProgram, run, SetupFailure } from './programs.mjs'
+import { join } from 'node:path'
+import { findProgram, root, run, SetupFailure } from './programs.mjs'
 
-/** Debian's packages, the programs by which each is recognised wherever it came from, and the oldest version that works. */
+/**
+ * Debian's packages, the programs (or a library) by which each is recognised wherever it came from, and the oldest
+ * version that works.
+ */
 export const APPLICATION_PACKAGES = [
+  // Our own Node loads it.
+  { name: 'libatomic1', programs: ['libatomic.so.1'] },
   { name: 'chromium', programs: ['chromium', 'chromium-browser', 'google-chrome-stable'], oldest: [150, 0] },
   { name: 'libsecret-tools', programs: ['secret-tool'] },
   { name: 'zenity', programs: ['zenity'] },
@@ -36,33 +42,39 @@ export const TEST_PACKAGES = [
 /** What the measurements compare with. */
 export const BENCH_PACKAGES = [{ name: 'restic', programs: ['restic'] }]
 
-function isAtLeast(program, [major, minor]) {
-  const { stdout } = spawnSync(program, ['--version'], { encoding: 'utf8', timeout: 30_000 })
-  const found = /(\d+)\.(\d+)/.exec(stdout ?? '')
-  return found !== null && (found[1] - major || found[2] - minor) >= 0
-}
+/** The shell finds what is missing, since a packaged file must know before it can start Node. */
+export const FIND_MISSING = join(root, 'scripts', 'setup', 'missing-packages.sh')
 
-function isUsable({ programs, oldest }) {
-  const program = programs.map(findProgram).find(Boolean)
-  return program !== undefined && (!oldest || isAtLeast(program, oldest))
+export const packageTable = (packages) =>
+  packages
+    .map(({ name, programs, oldest }) => [name, oldest?.join('.') ?? '-', ...programs].join(' '))
+    .join('\n')
+
+function findMissing(packages) {
+  const input = `${packageTable(packages)}\n`
+  const { stdout } = spawnSync('/bin/sh', [FIND_MISSING], { input, encoding: 'utf8' })
+  const missing = stdout.split('\n').map((line) => line.split(' ')[0])
+  return packages.filter(({ name }) => missing.includes(name))
 }
 
 const describe = (packages) =>
   packages.map(({ name, oldest }) => (oldest ? `${name} (${oldest.join('.')} or later)` : name)).join(', ')
 
-export const installAdvice = (names) =>
-  `Quorlin needs a few of the system's packages. Install them, then start again:\n  sudo apt-get update && sudo apt-get install --no-install-recommends ${names.join(' ')}`
+/** The names follow. */
+export const LACKING = 'Quorlin needs these programs, which this system lacks:'
+export const INSTALL =
+  "Quorlin needs a few of the system's packages. Install them, then start again:\n  sudo apt-get update && sudo apt-get install --no-install-recommends"
 
 /** Installs what is missing or too old. Tells whether there was anything. */
 export function installSystemPackages(wanted, isRoot = process.getuid?.() === 0) {
-  const missing = wanted.filter((one) => !isUsable(one))
+  const missing = findMissing(wanted)
   if (missing.length === 0) return false
   const names = missing.map(({ name }) => name)
   if (!findProgram('apt-get')) {
-    throw new SetupFailure(`Quorlin needs these programs, which this system lacks: ${describe(missing)}`)
+    throw new SetupFailure(`${LACKING} ${describe(missing)}`)
   }
   if (!isRoot) {
-    throw new SetupFailure(installAdvice(names))
+    throw new SetupFailure(`${INSTALL} ${names.join(' ')}`)
   }
   console.log(`Installing the system's packages: ${names.join(', ')}…`)
   const options = {
@@ -75,7 +87,7 @@ export function installSystemPackages(wanted, isRoot = process.getuid?.() === 0)
   aptGet('update')
   if (!aptGet('install', '-y', '--no-install-recommends', '-o', 'DPkg::Lock::Timeout=300', ...names))
     throw new SetupFailure('The system’s packages could not be installed.')
-  const tooOld = missing.filter((one) => !isUsable(one))
+  const tooOld = findMissing(missing)
   if (tooOld.length > 0) {
     throw new SetupFailure(`Quorlin needs newer programs than this system offers: ${describe(tooOld)}`)
   }

@@ -14,6 +14,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { fileSha256 } from '../../host/core/files/file-digest.ts'
+import { makeOrdinaryUser } from '../../platform/sandbox/testing/ordinary-user.ts'
 import { findProgram } from '../../scripts/setup/programs.mjs'
 import { ScriptedEngine } from '../stand-ins/engine/scripted-engine.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
@@ -72,27 +73,32 @@ test('the packaged file replaces itself with the signed release, and opens the s
   assert.equal(await quorlin.appIsLive(), address)
 })
 
-test('the packaged file names what the computer lacks, and keeps nothing of a damaged copy', () => {
+test('the packaged file names at once all that the computer lacks, and keeps nothing of a damaged copy', () => {
   const home = mkdtempSync(join(tmpdir(), 'home-'))
   const programs = join(home, 'programs')
   mkdirSync(programs)
-  function complaintWith(file: string, ...added: string[]): string {
-    for (const name of added) symlinkSync(findProgram(name)!, join(programs, name))
-    const { status, stderr } = spawnSync(file, { env: { HOME: home, PATH: programs }, encoding: 'utf8' })
-    assert.equal(status, 1)
-    return stderr
-  }
-  const essentials = 'readlink mkdir flock rm mv tail tar find sync true apt-get'.split(' ')
-  assert.match(
-    complaintWith(releases.older, ...essentials),
-    /sudo apt-get install --no-install-recommends zstd\n$/,
-  )
+  for (const name of ['readlink', 'mkdir', 'apt-get']) symlinkSync(findProgram(name)!, join(programs, name))
+  const start = (file: string, path = process.env.PATH) =>
+    spawnSync(file, { env: { HOME: home, PATH: path }, encoding: 'utf8' })
+  assert.match(start(releases.older, programs).stderr, /--no-install-recommends chromium .* zstd npm\n$/)
 
   const cutOff = join(home, 'cut-off.AppImage')
   copyFileSync(releases.older, cutOff)
   truncateSync(cutOff, 1024 * 1024)
-  assert.match(complaintWith(cutOff, 'zstd'), /could not be unpacked/)
+  assert.match(start(cutOff).stderr, /could not be unpacked/)
   assert.deepEqual(readdirSync(join(home, '.cache', 'quorlin', 'unpacked', releases.productName)), [])
+})
 
-  assert.match(complaintWith(releases.older), /--no-install-recommends chromium .* npm\n$/)
+test('the packaged file says what lets apps run on a computer that can’t run them yet', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'person-'))
+  const { home, prefix } = makeOrdinaryUser(folder)
+  // As where accounts come from a directory service.
+  writeFileSync(join(folder, 'subuid'), '')
+  const [program, ...words] = [...prefix, releases.older]
+  const { status, stderr } = spawnSync(program!, words, {
+    env: { HOME: home, PATH: process.env.PATH },
+    encoding: 'utf8',
+  })
+  assert.equal(status, 1)
+  assert.match(stderr, /can't run apps yet\. \/etc\/subuid gives person no range .*\n  sudo usermod --add-subuids/)
 })

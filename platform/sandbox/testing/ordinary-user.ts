@@ -1,8 +1,10 @@
 import { randomInt } from 'node:crypto'
-import { appendFileSync, chmodSync, chownSync, copyFileSync, mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { appendFileSync, chmodSync, chownSync, copyFileSync, mkdirSync, statSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 
 const SUBORDINATE_IDS = '1500000000:65536'
+
+const PROJECT = join(import.meta.dirname, '../../..')
 
 export interface OrdinaryUser {
   /** The user id, and the group id too. */
@@ -40,6 +42,25 @@ export function makeOrdinaryUser(folder: string): OrdinaryUser {
   const mounts = Object.keys(lines).map((name) => `mount --bind "$0/${name}" /etc/${name}`)
   const become = `exec setpriv --reuid=${id} --regid=${id} --clear-groups "$@"`
   // A person's computer shows each new mount in all its namespaces, unless they refuse.
-  const steps = ['mount --make-rshared /', ...mounts, become]
+  const steps = [...wayToProject(folder), 'mount --make-rshared /', ...mounts, become]
   return { id, home, prefix: ['unshare', '--mount', 'sh', '-c', steps.join(' && '), folder] }
+}
+
+/** Root's own folder is closed to others. Where the project lies in such a one, the user sees nothing else in there. */
+function wayToProject(folder: string): string[] {
+  const closed = foldersAbove(PROJECT).find((path) => (statSync(path).mode & 0o001) === 0)
+  if (!closed) return []
+  mkdirSync(join(folder, 'project'))
+  return [
+    `mount --bind '${PROJECT}' "$0/project"`,
+    `mount -t tmpfs -o mode=755 none '${closed}'`,
+    `mkdir -p '${PROJECT}'`,
+    `mount --move "$0/project" '${PROJECT}'`,
+  ]
+}
+
+/** The highest first. */
+function foldersAbove(path: string): string[] {
+  const above = dirname(path)
+  return above === path ? [] : [...foldersAbove(above), above]
 }

@@ -54,10 +54,9 @@ function findObstacle(): string | null {
 function skipThisFile(reason: string): Promise<never> {
   if (process.env.CI === 'true') throw new Error(reason)
   test(process.argv[1]!, { skip: reason })
-  // The rest of the file must not run, and Node counts a top-level `await` that never settles as a failure.
-  process.once('exit', () => {
-    process.exitCode = 0
-  })
+  // The rest of the file must not run. Node would report the top-level `await` that never settles, so the process ends
+  // itself once the skipped test is reported.
+  process.once('beforeExit', () => setImmediate(() => process.exit(0)))
   return new Promise(() => {})
 }
 

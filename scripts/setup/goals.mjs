@@ -1,0 +1,68 @@
+// Plain JavaScript for the machine's own Node: it brings the packages, Node 26 among them, that all else needs.
+import { buildApplication } from './application-build.mjs'
+import { doctorHasPassed, examineComputer } from './doctor.mjs'
+import { installNodePackages } from './node-packages.mjs'
+import { requireOwnFiles } from './own-files.mjs'
+import { runScript, SetupFailure } from './programs.mjs'
+import {
+  APPLICATION_PACKAGES,
+  BENCH_PACKAGES,
+  installSystemPackages,
+  TEST_PACKAGES,
+} from './system-packages.mjs'
+
+function prepareToRun() {
+  if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
+    throw new SetupFailure('Quorlin opens a window, and this session has no display.')
+  }
+  installNodePackages()
+  const installed = installSystemPackages(APPLICATION_PACKAGES)
+  const built = buildApplication(examineComputer)
+  if (!built && (installed || !doctorHasPassed())) examineComputer()
+}
+
+function prepareToTest() {
+  installNodePackages()
+  installSystemPackages([...APPLICATION_PACKAGES, ...TEST_PACKAGES])
+  if (!buildApplication(examineComputer)) examineComputer()
+  if (!runScript('tests/support/pinned-engines.ts')) {
+    throw new SetupFailure(
+      'The coding engines that the tests run could not be fetched. The reason stands above.',
+    )
+  }
+}
+
+function prepareToMeasure() {
+  prepareToTest()
+  installSystemPackages(BENCH_PACKAGES)
+}
+
+function prepareToPackage() {
+  installNodePackages()
+  installSystemPackages(APPLICATION_PACKAGES)
+  buildApplication()
+}
+
+const goals = {
+  start: prepareToRun,
+  dev: prepareToRun,
+  test: prepareToTest,
+  bench: prepareToMeasure,
+  package: prepareToPackage,
+  tools: installNodePackages,
+}
+
+export function reach(goal = 'start') {
+  // By itself npm waits for 70 seconds before it says that there is no network.
+  process.env.npm_config_fetch_retry_mintimeout ??= '500'
+  process.env.npm_config_fetch_retry_maxtimeout ??= '3000'
+  try {
+    requireOwnFiles()
+    goals[goal]()
+  } catch (error) {
+    console.error(
+      error instanceof SetupFailure ? error.message : `The set-up failed: ${error?.message ?? error}`,
+    )
+    process.exit(1)
+  }
+}
