@@ -100,5 +100,8 @@ test('the packaged file says what lets apps run on a computer that can’t run t
     encoding: 'utf8',
   })
   assert.equal(status, 1)
-  assert.match(stderr, /can't run apps yet\. \/etc\/subuid gives person no range .*\n  sudo usermod --add-subuids/)
+  assert.match(
+    stderr,
+    /can't run apps yet\. \/etc\/subuid gives person no range .*\n {2}sudo usermod --add-subuids/,
+  )
 })

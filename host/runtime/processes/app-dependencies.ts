@@ -35,6 +35,9 @@ export const FLUSH_COMMAND = ['sync', '--file-system', 'node_modules']
 const MAX_MARKER_BYTES = 16_384
 const MAX_PACKAGE_FILE_BYTES = 64 * 1024 * 1024
 
+/** By themselves both managers wait for 70 seconds between their three tries before they say that there is no network. */
+const SHORT_WAITS = ['--fetch-retry-mintimeout=500', '--fetch-retry-maxtimeout=3000']
+
 const managers = {
   npm: {
     lockfiles: ['npm-shrinkwrap.json', 'package-lock.json'],
@@ -44,12 +47,18 @@ const managers = {
       '--no-audit',
       '--no-fund',
       '--prefer-offline',
+      ...SHORT_WAITS,
     ],
     verify: ['npm', 'ls', '--depth=0', '--silent'],
   },
   pnpm: {
     lockfiles: ['pnpm-lock.yaml'],
-    install: (mode: string) => ['pnpm', 'install', ...(mode === 'frozen' ? ['--frozen-lockfile'] : [])],
+    install: (mode: string) => [
+      'pnpm',
+      'install',
+      ...(mode === 'frozen' ? ['--frozen-lockfile'] : []),
+      ...SHORT_WAITS,
+    ],
     verify: ['pnpm', 'list', '--depth=0'],
   },
   yarn: {
