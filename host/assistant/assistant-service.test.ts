@@ -6,7 +6,7 @@ import { type TestContext, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { until } from '../../tests/support/until.ts'
 import { CodedError } from '../core/coded-error.ts'
-import type { AgentEvent, ModelInfo } from '../core/records/assistant-records.ts'
+import type { AgentEvent, ConnectionApproval, ModelInfo } from '../core/records/assistant-records.ts'
 import { AssistantService, type AssistantServiceOptions } from './assistant-service.ts'
 import type { Conversation } from './conversations/conversation.ts'
 import { ScriptedHarness } from './conversations/testing/scripted-harness.ts'
@@ -20,6 +20,25 @@ const GPT: ModelInfo = {
   thinkingLevels: ['high'],
 }
 const CLAUDE: ModelInfo = { ...GPT, provider: 'anthropic', id: 'claude' }
+
+const question: ConnectionApproval = {
+  id: 'question',
+  slot: 'shop',
+  service: 'Shop',
+  origins: [],
+  state: 'pending',
+}
+
+/** A checkpoint that the test takes when it wants to. */
+function lateCheckpoint() {
+  const asked = Promise.withResolvers<void>()
+  const taken = Promise.withResolvers<never>()
+  const create = () => {
+    asked.resolve()
+    return taken.promise
+  }
+  return { project: { create }, asked: asked.promise, take: taken.resolve as () => void }
+}
 
 async function openAssistant(t: TestContext, overrides: Partial<AssistantServiceOptions> = {}) {
   const agentSessionsDir = mkdtempSync(join(tmpdir(), 'quorlin-assistant-'))
@@ -53,12 +72,14 @@ async function openAssistant(t: TestContext, overrides: Partial<AssistantService
       },
       cancelBackendRestart: async () => null,
     },
+    project: { create: async (label) => app.checkpoints.push(label) as never },
+    turnWatch: { async captureForegroundTurnState() {}, onForegroundTurnSettled() {} },
+    approvals: { clear() {}, pending: () => [question] },
     diagnostics: { record: ({ operation }) => void warnings.push(operation) as never },
     sendEvent: (name, event) => name === 'agent-event' && events.push(event as AgentEvent),
-    workspaceSignature: async () => app.signature,
-    createPreTurnCheckpoint: async (label) => app.checkpoints.push(label),
+    appReleased: async () => {},
+    sourceSignature: async () => app.signature,
     onSourceChanged: () => Object.assign(app, { shaped: true }),
-    onConversationSwitch() {},
     ...overrides,
   })
   t.after(async () => {
@@ -93,7 +114,9 @@ async function openAssistant(t: TestContext, overrides: Partial<AssistantService
 test('a turn becomes messages and events, and is on disk when it is done', async (t) => {
   const { assistant, app, events, nextTurn, stored } = await openAssistant(t)
   const pickedElement = { label: 'Add', tagName: 'button' }
+  const id = crypto.randomUUID()
   const run = assistant.prompt({
+    id,
     text: `<element/> ${'long '.repeat(20)}`,
     images: [{ data: 'AAAA', mimeType: 'image/png' }],
     display: { text: 'Make it green', pickedElement },
@@ -114,15 +137,18 @@ test('a turn becomes messages and events, and is on disk when it is done', async
   await run
 
   const redacted = failure.replace('abc123', '[redacted]')
-  assert.deepEqual(events.slice(2), [
-    { type: 'thinking', delta: 'Hm', reasoning: 'Hm' },
-    { type: 'text', delta: 'I will look.', text: 'I will look.' },
-    { type: 'tool-start', id: 'call', name: 'bash', summary: 'ls' },
-    { type: 'tool-end', id: 'call', ok: false, error: `…${redacted.slice(-499)}` },
-    { type: 'text', delta: 'Green.', text: 'Green.' },
-    { type: 'done' },
-  ])
   const { messages, runs } = stored()
+  const [request, looks, tool, green] = messages.map(({ id }) => id)
+  assert.deepEqual(events.slice(2), [
+    { type: 'request', message: messages[0] },
+    { type: 'thinking', id: looks, delta: 'Hm', reasoning: 'Hm' },
+    { type: 'text', id: looks, delta: 'I will look.', text: 'I will look.' },
+    { type: 'tool-start', id: tool, name: 'bash', summary: 'ls' },
+    { type: 'tool-end', id: tool, ok: false, error: `…${redacted.slice(-499)}` },
+    { type: 'text', id: green, delta: 'Green.', text: 'Green.' },
+    { type: 'done', outcome: 'finished' },
+  ])
+  assert.equal(request, id)
   assert.equal(messages.length, 4)
   assert.partialDeepStrictEqual(messages, [
     {
@@ -161,7 +187,10 @@ test('a failed run drops the queue, and the next prompt resumes the thread with 
   first.reject(new Error('Refused sk-0123456789abcdef'))
   await run
 
-  assert.deepEqual(ofType('done'), [{ type: 'done', error: 'Refused [redacted-token]' }])
+  const [, error] = stored().messages
+  assert.deepEqual(ofType('done'), [
+    { type: 'done', outcome: 'failed', error: 'Refused [redacted-token]', id: error?.id },
+  ])
   assert.deepEqual(ofType('queue').at(-1)?.followUp, [])
   assert.equal(app.restarts, 0)
   await completeTurn('Three')
@@ -176,7 +205,7 @@ test('a failed run drops the queue, and the next prompt resumes the thread with 
   assert.partialDeepStrictEqual(harnesses, [{ disposed: true }, { disposed: false, sessionId: 'thread' }])
 })
 
-test('a stop cancels the run without an error, and a prompt that crosses it waits for the next one', async (t) => {
+test('a stop ends the run without an error, and a prompt that crosses it gets a run of its own', async (t) => {
   const { assistant, app, nextTurn, stored, ofType } = await openAssistant(t)
   void assistant.prompt({ text: 'One' })
   const first = await nextTurn()
@@ -184,39 +213,35 @@ test('a stop cancels the run without an error, and a prompt that crosses it wait
   first.reject(new Error('Interrupted'))
   await Promise.all([assistant.abort(), assistant.prompt({ text: 'Late' })])
 
-  assert.deepEqual(ofType('done'), [{ type: 'done' }])
+  assert.deepEqual(ofType('done'), [{ type: 'done', outcome: 'stopped' }])
   assert.partialDeepStrictEqual(stored(), { runs: [{ status: 'cancelled' }], messages: [{ stopped: true }] })
   assert.equal(app.restarts, 0)
-  assert.deepEqual(assistant.clearQueue(), { followUp: ['Late'] })
+  assert.equal((await nextTurn()).request.text, 'Late')
 })
 
 test('a stop during the checkpoint starts no engine', async (t) => {
-  const checkpoint = Promise.withResolvers<void>()
-  const { assistant, harnesses, stored } = await openAssistant(t, {
-    createPreTurnCheckpoint: () => checkpoint.promise,
-  })
+  const { take, asked, project } = lateCheckpoint()
+  const { assistant, harnesses, stored } = await openAssistant(t, { project })
   void assistant.prompt({ text: 'One' })
-  await until('the run', () => assistant.profileStatus().running)
+  await asked
   const stopped = assistant.abort()
-  checkpoint.resolve()
+  take()
   await stopped
   assert.equal(harnesses.length, 0)
   assert.equal(stored().runs[0]?.status, 'cancelled')
 })
 
 test('a later turn reaches its harness during the checkpoint, and is ready only after it', async (t) => {
-  let checkpoint = Promise.resolve()
+  const { take, project } = lateCheckpoint()
   const { assistant, app, nextTurn, completeTurn } = await openAssistant(t, {
-    createPreTurnCheckpoint: () => checkpoint,
+    project: { create: async (label) => (label === 'One' ? (null as never) : project.create()) },
   })
   await completeTurn('One')
-  const taken = Promise.withResolvers<void>()
-  checkpoint = taken.promise
   app.signature = 'changed'
   void assistant.prompt({ text: 'Two' })
   const { ready } = await nextTurn()
   assert.equal(await Promise.race([ready, setImmediate('waiting')]), 'waiting')
-  taken.resolve()
+  take()
   await ready
 })
 
@@ -231,24 +256,75 @@ test('a stop does not wait for an engine that never gets ready', async (t) => {
   assert.equal(stored().runs[0]?.status, 'cancelled')
 })
 
-test('a stop or another chat also ends a prompt that still waits for the models', async (t) => {
-  const { assistant, models, harnesses, stored } = await openAssistant(t)
-  const discovered = Promise.withResolvers<never>()
-  models.modelForTurn = () => discovered.promise
+test('a prompt waits for the models and the app, and only the person, or another chat, ends its waiting', async (t) => {
+  const released = Promise.withResolvers<void>()
+  const { assistant, id, harnesses, nextTurn, stored } = await openAssistant(t, {
+    appReleased: () => released.promise,
+  })
   for (const end of [() => assistant.abort(), () => assistant.conversationCreate()]) {
-    const waiting = [assistant.prompt({ text: 'One' }), assistant.promptHostAction({ text: 'Migrate' })]
+    const waiting = assistant.prompt({ text: 'One' })
+    await setImmediate()
+    await assistant.abort('recovery-point')
+    await assistant.waitForIdle()
+    const { messages, run } = await assistant.conversationLoad(id)
+    assert.deepEqual([messages.at(-1)?.text, run !== null], ['One', true], 'a page that joins shows it')
     await end()
-    assert.deepEqual(await Promise.all(waiting), [undefined, 'cancelled'])
+    await waiting
   }
-  assert.deepEqual([harnesses, stored().messages], [[], []])
+  assert.deepEqual(harnesses, [])
+  assert.partialDeepStrictEqual(stored(), { runs: [], messages: [{ stopped: true }, { stopped: true }] })
+  void assistant.prompt({ text: 'Two' })
+  released.resolve()
+  await nextTurn()
+})
+
+test('a prompt that is refused leaves nothing behind but the end of its run', async (t) => {
+  const { assistant, models, stored, ofType } = await openAssistant(t)
+  models.current = null
+  await assert.rejects(assistant.prompt({ text: 'One' }), { code: 'NO_MODEL_PROVIDER' })
+  assert.partialDeepStrictEqual(stored(), { messages: [], runs: [] })
+  assert.deepEqual(ofType('done'), [{ type: 'done', outcome: 'refused' }])
+  assert.equal(assistant.profileStatus().running, false)
+})
+
+test('a page that is loaded again joins the run, and only its own chat’s end ends it', async (t) => {
+  const { assistant, id, nextTurn, stored, ofType } = await openAssistant(t)
+  const other = await assistant.conversationCreate()
+  await assistant.conversationLoad(id)
+  void assistant.prompt({ text: 'One' })
+  const { emit } = await nextTurn()
+  emit({ type: 'text', delta: 'Half an answer' })
+  emit({ type: 'tool-start', id: 'call', name: 'bash', args: { command: 'ls' } })
+
+  await assistant.conversationRename(other.id, 'Newest')
+  const open = (await assistant.conversationList()).filter(({ running }) => running)
+  assert.deepEqual(
+    open.map((info) => info.id),
+    [id],
+  )
+  const joined = await assistant.conversationLoad(id)
+  assert.deepEqual(joined.run, { approvals: [question] })
+  assert.partialDeepStrictEqual(joined.messages, [{ text: 'One' }, { kind: 'assistant' }, { pending: true }])
+  await assistant.conversationDelete(other.id)
+  assert.deepEqual([ofType('done'), assistant.profileStatus().running], [[], true])
+
+  await assistant.abort('recovery-point')
+  assert.partialDeepStrictEqual(stored(), {
+    runs: [{ status: 'cancelled' }],
+    messages: [{ cutOffBy: 'recovery-point' }, {}, {}],
+  })
+  assert.deepEqual(ofType('done'), [{ type: 'done', outcome: 'cut-off', by: 'recovery-point' }])
 })
 
 test('a checkpoint is taken for the first turn, after a change, and again after it has failed', async (t) => {
   const labels: string[] = []
   const { assistant, app, warnings, nextTurn, completeTurn } = await openAssistant(t, {
-    async createPreTurnCheckpoint(label) {
-      labels.push(label)
-      if (label === 'Disk full') throw new Error('No space')
+    project: {
+      async create(label) {
+        labels.push(label)
+        if (label === 'Disk full') throw new Error('No space')
+        return null as never
+      },
     },
   })
   await completeTurn('First')
@@ -291,7 +367,7 @@ test('a switch ends the run and its engine first, and takes no prompt meanwhile'
   assert.equal(harnesses[0]?.disposed, true)
   assert.equal(stored().messages.at(-1)?.text, 'Half an answer')
   await assert.rejects(assistant.conversationLoad(crypto.randomUUID()), { code: 'ENOENT' })
-  assert.deepEqual(await assistant.conversationLoad(id), { messages: stored().messages })
+  assert.deepEqual(await assistant.conversationLoad(id), { messages: stored().messages, run: null })
   assert.deepEqual(await assistant.conversationDelete(other.id), { id: other.id, activeId: id })
   const { activeId } = await assistant.conversationDelete(id)
   assert.deepEqual(
@@ -333,7 +409,7 @@ test('a run whose end cannot be saved says so, and is saved with the next', asyn
   renameSync(folder, `${folder}.away`)
   writeFileSync(folder, '')
   await completeTurn('One')
-  assert.match(ofType('done')[0]?.error ?? '', /EEXIST/)
+  assert.match(JSON.stringify(ofType('done')), /"failed".*EEXIST/)
   rmSync(folder)
   mkdirSync(folder)
   await completeTurn('Two')
@@ -346,7 +422,7 @@ test('an instruction of the host announces a turn only when one follows', async 
   const action = assistant.promptHostAction({ text: 'Migrate', title: 'Design' })
   assert.equal((await nextTurn()).request.text, 'Migrate')
   await assistant.abort()
-  assert.equal(await action, 'cancelled')
+  assert.equal(await action, 'stopped')
   const messages = stored().messages.map(({ kind, stopped }) => ({ kind, stopped }))
   assert.deepEqual(messages, [{ kind: 'activity', stopped: true }], 'the person has said nothing')
   models.current = null
@@ -362,9 +438,10 @@ test('an instruction of the host that joins a run is awaited to the end of that 
   void assistant.prompt({ text: 'One' })
   await nextTurn()
   const action = assistant.promptHostAction({ text: 'Migrate' })
-  await until('the instruction to be queued', () => ofType('activity').length > 0)
+  assert.equal(assistant.profileStatus().queued, 1)
   await assistant.abort()
-  assert.equal(await action, 'cancelled')
+  assert.equal(await action, 'stopped')
+  assert.deepEqual(ofType('activity'), [], 'it never had its turn')
 })
 
 test('detached for a restore it is idle and unavailable; afterwards a new chat tells of the restore', async (t) => {

@@ -1,31 +1,24 @@
 import { join } from 'node:path'
-import { untilAborted } from '../core/async/until-aborted.ts'
 import { CodedError, errorMessage } from '../core/coded-error.ts'
-import type { SendShellEvent } from '../core/ipc/channels.ts'
-import type { ConversationInfo, ConversationMessage, ModelInfo } from '../core/records/assistant-records.ts'
+import type { ChannelArgument, ChannelResults, SendShellEvent } from '../core/ipc/channels.ts'
+import type { AgentEvent, ConversationInfo, Interruption, RunEnd } from '../core/records/assistant-records.ts'
 import type { DiagnosticsRecorder } from '../workspaces/diagnostics/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../workspaces/paths.ts'
-import type { ConversationRun } from './conversations/conversation.ts'
-import { ConversationSession, type SessionHooks } from './conversations/conversation-session.ts'
+import { activityMessage, promptMessage } from './conversations/conversation.ts'
+import { ConversationSession } from './conversations/conversation-session.ts'
 import { ConversationStore } from './conversations/conversation-store.ts'
-import { createTurnHooks, type TurnSurroundings } from './conversations/turn-hooks.ts'
-import { parseProviderId } from './engines/engine-catalog.ts'
-import type { TurnRequest } from './harness/agent-harness.ts'
+import { type Ending, RunQueue, type RunSurroundings } from './conversations/run-queue.ts'
 import type { ModelAccess } from './models/model-access.ts'
 import { TOOL_SURFACE } from './tools/approved-tools.ts'
-import type { ToolServices } from './tools/tool-services.ts'
+import type { ConnectionApprovals } from './tools/connection-approvals.ts'
 
-export interface AssistantServiceOptions extends TurnSurroundings {
+export interface AssistantServiceOptions extends Omit<RunSurroundings, 'emit' | 'warn'> {
   paths: Pick<WorkspacePaths, 'agentSessionsDir'>
   models: Pick<ModelAccess, 'attach' | 'current' | 'modelForTurn' | 'announce'>
-  createHarness: SessionHooks['createHarness']
-  runtime: Pick<ToolServices['runtime'], 'restartIfBackendChanged' | 'cancelBackendRestart'>
+  approvals: Pick<ConnectionApprovals, 'clear' | 'pending'>
   diagnostics: Pick<DiagnosticsRecorder, 'record'>
   sendEvent: SendShellEvent
-  onConversationSwitch(): void
 }
-
-export type Prompt = Pick<TurnRequest, 'text' | 'images' | 'display'>
 
 export interface HostAction {
   /** The instruction for the agent. */
@@ -35,126 +28,133 @@ export interface HostAction {
   category?: string
 }
 
-/** The chat of one open app: its conversations, and the turns that the person or the host asks for. */
+/** The chat of one open app: its conversations, and the runs that the person or the host asks for. */
 export class AssistantService {
   readonly #options: AssistantServiceOptions
-  readonly #hooks: SessionHooks
+  readonly #runs: RunQueue
   /** Null before `initialize`, while Recovery has detached it, and after `dispose`. */
   #session: ConversationSession | null = null
   /** Opened again after Recovery: the page goes on showing it. */
   #detachedId: string | undefined
   #closing: Promise<void> | null = null
   #disposed = false
-  /** Ends the prompts that wait for the first discovery of models, and so have not reached the session. */
-  #waiting = new AbortController()
+  readonly #emit = (event: AgentEvent) => this.#options.sendEvent('agent-event', event)
+  readonly #warn = (operation: string, error: unknown) => {
+    const message = errorMessage(error)
+    this.#options.diagnostics.record({
+      kind: 'assistant',
+      operation,
+      level: 'warning',
+      outcome: 'failed',
+      message,
+    })
+  }
 
   constructor(options: AssistantServiceOptions) {
-    const { models, runtime, createHarness, diagnostics, sendEvent } = options
-    const warn = (operation: string, error: unknown) => {
-      const message = errorMessage(error)
-      diagnostics.record({ kind: 'assistant', operation, level: 'warning', outcome: 'failed', message })
-    }
     this.#options = options
-    this.#hooks = {
-      ...createTurnHooks(options, runtime, warn),
-      createHarness,
-      emit: (event) => sendEvent('agent-event', event),
-      changed: () => sendEvent('conversations-changed', {}),
-      warn,
-    }
-    models.attach({
+    const surroundings = { ...options, emit: this.#emit, warn: this.#warn }
+    this.#runs = new RunQueue(surroundings, () => this.#open)
+    options.models.attach({
       bound: () => {
         const { provider, model } = this.#session?.conversation ?? {}
         return provider && model ? { provider, id: model } : null
       },
-      select: (model) => this.#select(model),
-      running: () => this.profileStatus().running,
-      quiesce: async () => this.#session?.quiesce(),
+      select: (model) => this.#open.select(model),
+      running: () => this.#runs.running,
+      quiesce: async () => this.#session?.quiesce('model-providers'),
     })
   }
 
   async initialize(): Promise<void> {
-    const { paths, models } = this.#options
+    const { paths, models, sendEvent } = this.#options
     const store = new ConversationStore(join(paths.agentSessionsDir, 'conversations'), (id, error) =>
-      this.#hooks.warn(
-        'read conversation',
-        `Conversation ${id} is left out of the list: ${errorMessage(error)}`,
-      ),
+      this.#warn('read conversation', `Conversation ${id} is left out of the list: ${errorMessage(error)}`),
     )
-    const session = await ConversationSession.open(store, this.#hooks, this.#detachedId)
+    const options = {
+      emit: this.#emit,
+      warn: this.#warn,
+      changed: () => sendEvent('conversations-changed', {}),
+      running: () => this.#runs.running,
+      leave: (by: Ending) => this.#runs.quiesce(by),
+    }
+    const session = await ConversationSession.open(store, options, this.#detachedId)
     if (this.#disposed) return
     this.#session = session
-    if (models.current && !session.conversation.provider) this.#select(models.current)
+    if (models.current && !session.conversation.provider) session.select(models.current)
   }
 
-  /** Resolves when the run has ended, or at once when the prompt has joined the queue of one. */
-  async prompt({ text, images, display }: Prompt): Promise<void> {
-    const request = await this.#turnRequest({ text, images, display })
-    if (request) await this.#open.prompt(request)
+  /** Resolves when the run has ended, or at once when the prompt has joined one. */
+  async prompt(prompt: ChannelArgument<'prompt'>): Promise<void> {
+    this.#open.assertAvailable()
+    const joins = this.#runs.running
+    const { text, images } = prompt
+    const ended = this.#runs.prompt({ opener: promptMessage(prompt), text, images })
+    if (joins) ended.catch(() => {})
+    else await ended
   }
 
-  /** Shows an instruction of the host in the chat and prompts with it. Answers how the last run ended. */
+  /** Shows an instruction of the host in the chat and prompts with it. Answers how its run has ended. */
   async promptHostAction({
     text,
     title = 'Quorlin activity',
     summary = 'Quorlin prepared an instruction for the agent.',
     category = 'quorlin',
-  }: HostAction): Promise<ConversationRun['status'] | undefined> {
+  }: HostAction): Promise<RunEnd['outcome']> {
     if (text.trim() === '') throw new CodedError('INVALID_INPUT', 'Host instruction is required')
     const activity = { title, text: summary, detail: text, category }
-    const request = await this.#turnRequest({ text }).catch((error) => {
+    try {
+      this.#open.assertAvailable()
+      const { outcome } = await this.#runs.prompt({ opener: activityMessage(activity), text })
+      return outcome
+    } catch (error) {
       this.#open.appendActivity(activity)
       throw error
-    })
-    if (!request) return 'cancelled'
-    const session = this.#open
-    const { runs } = session.conversation
-    // The page shows "working" from this event until `done`, which only a run sends.
-    const message = session.appendActivity({ ...activity, startsTurn: session.available })
-    await session.prompt({ ...request, activity: message })
-    // During a run the instruction has only joined the queue.
-    await session.waitForIdle()
-    return runs.at(-1)?.status
+    }
   }
 
-  async abort(): Promise<void> {
-    this.#dropWaiting()
-    await this.#session?.stop()
+  /** By the person's wish, or for something that needs the app to stand still. */
+  abort(by?: Interruption): Promise<void> {
+    return by ? this.#runs.interrupt(by) : this.#runs.end('stop')
   }
 
   clearQueue(): { followUp: string[] } {
-    return this.#open.clearQueue()
+    return this.#runs.clear()
   }
 
-  async waitForIdle(): Promise<void> {
-    await this.#session?.waitForIdle()
+  waitForIdle(): Promise<void> {
+    return this.#runs.idle()
   }
 
   /** After the source was replaced. The system prompt quotes its design and APP.md, so the next turn gets a new one. */
   reset(): Promise<void> {
-    this.#session?.renewHarness()
-    return this.abort()
+    this.#runs.renewEngine()
+    return this.abort('checkpoint-restore')
   }
 
   profileStatus() {
-    const { running = false, queued = 0 } = this.#session ?? {}
+    const { running, queued } = this.#runs
     return { running, queued, toolSurface: TOOL_SURFACE }
   }
 
   async conversationList(): Promise<ConversationInfo[]> {
-    return this.#open.store.list()
+    const { store, conversation } = this.#open
+    const infos = await store.list()
+    if (!this.#runs.running) return infos
+    return infos.map((info) => (info.id === conversation.id ? { ...info, running: true } : info))
   }
 
-  async conversationCreate({ name }: { name?: string } = {}): Promise<ConversationInfo> {
-    const info = await this.#beginSwitch().create(name)
-    this.#options.models.announce()
-    return info
+  conversationCreate({ name }: { name?: string } = {}): Promise<ConversationInfo> {
+    return this.#change((session) => session.create(name))
   }
 
-  async conversationLoad(id: string): Promise<{ messages: ConversationMessage[] }> {
-    const loaded = await this.#beginSwitch().load(id)
-    this.#options.models.announce()
-    return loaded
+  async conversationLoad(id: string): Promise<ChannelResults['conversation-load']> {
+    await this.#change((session) => session.load(id))
+    const { running, waiting } = this.#runs
+    const { messages } = this.#open.conversation
+    return {
+      messages: waiting ? [...messages, waiting] : [...messages],
+      run: running ? { approvals: this.#options.approvals.pending() } : null,
+    }
   }
 
   async conversationRename(id: string, name: string): Promise<ConversationInfo> {
@@ -162,10 +162,8 @@ export class AssistantService {
   }
 
   async conversationDelete(id: string): Promise<{ id: string; activeId: string }> {
-    const session = this.#beginSwitch()
-    await session.remove(id)
-    this.#options.models.announce()
-    return { id, activeId: session.conversation.id }
+    await this.#change((session) => session.remove(id))
+    return { id, activeId: this.#open.conversation.id }
   }
 
   async beginPostRestoreConversation({ createdAt }: { createdAt?: string }): Promise<ConversationInfo> {
@@ -181,14 +179,8 @@ export class AssistantService {
   }
 
   /** Resolves when the run has ended, the engine has exited and the conversation is on disk. */
-  async detachForRecovery(): Promise<void> {
-    this.#dropWaiting()
-    if (this.#session) {
-      this.#detachedId = this.#session.conversation.id
-      this.#closing = this.#session.dispose()
-    }
-    this.#session = null
-    await this.#closing
+  detachForRecovery(): Promise<void> {
+    return this.#detach('recovery-restore')
   }
 
   async reloadAfterRecovery(): Promise<void> {
@@ -198,39 +190,30 @@ export class AssistantService {
 
   dispose(): Promise<void> {
     this.#disposed = true
-    return this.detachForRecovery()
+    return this.#detach('closed-app')
+  }
+
+  async #detach(by: Interruption): Promise<void> {
+    if (this.#session) {
+      this.#detachedId = this.#session.conversation.id
+      this.#closing = this.#session.dispose(by)
+    }
+    this.#session = null
+    await this.#closing
+  }
+
+  async #change<T>(change: (session: ConversationSession) => Promise<T>): Promise<T> {
+    const session = this.#open
+    const { id } = session.conversation
+    const result = await change(session)
+    // What the person has allowed holds for one conversation.
+    if (session.conversation.id !== id) this.#options.approvals.clear()
+    this.#options.models.announce()
+    return result
   }
 
   get #open(): ConversationSession {
     if (!this.#session) throw new CodedError('SESSION_UNAVAILABLE', 'Assistant is unavailable')
     return this.#session
-  }
-
-  #beginSwitch(): ConversationSession {
-    this.#dropWaiting()
-    this.#options.onConversationSwitch()
-    return this.#open
-  }
-
-  #dropWaiting(): void {
-    this.#waiting.abort()
-    this.#waiting = new AbortController()
-  }
-
-  #select({ provider, id }: ModelInfo): void {
-    this.#open.select(parseProviderId(provider), id)
-  }
-
-  /** Null when it was stopped before the models were known. */
-  async #turnRequest(prompt: Prompt): Promise<TurnRequest | null> {
-    const { signal } = this.#waiting
-    const choice = await untilAborted(this.#options.models.modelForTurn(), signal).catch((error) => {
-      if (signal.aborted) return null
-      throw error
-    })
-    if (!choice) return null
-    const { model, thinkingLevel } = choice
-    if (!this.#open.conversation.provider) this.#select(model)
-    return { ...prompt, model: model.id, thinkingLevel }
   }
 }

@@ -1,9 +1,10 @@
 import { CodedError } from '../core/coded-error.ts'
+import type { Interruption } from '../core/records/assistant-records.ts'
 import type { RuntimeService } from '../runtime/runtime-service.ts'
 import type { RecoveryHooks } from './points/point-context.ts'
 
 export interface RecoveryAssistant {
-  abort(): Promise<void>
+  abort(by: Interruption): Promise<void>
   waitForIdle(): Promise<void>
   detachForRecovery(): Promise<void>
   reloadAfterRecovery(): Promise<void>
@@ -25,7 +26,7 @@ export function createAppHooks(options: AppHookOptions): RecoveryHooks {
   let wasRunning = false
 
   async function stopAssistant(): Promise<void> {
-    await getAssistant()?.abort()
+    await getAssistant()?.abort('recovery-point')
     await getAssistant()?.waitForIdle()
   }
 

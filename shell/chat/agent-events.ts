@@ -1,6 +1,19 @@
-import type { AgentEvent, ConnectionApproval } from '../../host/core/records/assistant-records.ts'
+import type {
+  AgentEvent,
+  ConnectionApproval,
+  ConversationMessage,
+  RunEnd,
+} from '../../host/core/records/assistant-records.ts'
 import { chatErrorText } from './chat-errors.ts'
-import { type ChatMessage, newMessage, opensTurn, requestThatFailed, withPatch } from './chat-message.ts'
+import {
+  type ChatMessage,
+  type MessageFields,
+  type MessagePatch,
+  newMessage,
+  opensTurn,
+  requestThatFailed,
+  withPatch,
+} from './chat-message.ts'
 import { chatTexts } from './texts.ts'
 
 /** What the agent's events act on. */
@@ -8,18 +21,18 @@ export interface Transcript {
   messages: ChatMessage[]
   /** The assistant is at work on the app. */
   running: boolean
-  /** The answer that streamed text and reasoning go into. */
-  _currentTextId: string | null
-  /** From the engine's id of a call that has not ended to the id of its message. */
-  _toolIds: ReadonlyMap<string, string>
 }
 
-type Change = Partial<Transcript>
 type EventOf<T extends AgentEvent['type']> = Extract<AgentEvent, { type: T }>
 
-function activity({ messages, running }: Transcript, event: EventOf<'activity'>): Change {
-  if (messages.some((message) => message.id === event.id)) return {}
-  const message = newMessage({
+/** Adds the message, or patches the one that is there already. */
+function withMessage(messages: ChatMessage[], fields: MessageFields, patch?: MessagePatch): ChatMessage[] {
+  if (messages.findLastIndex(({ id }) => id === fields.id) === -1) return [...messages, newMessage(fields)]
+  return patch ? withPatch(messages, fields.id, patch) : messages
+}
+
+function activity(event: EventOf<'activity'>): MessageFields {
+  return {
     kind: 'activity',
     id: event.id || undefined,
     text: event.text || chatTexts.activityText,
@@ -27,92 +40,71 @@ function activity({ messages, running }: Transcript, event: EventOf<'activity'>)
     activityTitle: event.title || chatTexts.activityTitle,
     activityCategory: event.category,
     createdAt: event.createdAt || new Date().toISOString(),
-  })
-  return { messages: [...messages, message], _currentTextId: null, running: running || event.startsTurn }
-}
-
-/** An event holds the whole text so far, so a piece that was missed does no harm. */
-function streamed(
-  chat: Transcript,
-  field: 'text' | 'reasoning',
-  whole: string | undefined,
-  delta = '',
-): Change {
-  if (chat._currentTextId !== null) {
-    const grown = (answer: ChatMessage) => ({ [field]: whole ?? (answer[field] ?? '') + delta })
-    return { messages: withPatch(chat.messages, chat._currentTextId, grown) }
   }
-  const content = whole ?? delta
-  if (content.trim() === '') return {}
-  const answer = newMessage({ kind: 'assistant', [field]: content })
-  return { messages: [...chat.messages, answer], _currentTextId: answer.id }
 }
 
-function approvalChanged({ messages }: Transcript, approval: ConnectionApproval): Change {
+function withApproval(messages: ChatMessage[], approval: ConnectionApproval): ChatMessage[] {
   const card = messages.findLast((message) => message.approval?.id === approval.id)
-  if (card) return { messages: withPatch(messages, card.id, { approval }) }
-  return { messages: [...messages, newMessage({ kind: 'approval', approval })] }
+  return withMessage(messages, { kind: 'approval', approval, id: card?.id }, { approval })
 }
 
-function toolStarted({ messages, _toolIds }: Transcript, event: EventOf<'tool-start'>): Change {
-  if (_toolIds.has(event.id)) return { _currentTextId: null }
-  const tool = newMessage({
-    kind: 'tool',
-    toolName: event.name || 'tool',
-    toolSummary: event.summary ?? '',
-    pending: true,
-    ok: null,
-  })
-  return {
-    messages: [...messages, tool],
-    _currentTextId: null,
-    _toolIds: new Map(_toolIds).set(event.id, tool.id),
-  }
-}
+const aboutFailure = (messages: ChatMessage[], error: string) => ({
+  text: chatErrorText(error),
+  failedRequest: requestThatFailed(messages),
+})
 
-function toolEnded({ messages, _toolIds }: Transcript, { id, ok, error }: EventOf<'tool-end'>): Change {
-  const remaining = new Map(_toolIds)
-  remaining.delete(id)
-  const outcome = { pending: false, ok, ...(error && { detail: error }) }
-  return { messages: withPatch(messages, _toolIds.get(id), outcome), _toolIds: remaining }
-}
-
-function runError(messages: ChatMessage[], error: string): ChatMessage {
-  return newMessage({
-    kind: 'error',
-    text: chatErrorText(error),
-    failedRequest: requestThatFailed(messages),
-  })
-}
-
-function done(chat: Transcript, error: string | undefined): Change {
-  const messages = withPatch(chat.messages, chat.messages.findLast(opensTurn)?.id, ({ endedAt }) => ({
+function withEnd(messages: ChatMessage[], end: RunEnd): ChatMessage[] {
+  const ended = withPatch(messages, messages.findLast(opensTurn)?.id, ({ endedAt }) => ({
     endedAt: endedAt ?? new Date().toISOString(),
+    ...(end.outcome === 'stopped' && { stopped: true }),
+    ...(end.outcome === 'cut-off' && { cutOffBy: end.by }),
   }))
-  return {
-    messages: error ? [...messages, runError(messages, error)] : messages,
-    _currentTextId: null,
-    running: false,
-  }
+  if (end.outcome !== 'failed') return ended
+  return withMessage(ended, { kind: 'error', id: end.id, ...aboutFailure(ended, end.error) })
 }
 
-export function changeByEvent(chat: Transcript, event: AgentEvent): Change {
+/** An event holds all that there is so far, so one that comes twice, or after what it tells is known, does no harm. */
+export function changeByEvent(chat: Transcript, event: AgentEvent): Partial<Transcript> {
+  const { messages } = chat
   switch (event.type) {
+    case 'request':
+      return { messages: withMessage(messages, event.message), running: true }
     case 'activity':
-      return activity(chat, event)
-    case 'text':
-      return streamed(chat, 'text', event.text, event.delta)
-    case 'thinking':
-      return streamed(chat, 'reasoning', event.reasoning, event.delta)
+      return {
+        messages: withMessage(messages, activity(event)),
+        running: chat.running || event.startsTurn,
+      }
+    case 'text': {
+      const { id, text } = event
+      return { messages: withMessage(messages, { kind: 'assistant', id, text }, { text }) }
+    }
+    case 'thinking': {
+      const { id, reasoning } = event
+      return { messages: withMessage(messages, { kind: 'assistant', id, reasoning }, { reasoning }) }
+    }
     case 'approval':
-      return approvalChanged(chat, event.approval)
-    case 'tool-start':
-      return toolStarted(chat, event)
-    case 'tool-end':
-      return toolEnded(chat, event)
+      return { messages: withApproval(messages, event.approval) }
+    case 'tool-start': {
+      const { id, name, summary } = event
+      const call = { toolName: name || 'tool', toolSummary: summary, pending: true, ok: null }
+      return { messages: withMessage(messages, { kind: 'tool', id, ...call }) }
+    }
+    case 'tool-end': {
+      const { id, ok, error } = event
+      return { messages: withPatch(messages, id, { pending: false, ok, ...(error && { detail: error }) }) }
+    }
     case 'done':
-      return done(chat, event.error)
+      return { messages: withEnd(messages, event), running: false }
     default:
       return {}
   }
+}
+
+/** Errors are stored in the provider's own words, and read here as they did when they happened. */
+export function storedMessages(messages: ConversationMessage[]): ChatMessage[] {
+  return messages.map((message, place) =>
+    message.kind === 'error'
+      ? { ...message, ...aboutFailure(messages.slice(0, place), message.text) }
+      : message,
+  )
 }

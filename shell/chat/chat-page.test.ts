@@ -48,7 +48,7 @@ test('Enter sends, unless it ends a composed character, comes with Shift, or the
 
   await page.keyboard.type('next')
   await page.keyboard.press('Enter')
-  assert.deepEqual(await prompts(), [{ text: '植物\nlist', images: [] }])
+  assert.partialDeepStrictEqual(await prompts(), [{ text: '植物\nlist', images: [] }])
 
   await button('Stop').press('Enter')
   await page.getByText(/^You stopped after/).waitFor()
@@ -89,13 +89,13 @@ test('pictures are chosen, pasted and dropped, six at most, and sent again after
 
   await button('Send').click()
   await button('Stop').waitFor()
-  await agentSends(page, { type: 'done', error: 'fetch failed' })
+  await agentSends(page, { type: 'done', outcome: 'failed', error: 'fetch failed', id: 'error' })
   await button('Try again').click()
   await button('Stop').waitFor()
   const [first, second] = await prompts()
   assert.deepEqual([first!.text, first!.images!.length], ['', 6])
   assert.deepEqual(first!.images![0], { data: 'data:image/png;base64,eA==', mimeType: 'image/png' })
-  assert.deepEqual(second, first)
+  assert.deepEqual(second, { ...first!, id: second!.id })
 })
 
 test('an answer can neither run code nor load anything, and only its web links lead somewhere', async () => {
@@ -262,7 +262,7 @@ test('a line of work that is opened stays as it is when words, another call or t
 
   await agentSends(page, start('b', 'api.mjs'))
   const second = await button('Reading api.mjs').elementHandle()
-  await agentSends(page, end('b'), start('c', 'APP.md'), end('c'), says('So does the rest.'))
+  await agentSends(page, end('b'), start('c', 'APP.md'), end('c'), says('So does the rest.', 'second'))
   await button('Read 2 files').waitFor()
   assert.ok(await second!.evaluate((node) => node.isConnected))
 })

@@ -10,7 +10,8 @@ import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { chatErrorText } from './chat-errors.ts'
 import { useChatStore } from './chat-store.ts'
 import { storedChat } from './testing/chat-answers.ts'
-import { approval } from './testing/scenes.ts'
+import { message } from './testing/sample-messages.ts'
+import { approval, says } from './testing/scenes.ts'
 
 const chat = useChatStore.getState
 const lines = () => chat().messages.map(({ kind, text }) => `${kind}: ${text}`)
@@ -27,8 +28,9 @@ test('the first request waits for the start-up and goes into the conversation th
   assert.deepEqual(host.callsOf('prompt'), [])
   await startPage()
   await sent
-  assert.deepEqual(host.callsOf('prompt'), [{ text: 'Hello', images: [] }])
-  assert.deepEqual([chat().conversationId, lines(), chat().running], [stored.info.id, ['user: Hello'], false])
+  const [request] = chat().messages
+  assert.deepEqual(host.callsOf('prompt'), [{ id: request?.id, text: 'Hello', images: [] }])
+  assert.deepEqual([chat().conversationId, lines(), chat().running], [stored.info.id, ['user: Hello'], true])
 
   useWorkspaceStore.setState({ switching: true })
   await chat().send('Too late')
@@ -41,17 +43,17 @@ test('events become answers, tool calls and one end', async () => {
   await answered()
   const request = chat().messages[0]
   hear(
-    { type: 'text', delta: ' \n', text: ' \n' },
-    { type: 'thinking', delta: 'Hm', reasoning: 'Hm' },
-    { type: 'text', delta: 'I', text: 'I' },
-    { type: 'text', delta: 'look', text: 'I will look' },
+    { type: 'request', message: message('user', 'Plants', { id: request!.id }) },
+    { type: 'thinking', id: 'first', delta: 'Hm', reasoning: 'Hm' },
+    says('I', 'first'),
+    says('I will look', 'first'),
     { type: 'tool-start', id: 'a', name: 'bash', summary: 'ls' },
     { type: 'tool-start', id: 'a', name: 'bash', summary: 'ls' },
     { type: 'tool-end', id: 'unknown', ok: true },
     approval('Shop', 'pending'),
     approval('Shop', 'allowed'),
     { type: 'tool-end', id: 'a', ok: false, error: 'No such file' },
-    { type: 'text', delta: 'Sorry', text: 'Sorry' },
+    says('Sorry', 'second'),
   )
   const [first, answer, tool, card] = chat().messages
   assert.equal(first, request, 'a message that did not change keeps its object')
@@ -59,7 +61,8 @@ test('events become answers, tool calls and one end', async () => {
     [answer?.reasoning, tool?.pending, tool?.ok, tool?.detail, card?.approval?.state],
     ['Hm', false, false, 'No such file', 'allowed'],
   )
-  hear({ type: 'done', error: '429' })
+  const failure = { type: 'done', outcome: 'failed', error: '429', id: 'error' } as const
+  hear(failure, failure)
   assert.deepEqual(lines(), [
     ...['user: Plants', 'assistant: I will look', 'tool: ', 'approval: ', 'assistant: Sorry'],
     'error: Rate limit reached. Wait a few seconds and try again.',
@@ -95,7 +98,7 @@ test('the model gets the picked element, the chat the person’s words, and a re
     [first!.display, first!.images],
     [{ text: 'Make it green', pickedElement: element }, images],
   )
-  assert.deepEqual(second, first)
+  assert.deepEqual(second, { ...first!, id: second?.id })
 })
 
 test('stopping names what was still queued, and ends the run even when the host fails', async () => {
@@ -120,8 +123,8 @@ test('stopping names what was still queued, and ends the run even when the host 
 
 test('answers that come late neither send a stopped request nor end a newer run', async () => {
   const creation = lateAnswer<Answer<ConversationInfo>>()
-  const prompt = lateAnswer<Answer<undefined>>()
-  const host = freshPage({ answers: { conversationCreate: creation.answer, prompt: prompt.answer } })
+  const refusal = lateAnswer<Answer<undefined>>()
+  const host = freshPage({ answers: { conversationCreate: creation.answer, prompt: refusal.answer } })
   const stopped = chat().send('Never mind')
   await answered()
   await chat().stop()
@@ -135,7 +138,7 @@ test('answers that come late neither send a stopped request nor end a newer run'
   host.answers.prompt = 'never'
   void chat().send('Two')
   await answered()
-  prompt.give(succeeds)
+  refusal.give({ failure: { code: 'NO_MODEL_PROVIDER', message: 'No model' } })
   await old
   assert.equal(chat().running, true)
 
@@ -143,7 +146,7 @@ test('answers that come late neither send a stopped request nor end a newer run'
   host.answers.agentAbort = abort.answer
   const stopping = chat().stop()
   await answered()
-  hear({ type: 'done' })
+  hear({ type: 'done', outcome: 'stopped' })
   void chat().send('Three')
   await answered()
   abort.give(succeeds)

@@ -28,7 +28,7 @@ interface Chat extends Transcript {
   pushHint(text: string): string
   pushError(text: string): string
   applyEvent(event: AgentEvent): void
-  setConversation(id: string, messages?: ChatMessage[]): void
+  setConversation(id: string, messages?: ChatMessage[], running?: boolean): void
   /** Resolves when the host has worked through the prompt, or has queued it behind a running one. */
   send(text: string, images?: ImageAttachment[]): Promise<void>
   /** Sends a request of this chat once more, as it was. */
@@ -48,7 +48,12 @@ function promptFor({ text, images: attachments = [], pickedElement: element }: R
 }
 
 export const useChatStore = create<Chat>()((set, get) => {
-  let newestRun = 0
+  const newestRequest = () => get().messages.findLast(opensTurn)?.id
+
+  /** The host tells the end of a run, but a request that hasn't become one ends here. */
+  function endUnlessOvertaken(request: string | undefined, outcome: 'stopped' | 'refused') {
+    if (get().running && request === newestRequest()) get().applyEvent({ type: 'done', outcome })
+  }
 
   function tellFailure(failure: unknown, failedRequest?: string) {
     const needsModel = failureCode(failure) === 'NO_MODEL_PROVIDER'
@@ -56,21 +61,19 @@ export const useChatStore = create<Chat>()((set, get) => {
   }
 
   async function run(request: Request) {
-    const { id } = get().addMessage({ kind: 'user', ...request })
-    const token = ++newestRun
-    set({ _currentTextId: null, running: true })
+    const { id } = get().addMessage({ kind: 'user', id: crypto.randomUUID(), ...request })
+    set({ running: true })
     try {
       if (get().conversationId === null) {
-        const { id } = unwrapResult(await shellApi().conversationCreate({}))
+        const conversation = unwrapResult(await shellApi().conversationCreate({}))
         // Stopped, or another conversation was opened, while this one was being created.
-        if (token !== newestRun || !get().running) return
-        set({ conversationId: id })
+        if (!get().running || newestRequest() !== id) return
+        set({ conversationId: conversation.id })
       }
-      unwrapResult(await shellApi().prompt(promptFor(request)))
+      unwrapResult(await shellApi().prompt({ id, ...promptFor(request) }))
     } catch (failure) {
+      endUnlessOvertaken(id, 'refused')
       tellFailure(failure, id)
-    } finally {
-      if (token === newestRun) set({ running: false })
     }
   }
 
@@ -78,8 +81,6 @@ export const useChatStore = create<Chat>()((set, get) => {
     conversationId: null,
     messages: [],
     running: false,
-    _currentTextId: null,
-    _toolIds: new Map(),
 
     addMessage(fields) {
       const message = newMessage(fields)
@@ -90,8 +91,8 @@ export const useChatStore = create<Chat>()((set, get) => {
     pushHint: (text) => get().addMessage({ kind: 'hint', text }).id,
     pushError: (text) => get().addMessage({ kind: 'error', text }).id,
     applyEvent: (event) => set((chat) => changeByEvent(chat, event)),
-    setConversation: (conversationId, messages = []) =>
-      set({ conversationId, messages, running: false, _currentTextId: null, _toolIds: new Map() }),
+    setConversation: (conversationId, messages = [], running = false) =>
+      set({ conversationId, messages, running }),
 
     async send(typed, images = []) {
       const text = typed.trim()
@@ -120,19 +121,15 @@ export const useChatStore = create<Chat>()((set, get) => {
     },
 
     async stop() {
-      const stoppedRun = newestRun
-      const opener = get().messages.findLast(opensTurn)
-      if (opener && get().running) get().patchMessage(opener.id, { stopped: true })
+      const stopped = newestRequest()
       try {
         const { followUp } = unwrapResult(await shellApi().agentQueueClear())
         for (const text of followUp) get().pushHint(chatTexts.notSent(text))
         unwrapResult(await shellApi().agentAbort())
       } catch (failure) {
         toastFailure(failure)
-      } finally {
-        // The run may end before its stop is answered, and the person may have sent the next request by then.
-        if (stoppedRun === newestRun) set({ running: false })
       }
+      endUnlessOvertaken(stopped, 'stopped')
     },
   }
 })

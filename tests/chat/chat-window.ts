@@ -146,7 +146,13 @@ export class ChatWindow implements AsyncDisposable {
   /** Sends a prompt from the composer, and expects its run to end well. */
   async ask(text: string): Promise<void> {
     await this.send(text)
-    assert.deepEqual(await this.done(), { type: 'done' })
+    assert.deepEqual(await this.done(), { type: 'done', outcome: 'finished' })
+  }
+
+  /** Waits for a run to fail, and answers the error's text. */
+  async failure(): Promise<string> {
+    const done = await this.done()
+    return done.outcome === 'failed' ? done.error : assert.fail(`The run has ${done.outcome}`)
   }
 
   async newChat(): Promise<void> {

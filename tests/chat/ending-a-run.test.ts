@@ -46,7 +46,7 @@ for (const provider of PROVIDER_IDS) {
     }
 
     /** Three prompts during one run, whose first answer waits until all are queued. */
-    async function promptThrice(reply: () => Reply) {
+    async function promptThrice(reply: () => Reply): Promise<void> {
       const queued = Promise.withResolvers<void>()
       chat.model.always(() => queued.promise.then(reply))
       await chat.send('One')
@@ -54,13 +54,12 @@ for (const provider of PROVIDER_IDS) {
       for (const text of ['Two', 'Three'])
         await chat.quorlin.call('prompt', { text, streamingBehavior: 'followUp' })
       queued.resolve()
-      return chat.done()
     }
 
     test('prompts during a run are worked in order, with one end', async () => {
-      assert.deepEqual(await promptThrice(() => ({ text: String(chat.model.requests.length) })), {
-        type: 'done',
-      })
+      await promptThrice(() => ({ text: String(chat.model.requests.length) }))
+      assert.deepEqual(await chat.done(), { type: 'done', outcome: 'finished' })
+      await chat.log.getByText('Three', { exact: true }).waitFor()
       assert.match(chat.heard(), /One.*Two.*Three/s)
       const { messages } = await chat.stored()
       assert.deepEqual(
@@ -71,8 +70,9 @@ for (const provider of PROVIDER_IDS) {
 
     test('when the first prompt fails, the others are dropped', async () => {
       await chat.newChat()
-      const { error } = await promptThrice(() => ({ status: 400, message: 'Too many ferns' }))
-      assert.match(error ?? '', /Too many ferns/)
+      await promptThrice(() => ({ status: 400, message: 'Too many ferns' }))
+      const error = await chat.failure()
+      assert.match(error, /Too many ferns/)
       assert.deepEqual(
         (await chat.stored()).messages.map(({ text }) => text),
         ['One', error],
@@ -83,7 +83,7 @@ for (const provider of PROVIDER_IDS) {
     test('Stop ends a long command', async () => {
       await startLongCommand()
       await chat.button('Stop').click()
-      assert.deepEqual(await chat.done(), { type: 'done' })
+      assert.deepEqual(await chat.done(), { type: 'done', outcome: 'stopped' })
       await chat.log.getByText(/^You stopped/).waitFor()
 
       const count = "echo sleepers: $(grep -l '8639[9]' /proc/[0-9]*/cmdline | wc -l)"
@@ -96,7 +96,7 @@ for (const provider of PROVIDER_IDS) {
       await startSilentRun()
       process.kill(chat.runningEngine(), 'SIGSTOP')
       await chat.button('Stop').click()
-      assert.deepEqual(await chat.done(), { type: 'done' })
+      assert.deepEqual(await chat.done(), { type: 'done', outcome: 'stopped' })
       assert.equal(await lastRun(), 'cancelled')
       await goesOn()
     })
@@ -104,7 +104,7 @@ for (const provider of PROVIDER_IDS) {
     test('an engine that is killed in mid-turn gives an error', async () => {
       await startSilentRun()
       process.kill(chat.runningEngine(), 'SIGKILL')
-      assert.ok((await chat.done()).error)
+      assert.ok(await chat.failure())
       assert.equal(await lastRun(), 'failed')
       await goesOn()
       assert.match(chat.heard(), /Run something long.*Go on/s)
@@ -114,7 +114,8 @@ for (const provider of PROVIDER_IDS) {
       await startLongCommand()
       const [checkpoint = assert.fail()] = await chat.quorlin.call('checkpoints-list')
       await chat.quorlin.call('checkpoint-restore', { id: checkpoint.id })
-      assert.deepEqual(await chat.done(), { type: 'done' })
+      assert.deepEqual(await chat.done(), { type: 'done', outcome: 'cut-off', by: 'checkpoint-restore' })
+      await chat.log.getByText(/^Stopped after .* to restore a checkpoint$/).waitFor()
       assert.equal(await lastRun(), 'cancelled')
       await goesOn()
     })

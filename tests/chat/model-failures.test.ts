@@ -23,7 +23,7 @@ for (const provider of PROVIDER_IDS) {
 
     async function failsWith(sentence: string) {
       await chat.send('Hello')
-      const { error } = await chat.done()
+      const error = await chat.failure()
       // The list is drawn a frame after the run's end is told.
       const shown = chat.log.getByText(sentence).waitFor()
       await shown.catch(() => assert.fail(error))
@@ -47,7 +47,7 @@ for (const provider of PROVIDER_IDS) {
       model.script({ text: 'A fern.' })
       await chat.listen()
       await chat.button('Try again').click()
-      assert.deepEqual(await chat.done(), { type: 'done' })
+      assert.deepEqual(await chat.done(), { type: 'done', outcome: 'finished' })
       await chat.log.getByText('A fern.').waitFor()
       const prompts = (await chat.stored()).messages.filter(({ kind }) => kind === 'user')
       assert.deepEqual(

@@ -124,6 +124,9 @@ test('an app gets outside accounts, from the turn that asks for them to their re
     await chat.send('Try it')
     await chat.button('Allow for this chat').waitFor()
     assert.equal(api.seen.length, 0)
+    // The agent waits for the answer, so a page that is loaded again must ask too.
+    await quorlin.page.reload()
+    await chat.listen()
     await chat.button('Allow for this chat').click()
     await chat.done()
     assert.match(lastResult(), /^HTTP 200\n.*\[redacted-credential\]/)

@@ -34,11 +34,11 @@ class ScriptedAgent {
     if (!this.connected) throw new CodedError('NO_MODEL_PROVIDER', 'No provider')
     const turn = this.turns.shift()
     if (typeof turn === 'function') turn()
-    if (turn !== 'until-stopped') return turn === 'fail' ? 'failed' : 'completed'
+    if (turn !== 'until-stopped') return turn === 'fail' ? 'failed' : 'finished'
     await new Promise<void>((resolve) => {
       this.#stop = resolve
     })
-    return 'cancelled'
+    return 'stopped'
   }
 
   atWork() {

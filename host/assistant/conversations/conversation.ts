@@ -3,7 +3,9 @@ import { basename } from 'node:path'
 import { z } from 'zod'
 import { CodedError } from '../../core/coded-error.ts'
 import { validateFileValue } from '../../core/files/json-file.ts'
+import type { ChannelArgument } from '../../core/ipc/channels.ts'
 import type {
+  AgentEvent,
   ConversationInfo,
   ConversationMessage,
   Interruption,
@@ -109,9 +111,48 @@ export function newConversation(name?: string): Conversation {
 
 export function newMessage(
   kind: ConversationMessage['kind'],
-  fields: Partial<Omit<ConversationMessage, 'id' | 'kind'>> = {},
+  fields: Partial<Omit<ConversationMessage, 'kind'>> = {},
 ): ConversationMessage {
   return { id: randomUUID(), kind, text: '', createdAt: now(), ...fields }
+}
+
+export function promptMessage({
+  id,
+  text,
+  images = [],
+  display,
+}: ChannelArgument<'prompt'>): ConversationMessage {
+  const pictures = images.map(({ data, mimeType }) => ({
+    dataUrl: data.startsWith('data:') ? data : `data:${mimeType};base64,${data}`,
+    mimeType,
+  }))
+  return newMessage('user', {
+    ...(id && { id }),
+    text: display?.text ?? text,
+    ...(display?.pickedElement && { pickedElement: display.pickedElement }),
+    ...(pictures.length > 0 && { images: pictures }),
+  })
+}
+
+/** An entry of the host in the chat. */
+export interface Activity {
+  title: string
+  text: string
+  /** What the agent is told, or what the person may want to know. */
+  detail: string
+  category: string
+}
+
+export function activityMessage({ title, text, detail, category }: Activity): ConversationMessage {
+  return newMessage('activity', { text, detail, activityTitle: title, activityCategory: category })
+}
+
+export function activityEvent(
+  { id, text, createdAt, detail = '', activityTitle = '', activityCategory = '' }: ConversationMessage,
+  startsTurn: boolean,
+): AgentEvent {
+  const about = { title: activityTitle, text, detail, category: activityCategory }
+  return { type: 'activity', id, ...about, createdAt, startsTurn }
 }
 
 export function conversationInfo({

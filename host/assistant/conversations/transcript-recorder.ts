@@ -42,7 +42,7 @@ export class TranscriptRecorder {
         this.#startTool(event.id, event.name, summarizeToolCall(event.name, event.args))
         break
       case 'tool-update':
-        this.#options.emit(event)
+        this.#updateTool(event.id, event.name)
         break
       case 'tool-end':
         this.#endTool(event.id, event.result)
@@ -58,6 +58,11 @@ export class TranscriptRecorder {
   endRun(): void {
     this.endAnswer()
     this.#toolMessages.clear()
+  }
+
+  #updateTool(call: string, name: string): void {
+    const id = this.#toolMessages.get(call)?.id
+    if (id) this.#options.emit({ type: 'tool-update', id, name })
   }
 
   #append(message: ConversationMessage): ConversationMessage {
@@ -77,30 +82,30 @@ export class TranscriptRecorder {
   #sendUnsent(): void {
     if (!this.#unsent || !this.#answer) return
     const { type, delta, timer } = this.#unsent
-    const { text, reasoning = '' } = this.#answer
+    const { id, text, reasoning = '' } = this.#answer
     clearTimeout(timer)
     this.#unsent = null
-    this.#options.emit(type === 'text' ? { type, delta, text } : { type, delta, reasoning })
+    this.#options.emit(type === 'text' ? { type, id, delta, text } : { type, id, delta, reasoning })
   }
 
-  #startTool(id: string, name: string, summary: string): void {
+  #startTool(call: string, name: string, summary: string): void {
     this.endAnswer()
     const message = newMessage('tool', { toolName: name, toolSummary: summary, pending: true })
-    this.#toolMessages.set(id, this.#append(message))
+    this.#toolMessages.set(call, this.#append(message))
     this.#options.save()
-    this.#options.emit({ type: 'tool-start', id, name, summary })
+    this.#options.emit({ type: 'tool-start', id: message.id, name, summary })
   }
 
-  #endTool(id: string, result: ToolResult): void {
+  #endTool(call: string, result: ToolResult): void {
     const ok = !result.isError
-    const message = this.#toolMessages.get(id)
-    if (message) {
-      message.text = redactText(toolResultText(result), { maxLength: MAX_TOOL_TEXT_LENGTH })
-      message.pending = false
-      message.ok = ok
-      this.#options.save()
-    }
+    const message = this.#toolMessages.get(call)
+    if (!message) return
+    message.text = redactText(toolResultText(result), { maxLength: MAX_TOOL_TEXT_LENGTH })
+    message.pending = false
+    message.ok = ok
+    this.#options.save()
     this.#sendUnsent()
-    this.#options.emit({ type: 'tool-end', id, ok, ...(!ok && { error: toolErrorSummary(result) }) })
+    const error = ok ? {} : { error: toolErrorSummary(result) }
+    this.#options.emit({ type: 'tool-end', id: message.id, ok, ...error })
   }
 }

@@ -1,5 +1,6 @@
 import { abortError, CodedError, errorMessage, hasErrorCode, userError } from '../../core/coded-error.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
+import type { Interruption } from '../../core/records/assistant-records.ts'
 import type { DesignChange, DesignPackCatalog } from '../../core/records/design-records.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import type { Audit } from '../../workspaces/diagnostics/audit.ts'
@@ -130,12 +131,12 @@ export class DesignPackService {
   }
 
   /** Before the app is closed or restored: a change under way is taken back, and the app stays stopped. */
-  async interrupt(): Promise<void> {
+  async interrupt(by: Interruption = 'closed-app'): Promise<void> {
     if (!this.#running) return
     const { runtime, getAssistant } = this.#options
     const { interruption, ended } = this.#running
     interruption.abort(abortError('The app was closed or restored'))
-    await Promise.all([runtime.stop(), getAssistant()?.abort(), ended])
+    await Promise.all([runtime.stop(), getAssistant()?.abort(by), ended])
   }
 
   async #alone(run: (change: ReversibleChange) => Promise<DesignChange>): Promise<DesignChange> {

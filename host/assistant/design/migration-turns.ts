@@ -51,5 +51,6 @@ async function takeTurn(
   change: Migration['change'],
 ): Promise<void> {
   await change.proceed()
-  if ((await assistant.promptHostAction(action)) === 'cancelled') throw abortError('The agent was stopped')
+  const outcome = await assistant.promptHostAction(action)
+  if (outcome === 'stopped' || outcome === 'cut-off') throw abortError('The agent was stopped')
 }

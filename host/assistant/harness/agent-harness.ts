@@ -1,10 +1,5 @@
 import { CodedError } from '../../core/coded-error.ts'
-import type {
-  ConversationMessage,
-  ModelsPayload,
-  PickedElementLabel,
-  ThinkingLevel,
-} from '../../core/records/assistant-records.ts'
+import type { ModelsPayload, ThinkingLevel } from '../../core/records/assistant-records.ts'
 import type { ToolEvent } from '../tools/tool-boundary.ts'
 
 export interface TurnImage {
@@ -16,10 +11,6 @@ export interface TurnImage {
 export interface TurnRequest {
   text: string
   images?: TurnImage[]
-  /** What the chat shows in place of `text`. */
-  display?: { text: string; pickedElement?: PickedElementLabel }
-  /** The host's message in the chat that stands in place of one by the person. */
-  activity?: ConversationMessage
   model: string
   thinkingLevel: ThinkingLevel
 }

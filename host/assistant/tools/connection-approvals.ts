@@ -78,7 +78,15 @@ export function createConnectionApprovals(emit: (approval: ConnectionApproval) =
     return { ok: ofSlot.length > 0 }
   }
 
-  return { request, respond: (id: string, allow: boolean) => ({ ok: settle(id, allow) }), revoke, clear }
+  const open = () => Array.from(pending.values(), ({ approval }) => approval)
+
+  return {
+    request,
+    pending: open,
+    respond: (id: string, allow: boolean) => ({ ok: settle(id, allow) }),
+    revoke,
+    clear,
+  }
 }
 
 export type ConnectionApprovals = ReturnType<typeof createConnectionApprovals>

@@ -7,6 +7,7 @@ import type {
   WorkspaceRecord,
 } from '../records/app-records.ts'
 import type {
+  ActiveRun,
   AgentEvent,
   AuthLoginEvent,
   AuthStatus,
@@ -110,6 +111,8 @@ export const ipcArgumentSchemas = {
   'set-model': z.object({ provider: text, id: text }),
   'thinking-level-set': z.object({ level: text }),
   prompt: z.object({
+    /** For the stored message; the page has shown it by then. */
+    id: z.uuid().optional(),
     text,
     images: z.array(z.object({ data: text, mimeType: text })).optional(),
     streamingBehavior: z.literal('followUp').optional(),
@@ -262,7 +265,7 @@ export interface ChannelResults {
   'agent-queue-clear': { followUp: string[] }
   'conversation-list': ConversationInfo[]
   'conversation-create': ConversationInfo
-  'conversation-load': { messages: ConversationMessage[] }
+  'conversation-load': { messages: ConversationMessage[]; run: ActiveRun | null }
   'conversation-rename': ConversationInfo
   'conversation-delete': { id: string; activeId: string }
 

@@ -86,6 +86,8 @@ export interface ConversationInfo {
   updatedAt: string
   messageCount: number
   lastMessagePreview: string
+  /** The assistant is at work in it. */
+  running?: true
 }
 
 export interface ConnectionApproval {
@@ -96,10 +98,28 @@ export interface ConnectionApproval {
   state: 'pending' | 'allowed' | 'denied' | 'revoked'
 }
 
+/** What the page must know, beside the messages, to follow a run that is going. */
+export interface ActiveRun {
+  /** Questions that the agent waits for. They are stored nowhere. */
+  approvals: ConnectionApproval[]
+}
+
+/** `refused`: the request couldn't be taken, and its call fails. */
+export type RunEnd =
+  | { outcome: 'finished' | 'stopped' }
+  | { outcome: 'refused' }
+  | { outcome: 'cut-off'; by: Interruption }
+  | { outcome: 'failed'; error: string; id: string }
+
+/**
+ * What happens in the open chat. Each `id` is that of the stored message, so an event changes nothing when the page has
+ * loaded its message since.
+ */
 export type AgentEvent =
   | { type: 'queue'; followUp: string[] }
-  | { type: 'text'; delta: string; text: string }
-  | { type: 'thinking'; delta: string; reasoning: string }
+  | { type: 'request'; message: ConversationMessage }
+  | { type: 'text'; id: string; delta: string; text: string }
+  | { type: 'thinking'; id: string; delta: string; reasoning: string }
   | { type: 'tool-start'; id: string; name: string; summary: string }
   | { type: 'tool-update'; id: string; name: string }
   | { type: 'tool-end'; id: string; ok: boolean; error?: string }
@@ -114,4 +134,4 @@ export type AgentEvent =
       startsTurn: boolean
     }
   | { type: 'approval'; approval: ConnectionApproval }
-  | { type: 'done'; error?: string }
+  | ({ type: 'done' } & RunEnd)

@@ -1,6 +1,7 @@
 import { CodedError, errorMessage, isAbortError } from '../../core/coded-error.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
+import type { Interruption } from '../../core/records/assistant-records.ts'
 import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
 import type { CheckpointEntry, CheckpointMeta } from '../../core/records/source-records.ts'
 import type { DiagnosticsRecorder } from '../../workspaces/diagnostics/diagnostics-recorder.ts'
@@ -19,7 +20,7 @@ export interface ProjectReplacement {
 
 /** The part of the assistant that stops its turn before the source is replaced. */
 export interface QuietAssistant {
-  abort(): Promise<unknown>
+  abort(by: Interruption): Promise<unknown>
   waitForIdle(): Promise<unknown>
 }
 
@@ -33,6 +34,12 @@ export interface ProjectLifecycleOptions {
   resetPreview?: () => unknown
   resetAssistant?: () => unknown
   onSourceStateChange?: (sourceState: WorkspaceRecord['sourceState']) => unknown
+}
+
+/** What the chat says has ended the agent's run, by the name of the replacement. All others change the design. */
+const INTERRUPTIONS: Record<string, Interruption> = {
+  restore: 'checkpoint-restore',
+  'shared-shape': 'shared-version',
 }
 
 type Replaced<T> = Omit<T, keyof ProjectReplacement> & { runtime: AppRuntimeStatus }
@@ -116,7 +123,7 @@ export class ProjectLifecycle {
     const intent = runtime.nextIntent()
     runtime.closeForegroundCommands(intent, 'quiescing project')
     // Begins at once: a long install or a running turn is cut short, not waited for.
-    const quiet = this.#quiesce(intent)
+    const quiet = this.#quiesce(intent, name)
     quiet.catch(() => {
       // The operation reports it when its turn comes, if it still has one.
     })
@@ -132,10 +139,10 @@ export class ProjectLifecycle {
     )
   }
 
-  async #quiesce(intent: number): Promise<void> {
+  async #quiesce(intent: number, name: string): Promise<void> {
     const assistant = this.#options.getAssistant?.()
     const quieted = async () => {
-      await assistant?.abort()
+      await assistant?.abort(INTERRUPTIONS[name] ?? 'design-change')
       await assistant?.waitForIdle()
     }
     // Side by side: the run may itself be waiting for an app that will never answer.

@@ -1,6 +1,7 @@
 import { AssistantService } from '../../assistant/assistant-service.ts'
 import { createHarness } from '../../assistant/harness/create-harness.ts'
 import type { ModelAccess } from '../../assistant/models/model-access.ts'
+import type { ConnectionApprovals } from '../../assistant/tools/connection-approvals.ts'
 import type { ToolServices } from '../../assistant/tools/tool-services.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { SourceWork } from '../../runtime/source/source-work.ts'
@@ -12,7 +13,7 @@ import { setSourceState } from './project-part.ts'
 interface Needs {
   models: ModelAccess
   toolServices: ToolServices
-  approvals: { clear(): void }
+  approvals: ConnectionApprovals
   turnWatch: TurnWatch
   project: ProjectLifecycle
   sourceWork: SourceWork
@@ -27,13 +28,14 @@ export async function buildAssistant(context: KernelContext, needs: Needs): Prom
     models,
     createHarness: (conversation, emit) => createHarness({ modelService, toolServices }, conversation, emit),
     runtime: toolServices.runtime,
+    project,
+    turnWatch,
+    approvals,
     diagnostics,
     sendEvent,
-    workspaceSignature: () => sourceWork.run('sourceSignature', paths.sourceDir),
-    createPreTurnCheckpoint: (label, auto) => project.create(label, auto),
+    appReleased: async () => {},
+    sourceSignature: () => sourceWork.run('sourceSignature', paths.sourceDir),
     onSourceChanged: () => setSourceState(context, 'shaped'),
-    onConversationSwitch: () => approvals.clear(),
-    ...turnWatch,
   })
   stopIn('stop-assistant', () => assistant.dispose())
   await assistant.initialize()

@@ -52,7 +52,7 @@ export async function buildCollaboration(context: KernelContext, { diagnostics, 
     async quiesceLocalRuntime() {
       const { recoverySchedule, assistant } = later()
       recoverySchedule?.stop()
-      await assistant?.abort()
+      await assistant?.abort('removed-access')
       await assistant?.waitForIdle()
     },
     async stopLocalRuntime() {

@@ -77,7 +77,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
       audit,
       view,
       getAssistant,
-      interruptDesignChange: () => designs?.interrupt(),
+      interruptDesignChange: () => designs?.interrupt('recovery-point'),
       onPreferencesRestored: reloadPreferences,
     })
   }

@@ -1,12 +1,12 @@
 import { toast } from 'sonner'
 import { create } from 'zustand'
-import type { ConversationInfo } from '../../../host/core/records/assistant-records.ts'
+import type { AgentEvent, ConversationInfo } from '../../../host/core/records/assistant-records.ts'
 import { shellApi } from '../../bridge/bridge.ts'
 import { failureMessage, toastFailure, unwrapResult } from '../../bridge/call-results.ts'
 import { newestAnswer } from '../../bridge/newest-answer.ts'
 import { useShellUiStore } from '../../ui-state/shell-ui-store.ts'
-import { chatErrorText } from '../chat-errors.ts'
-import { type ChatMessage, requestThatFailed } from '../chat-message.ts'
+import { storedMessages } from '../agent-events.ts'
+import type { ChatMessage } from '../chat-message.ts'
 import { useChatStore } from '../chat-store.ts'
 import { conversationTexts } from '../texts.ts'
 
@@ -20,28 +20,30 @@ interface ConversationList {
   rename(id: string, name: string): Promise<void>
   remove(id: string): Promise<void>
   openNewest(): Promise<void>
-  /** Opens the newest conversation, or the first of a new app. */
+  /** Opens the conversation in which the assistant is at work, else the newest, or the first of a new app. */
   bootstrap(): Promise<void>
 }
 
 const chat = useChatStore.getState
 
-/** Errors are stored in the provider's own words, and read here as they did when they happened. */
-async function loadConversationMessages(id: string): Promise<ChatMessage[] | null> {
+/**
+ * Shows a conversation, and joins the run that is going in it. What happens while the host answers may or may not be in
+ * the answer, so it is heard once more. False, with a toast, when the conversation can't be read.
+ */
+async function show(id: string, more: ChatMessage[] = []): Promise<boolean> {
+  const meanwhile: AgentEvent[] = []
+  const stopListening = shellApi().onAgentEvent((event) => meanwhile.push(event))
   try {
-    const { messages } = unwrapResult(await shellApi().conversationLoad({ id }))
-    return messages.map((message, place) =>
-      message.kind === 'error'
-        ? {
-            ...message,
-            text: chatErrorText(message.text),
-            failedRequest: requestThatFailed(messages.slice(0, place)),
-          }
-        : message,
-    )
+    const { messages, run } = unwrapResult(await shellApi().conversationLoad({ id }))
+    chat().setConversation(id, [...storedMessages(messages), ...more], run !== null)
+    const questions = (run?.approvals ?? []).map((approval) => ({ type: 'approval' as const, approval }))
+    if (run) [...questions, ...meanwhile].forEach(chat().applyEvent)
+    return true
   } catch (failure) {
     toast.error(conversationTexts.openFailed, { description: failureMessage(failure) })
-    return null
+    return false
+  } finally {
+    stopListening()
   }
 }
 
@@ -56,6 +58,8 @@ async function createEmpty(): Promise<string | null> {
 
 export const useConversationListStore = create<ConversationList>()((set, get) => {
   const startRefresh = newestAnswer()
+  /** What the person has chosen while the host is still opening it. */
+  let chosen: string | null = null
 
   return {
     items: [],
@@ -79,10 +83,13 @@ export const useConversationListStore = create<ConversationList>()((set, get) =>
     },
 
     async select(id) {
-      if (chat().running) await chat().stop()
-      const messages = await loadConversationMessages(id)
-      if (!messages) return
-      chat().setConversation(id, messages)
+      if (id !== (chosen ?? chat().conversationId)) {
+        chosen = id
+        if (chat().running) await chat().stop()
+        const shown = await show(id)
+        if (chosen === id) chosen = null
+        if (!shown) return
+      }
       useShellUiStore.getState().setSidebarOpen(false)
     },
 
@@ -108,14 +115,15 @@ export const useConversationListStore = create<ConversationList>()((set, get) =>
 
     async bootstrap() {
       await get().refresh()
-      const [newest] = get().items
-      const id = newest?.id ?? (await createEmpty())
-      if (id === null) return
-      const messages = newest ? await loadConversationMessages(id) : []
       // What failed earlier in the start-up stays in view.
       const failures = chat().messages.filter((message) => message.kind === 'error')
-      if (messages) chat().setConversation(id, [...messages, ...failures])
-      if (!newest) await get().refresh()
+      const { items } = get()
+      const open = items.find(({ running }) => running) ?? items[0]
+      if (open) return void (await show(open.id, failures))
+      const id = await createEmpty()
+      if (id === null) return
+      chat().setConversation(id, failures)
+      await get().refresh()
     },
   }
 })

@@ -1,9 +1,14 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { freshPage, lastToast } from '../../testing/store-stage.ts'
+import type { ChannelResults } from '../../../host/core/ipc/channels.ts'
+import type { AgentEvent } from '../../../host/core/records/assistant-records.ts'
+import { followHostEvents } from '../../root/host-events.ts'
+import type { Answer } from '../../testing/scripted-bridge.ts'
+import { freshPage, lastToast, lateAnswer } from '../../testing/store-stage.ts'
 import { useChatStore } from '../chat-store.ts'
 import { storedChat } from '../testing/chat-answers.ts'
-import { message } from '../testing/sample-messages.ts'
+import { message, toolCall } from '../testing/sample-messages.ts'
+import { approval, says } from '../testing/scenes.ts'
 import { groupConversationsByDay, relativeTimeLabel } from './conversation-list.ts'
 import { useConversationListStore } from './conversation-store.ts'
 
@@ -39,6 +44,45 @@ test('another conversation stops the run first, and one that fails to load chang
     [chat().conversationId, lastToast()?.title, lastToast()?.description],
     [other.info.id, 'Couldn’t open the conversation', 'Damaged'],
   )
+})
+
+test('a page that is loaded again joins the run, whatever it hears before the answer', async () => {
+  const [newest, working] = [storedChat('Renamed'), storedChat('Plants')]
+  working.info.running = true
+  const request = message('user', 'Add a shop')
+  const call = toolCall('connection_request', '', { id: 'call', pending: true })
+  const late = lateAnswer<Answer<ChannelResults['conversation-load']>>()
+  const host = freshPage({ chats: [newest, working], answers: { conversationLoad: late.answer } })
+  const stop = followHostEvents()
+  const joining = list().bootstrap()
+  while (host.callsOf('conversationLoad').length === 0) await new Promise(setImmediate)
+  const send = (event: AgentEvent) => host.send('onAgentEvent', event)
+  send(says('I look', 'answer'))
+  send({ type: 'tool-start', id: 'call', name: 'connection_request', summary: '' })
+  const { approval: question } = approval('Shop', 'pending')
+  late.give({
+    value: {
+      messages: [request, message('assistant', 'I', { id: 'answer' }), call],
+      run: { approvals: [question] },
+    },
+  })
+  await joining
+  send({ type: 'tool-end', id: 'call', ok: true })
+  assert.deepEqual(
+    chat().messages.map(({ kind, text, pending }) => [kind, text, pending]),
+    [
+      ['user', 'Add a shop', undefined],
+      ['assistant', 'I look', undefined],
+      ['tool', '', false],
+      ['approval', '', undefined],
+    ],
+  )
+  assert.deepEqual([chat().conversationId, chat().running], [working.info.id, true])
+
+  host.calls.length = 0
+  await list().select(working.info.id)
+  assert.deepEqual(host.calls, [], 'a click on the open chat ends nothing')
+  stop()
 })
 
 test('only deleting the open conversation opens another', async () => {

@@ -22,7 +22,7 @@ async function streamInPage({ text, pieces }: { text: string; pieces: number }) 
   let last = start
   for (let piece = 1; piece <= pieces; piece++) {
     const soFar = text.slice(0, piece * size)
-    scriptedHost.send('onAgentEvent', { type: 'text', delta: soFar.slice(-size), text: soFar })
+    scriptedHost.send('onAgentEvent', { type: 'text', id: 'answer', delta: soFar.slice(-size), text: soFar })
     if (piece % 10 !== 0) continue
     await new Promise((next) => setTimeout(next))
     longest = Math.max(longest, performance.now() - last)

@@ -40,7 +40,7 @@ export function chatAnswers(chats: StoredChat[], send: (event: AgentEvent) => vo
   return {
     conversationList: () => ({ value: chats.map(({ info }) => info) }),
     conversationCreate: () => ({ value: create() }),
-    conversationLoad: ({ id }) => ({ value: { messages: find(id).messages } }),
+    conversationLoad: ({ id }) => ({ value: { messages: find(id).messages, run: null } }),
     conversationRename({ id, name }) {
       const chat = find(id)
       chat.info = { ...chat.info, name }
@@ -57,7 +57,7 @@ export function chatAnswers(chats: StoredChat[], send: (event: AgentEvent) => vo
     },
     agentQueueClear: () => ({ value: { followUp: queue.splice(0) } }),
     agentAbort() {
-      send({ type: 'done' })
+      send({ type: 'done', outcome: 'stopped' })
       return { value: undefined }
     },
   }

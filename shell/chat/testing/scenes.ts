@@ -21,11 +21,12 @@ export async function ask(page: Page, request: string): Promise<void> {
   await page.getByRole('timer').waitFor()
 }
 
-export const says = (text: string): AgentEvent => ({ type: 'text', delta: text, text })
+export const says = (text: string, id = 'answer'): AgentEvent => ({ type: 'text', id, delta: text, text })
 
-export function approval(service: string, state: ConnectionApproval['state']): AgentEvent {
+export function approval(service: string, state: ConnectionApproval['state']) {
   const origins = ['https://api.plants.example:8443', 'https://photos.plants.example']
-  return { type: 'approval', approval: { id: service, slot: service.toLowerCase(), service, origins, state } }
+  const question = { id: service, slot: service.toLowerCase(), service, origins, state }
+  return { type: 'approval' as const, approval: question }
 }
 
 export function picture(name: string, colour = '#5b8c5a') {

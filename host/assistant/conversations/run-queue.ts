@@ -1,0 +1,321 @@
+import { randomUUID } from 'node:crypto'
+import { untilAborted } from '../../core/async/until-aborted.ts'
+import { errorMessage } from '../../core/coded-error.ts'
+import type {
+  AgentEvent,
+  ConversationMessage,
+  Interruption,
+  RunEnd,
+} from '../../core/records/assistant-records.ts'
+import { redactText } from '../../core/redaction.ts'
+import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
+import type { AgentHarness, HarnessEvent, TurnRequest } from '../harness/agent-harness.ts'
+import type { ModelAccess } from '../models/model-access.ts'
+import type { ToolServices } from '../tools/tool-services.ts'
+import { type Conversation, now } from './conversation.ts'
+import type { ConversationSession, TurnEnd } from './conversation-session.ts'
+
+const CHECKPOINT_LABEL_LENGTH = 60
+
+/** What a run needs of the app, of the models and of the page. */
+export interface RunSurroundings {
+  models: Pick<ModelAccess, 'modelForTurn'>
+  /** The harness must hold nothing before its first prompt: a stop leaves a late one behind. */
+  createHarness(conversation: Conversation, onEvent: (event: HarnessEvent) => void): Promise<AgentHarness>
+  /** Resolves when nobody needs the app without the assistant. Fails with what to tell the person. */
+  appReleased(): Promise<void>
+  /** Changes whenever a file of the app's source does. */
+  sourceSignature(): Promise<string>
+  onSourceChanged(): unknown
+  project: Pick<ProjectLifecycle, 'create'>
+  runtime: Pick<ToolServices['runtime'], 'restartIfBackendChanged' | 'cancelBackendRestart'>
+  turnWatch: {
+    captureForegroundTurnState(): Promise<unknown>
+    /** Gets what the capture before the turn gave, or null. */
+    onForegroundTurnSettled(before: unknown): unknown
+  }
+  emit(event: AgentEvent): void
+  /** Takes the failure of an operation that can't fail the turn. */
+  warn(operation: string, error: unknown): void
+}
+
+export interface Prompt {
+  /** Opens the turn in the chat: what the person wrote, or what the host tells them. */
+  opener: ConversationMessage
+  /** What the engine gets. */
+  text: string
+  images?: TurnRequest['images']
+}
+
+/** Who ends a run before it is done: the person, or something that needs the app or the engine. */
+export type Ending = 'stop' | Interruption
+
+interface QueuedPrompt extends Prompt {
+  ended: PromiseWithResolvers<RunEnd>
+}
+
+type TurnModel = Awaited<ReturnType<ModelAccess['modelForTurn']>>
+
+interface TurnPreparation {
+  /** The state of the app's connections. */
+  before: unknown
+  /** The signature of the source; null when it could not be taken. */
+  signature: string | null
+}
+
+interface Run {
+  /** Stays open as long as the run lasts. */
+  chat: ConversationSession
+  /** Aborted once, by whoever ends the run. */
+  stop: AbortController
+  endedBy: Ending | null
+  /** Those that had their turn or were dropped. */
+  prompts: QueuedPrompt[]
+  /** The opener of a turn that can't begin yet. It isn't in the chat. */
+  waiting: ConversationMessage | null
+  done: Promise<void> | null
+}
+
+const failed = (error: unknown): TurnEnd => ({
+  outcome: 'failed',
+  error: redactText(errorMessage(error), { maxLength: 1000 }),
+  id: randomUUID(),
+})
+
+/** A failure while the turn is being ended is no news. */
+function endOf({ endedBy }: Run, failure?: unknown): TurnEnd {
+  if (endedBy === 'stop') return { outcome: 'stopped' }
+  if (endedBy) return { outcome: 'cut-off', by: endedBy }
+  return failure === undefined ? { outcome: 'finished' } : failed(failure)
+}
+
+/**
+ * The prompts that wait, and the one run that works them off: for each it waits for the model and the app, takes a
+ * checkpoint, has the engine answer and restarts the app. A run ends with one `done`.
+ *
+ * An end of the run aborts its turn and drops the other prompts. It is over when the tools have settled and the chat
+ * is on disk. The engine outlives both turns and runs; only a failure, other credentials or another chat end it.
+ */
+export class RunQueue {
+  readonly #app: RunSurroundings
+  readonly #chat: () => ConversationSession
+  #prompts: QueuedPrompt[] = []
+  #run: Run | null = null
+  #engine: AgentHarness | null = null
+  #engineOutdated = false
+  /** The signature of the source at the last checkpoint. */
+  #checkpointed: string | null = null
+
+  constructor(app: RunSurroundings, chat: () => ConversationSession) {
+    this.#app = app
+    this.#chat = chat
+  }
+
+  get running(): boolean {
+    return this.#run !== null
+  }
+
+  get queued(): number {
+    return this.#prompts.length
+  }
+
+  get waiting(): ConversationMessage | null {
+    return this.#run?.waiting ?? null
+  }
+
+  /**
+   * Resolves when the run that has taken or dropped the prompt has ended. Rejects when the prompt that began a run is
+   * refused, for instance without a model; then nothing of it is stored.
+   */
+  prompt(prompt: Prompt): Promise<RunEnd> {
+    const ended = Promise.withResolvers<RunEnd>()
+    this.#prompts.push({ ...prompt, ended })
+    this.#tellQueue()
+    this.#run ??= this.#start()
+    return ended.promise
+  }
+
+  clear(): { followUp: string[] } {
+    const dropped = this.#prompts
+    this.#prompts = []
+    this.#run?.prompts.push(...dropped)
+    this.#tellQueue()
+    return { followUp: dropped.map(({ text }) => text) }
+  }
+
+  async end(by: Ending): Promise<void> {
+    const run = this.#run
+    if (!run) return
+    run.endedBy ??= by
+    run.stop.abort()
+    this.clear()
+    await run.done
+  }
+
+  /** For whoever needs the app to stand still. A prompt that can't begin yet just goes on waiting. */
+  async interrupt(by: Interruption): Promise<void> {
+    if (!this.#run?.waiting) await this.end(by)
+  }
+
+  /** Resolves when no turn is under way. */
+  async idle(): Promise<void> {
+    if (!this.#run?.waiting) await this.#run?.done
+  }
+
+  /** Also ends the engine, so that the next run starts it with what is true then. */
+  async quiesce(by: Ending): Promise<void> {
+    await this.end(by)
+    await this.#dropEngine()
+  }
+
+  /** The next run gets a new engine, and with it a new system prompt. A run under way keeps its own. */
+  renewEngine(): void {
+    this.#engineOutdated = true
+  }
+
+  #start(): Run {
+    const chat = this.#chat()
+    const run: Run = {
+      chat,
+      stop: new AbortController(),
+      endedBy: null,
+      prompts: [],
+      waiting: null,
+      done: null,
+    }
+    run.done = this.#workOff(run)
+    return run
+  }
+
+  async #workOff(run: Run): Promise<void> {
+    let end: RunEnd = { outcome: 'finished' }
+    while (end.outcome === 'finished' && this.#prompts.length > 0 && !run.stop.signal.aborted) {
+      const prompt = this.#prompts.shift()!
+      run.prompts.push(prompt)
+      this.#tellQueue()
+      try {
+        const choice = await this.#admit(prompt, run)
+        end = await this.#takeTurn(prompt, choice, run)
+      } catch (refusal) {
+        prompt.ended.reject(refusal)
+        // The call of a later prompt has been answered, so only the run's end can tell.
+        end = run.prompts.length === 1 ? { outcome: 'refused' } : failed(refusal)
+      }
+    }
+    if (end.outcome === 'failed' || end.outcome === 'refused') this.clear()
+    this.#app.emit({ type: 'done', ...end })
+    // A prompt that has come since a stop was not stopped.
+    this.#run = this.#prompts.length > 0 ? this.#start() : null
+    for (const { ended } of run.prompts) ended.resolve(end)
+  }
+
+  /** Waits until the turn can begin. Null when the run is ended before that; rejects when the prompt is refused. */
+  async #admit({ opener }: Prompt, run: Run): Promise<TurnModel | null> {
+    const { signal } = run.stop
+    run.waiting = opener
+    try {
+      const choice = await untilAborted(this.#app.models.modelForTurn(), signal)
+      await untilAborted(this.#app.appReleased(), signal)
+      return choice
+    } catch (error) {
+      if (signal.aborted) return null
+      throw error
+    } finally {
+      run.waiting = null
+    }
+  }
+
+  async #takeTurn({ opener, text, images }: Prompt, choice: TurnModel | null, run: Run): Promise<TurnEnd> {
+    const { chat, stop } = run
+    const { signal } = stop
+    if (run.prompts.length > 1) opener.createdAt = now()
+    chat.beginTurn(opener, choice?.model)
+    if (!choice) return this.#endTurn(opener, endOf(run), chat)
+
+    const preparing = this.#prepare(opener.activityTitle ?? opener.text)
+    let failure: unknown
+    try {
+      const request = { text, images, model: choice.model.id, thinkingLevel: choice.thinkingLevel }
+      await this.#converse(request, preparing, run)
+      if (!signal.aborted) await this.#restartApp(signal)
+    } catch (error) {
+      failure = error
+      await this.#dropEngine()
+    }
+    const preparation = await preparing
+    const end = endOf(run, failure)
+    if (end.outcome === 'finished') void this.#attempt('settle turn', () => this.#settle(preparation))
+    return this.#endTurn(opener, end, chat)
+  }
+
+  /** A chat that can't be saved is a failure of the turn. */
+  #endTurn(opener: ConversationMessage, end: TurnEnd, chat: ConversationSession): Promise<TurnEnd> {
+    return chat.endTurn(opener, end).then(() => end, failed)
+  }
+
+  /** The source as it is before the turn becomes a checkpoint, unless the last one has it. */
+  async #prepare(title: string): Promise<TurnPreparation> {
+    const { turnWatch, sourceSignature, project } = this.#app
+    const before = await this.#attempt('capture foreground state', () =>
+      turnWatch.captureForegroundTurnState(),
+    )
+    const signature = await this.#attempt('create pre-turn checkpoint', sourceSignature)
+    if (signature !== null && signature !== this.#checkpointed) {
+      await this.#attempt('create pre-turn checkpoint', async () => {
+        await project.create(title.slice(0, CHECKPOINT_LABEL_LENGTH), true)
+        this.#checkpointed = signature
+      })
+    }
+    return { before, signature }
+  }
+
+  async #converse(request: TurnRequest, preparing: Promise<unknown>, { chat, stop }: Run): Promise<void> {
+    const { signal } = stop
+    if (this.#engineOutdated) await this.#dropEngine()
+    // An engine that is there already starts while the checkpoint is taken.
+    if (!this.#engine) await preparing
+    if (signal.aborted) return
+    // Making one may wait for a locked keyring, or for an engine that does not tell its version.
+    this.#engine ??= await untilAborted(
+      this.#app.createHarness(chat.conversation, (event) => chat.recorder.record(event)),
+      signal,
+    )
+    await this.#engine.prompt(request, { ready: preparing, signal })
+  }
+
+  /** Only if its server's code has changed. */
+  async #restartApp(signal: AbortSignal): Promise<void> {
+    const { runtime } = this.#app
+    const restart = this.#attempt('restart app backend', () => runtime.restartIfBackendChanged())
+    await untilAborted(restart, signal).catch(() =>
+      this.#attempt('cancel backend restart', () => runtime.cancelBackendRestart()),
+    )
+  }
+
+  async #settle({ before, signature }: TurnPreparation): Promise<void> {
+    const { sourceSignature, onSourceChanged, turnWatch } = this.#app
+    if (signature !== null && signature !== (await sourceSignature())) onSourceChanged()
+    await turnWatch.onForegroundTurnSettled(before)
+  }
+
+  async #dropEngine(): Promise<void> {
+    const engine = this.#engine
+    this.#engine = null
+    this.#engineOutdated = false
+    await this.#attempt('close engine', () => engine?.dispose())
+  }
+
+  /** Null when the step has failed, which must not fail the turn. */
+  async #attempt<T>(operation: string, step: () => T): Promise<Awaited<T> | null> {
+    try {
+      return await step()
+    } catch (error) {
+      this.#app.warn(operation, error)
+      return null
+    }
+  }
+
+  #tellQueue(): void {
+    this.#app.emit({ type: 'queue', followUp: this.#prompts.map(({ text }) => text) })
+  }
+}
