@@ -186,7 +186,11 @@ export class WorkspaceCollaboration {
     if (this.#shapes.publishing || this.#approvals.approvalPreparationRunning) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish the current Shape transfer first')
     }
-    return removeSharingMember(this.#session, this.#meshes, deviceId)
+    return removeSharingMember(
+      this.#session,
+      { meshes: this.#meshes, generations: this.generations },
+      deviceId,
+    )
   }
 
   /** Lets a peer's snapshot replace history that is missing here, once a Recovery point holds the data as it is. */

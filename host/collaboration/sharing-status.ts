@@ -1,6 +1,7 @@
 import { finiteNumber, plainObject } from '../core/loose-values.ts'
 import type { SharingMember, SharingStatus } from '../core/records/sharing-records.ts'
 import type { MeshService } from '../mesh/mesh-service.ts'
+import { isOwnerJob, membersBehind } from './shared-recovery/generation-details.ts'
 import type { SharingSession } from './sharing-session.ts'
 
 const SHOWN_REPAIRS = new Set([
@@ -12,13 +13,23 @@ const SHOWN_REPAIRS = new Set([
 
 /** Adds what only the open app knows to Connect's view of it. */
 export function completeSharingStatus(
-  { access, mesh, record }: SharingSession,
+  { access, mesh, record, keyEpoch, openGenerationJobs }: SharingSession,
   base: SharingStatus,
   unpublishedChanges: boolean,
 ): SharingStatus {
   const syncing = access.remoteSyncAllowed ? mesh : null
+  const restoring = openGenerationJobs.find(isOwnerJob)
+  /** It has come back and taken the new key, but not the owner's word on a restore from before that key. */
+  const missedRestore = ({ deviceId }: SharingMember) =>
+    mesh !== null &&
+    restoring !== undefined &&
+    restoring.detail.membershipKeyEpoch < keyEpoch &&
+    !base.membershipControl.awaitingAcknowledgements.includes(deviceId) &&
+    membersBehind(mesh).includes(deviceId) &&
+    mesh.holdsMessages(deviceId, 'membership')
   const memberView = (member: SharingMember): SharingMember => ({
     ...member,
+    ...(missedRestore(member) && { state: 'must join again, or update Quorlin' }),
     ...(record.deviceNames[member.deviceId] && { deviceName: record.deviceNames[member.deviceId] }),
     ...(base.role === 'owner' &&
       syncing && {

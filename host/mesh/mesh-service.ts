@@ -5,6 +5,7 @@ import { isOfflineLike } from '../membership/connect/connect-errors.ts'
 import type { MeshMessageType } from '../membership/envelopes/mesh-envelope.ts'
 import { openMeshDatabase } from './database/mesh-database.ts'
 import { MeshStore } from './database/mesh-store.ts'
+import { outboxHolds } from './database/queue-indexes.ts'
 import type { GenerationTransition, TransitionOptions } from './generations/generation-verifier.ts'
 import type { ActivatedNotice, GenerationActivation } from './generations/mesh-generations.ts'
 import type { PollOptions } from './inbound/mailbox-poll.ts'
@@ -165,6 +166,10 @@ export class MeshService extends EventEmitter<MeshEvents> {
   sendPreparedInitialState = (peerId: string, prepared: unknown, shape?: ShapeVersion) =>
     this.#parts.initialState.sendPreparedInitialState(peerId, prepared, shape)
   sendInitialState = (peerId: string) => this.#parts.initialState.sendInitialState(peerId)
+  /** Under the present key: a snapshot that was on its way when the key changed counts as not sent. */
+  hasSentSnapshot = (peerId: string, snapshotId: string) =>
+    ['sending', 'completed'].includes(this.#parts.snapshotTransfers.get(peerId, snapshotId)?.state ?? '')
+  holdsMessages = (peerId: string, type: MeshMessageType) => outboxHolds(this.#parts.db, peerId, type)
   releaseUnretainedSnapshot = (snapshotId: string) => this.#parts.pins.releaseUnretainedSnapshot(snapshotId)
   repairStates = () => this.#parts.repairs.all()
   confirmRepair = (peerId: string, confirmation: RepairConfirmation) =>

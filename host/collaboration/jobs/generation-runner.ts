@@ -49,8 +49,10 @@ export async function runSharedGeneration({
       advance('published', { ...(await actions.publish(job)), publicationCommitted: true })
     }
     if (job.state === 'published') advance('waiting-for-peers', await actions.distribute(job))
-    if (job.state === 'waiting-for-peers' && actions.isComplete())
-      advance('complete', await actions.complete(job))
+    if (job.state === 'waiting-for-peers') {
+      if (!actions.isComplete()) await actions.distribute(job)
+      if (actions.isComplete()) advance('complete', await actions.complete(job))
+    }
     return job
   } catch (error) {
     const undo = BEFORE_PUBLICATION.has(job.state)

@@ -8,6 +8,7 @@ import type { ApprovalTransferJob } from '../../mesh/repair/transfer-jobs.ts'
 import { type ApprovalActions, runApprovalTransfer } from '../jobs/approval-runner.ts'
 import type { ShapePublication } from '../shapes/shape-publication.ts'
 import { sendShapeBundle } from '../shapes/shape-transfer.ts'
+import { isOwnerJob, onlyAwaitsMembers } from '../shared-recovery/generation-details.ts'
 import type { SharingSession } from '../sharing-session.ts'
 import { queueMembershipFor } from './membership-messages.ts'
 
@@ -35,11 +36,14 @@ const snapshotIdOf = (job: ApprovalTransferJob) => payloadOf(job).initialState.m
  */
 export class JoinApprovals {
   readonly #session: SharingSession
-  readonly #shapes: Pick<ShapePublication, 'publishLocally' | 'publishing'>
+  readonly #shapes: Pick<ShapePublication, 'publishLocally' | 'renewShape' | 'publishing'>
   readonly #runs = new Map<string, Run>()
   #preparing = false
 
-  constructor(session: SharingSession, shapes: Pick<ShapePublication, 'publishLocally' | 'publishing'>) {
+  constructor(
+    session: SharingSession,
+    shapes: Pick<ShapePublication, 'publishLocally' | 'renewShape' | 'publishing'>,
+  ) {
     this.#session = session
     this.#shapes = shapes
   }
@@ -51,7 +55,7 @@ export class JoinApprovals {
   /** Resolves once Connect has the new member and the roster is queued. Shape and data follow in the background. */
   async approveSharingJoin(requestId: string) {
     const { openGenerationJobs, connect, mesh, authority, getRuntime } = this.#session
-    if (openGenerationJobs.length > 0) {
+    if (!openGenerationJobs.every(onlyAwaitsMembers)) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before changing membership')
     }
     if (this.#preparing) throw userError('OPERATION_IN_PROGRESS', 'Finish the current device approval first')
@@ -125,7 +129,11 @@ export class JoinApprovals {
           'This device is a member already and took part in the last restore, so it can’t join a second time.',
         )
       }
-      const { shapeId, syncSchemaVersion, root } = await this.#shapes.publishLocally([peerId])
+      // Nothing newer can be shared while a restore waits for members.
+      const restored = session.openGenerationJobs.find(isOwnerJob)?.detail.shape
+      const { shapeId, syncSchemaVersion, root } = restored
+        ? await this.#shapes.renewShape(restored.root)
+        : await this.#shapes.publishLocally([peerId])
       initialState = await this.#pinInitialState()
       const payload = { requestId, approval, shape: { shapeId, syncSchemaVersion, root }, initialState }
       // A member that asks again has usually deleted its copy.
@@ -212,6 +220,7 @@ export class JoinApprovals {
     { mesh, connect, signal }: { mesh: MeshService; connect: DesktopConnect; signal: AbortSignal },
   ): ApprovalActions {
     const session = this.#session
+    const shapes = this.#shapes
     const { peerId } = job
     const { approval, shape, initialState } = payloadOf(job)
 
@@ -220,12 +229,20 @@ export class JoinApprovals {
       session.adopt(committed.authority)
       const syncProtocol = peerSyncProtocol(committed.request)
       mesh.addMember(committed.certificate, { syncProtocol, capabilitySource: 'authenticated-join' })
+      // It gets the present data, and needs no baseline of an earlier restore.
+      mesh.acknowledgeGeneration(mesh.currentGeneration(), peerId)
     }
 
     /** What the device was sent last. The owner's source may have changed since, and can't be shared before the end. */
     function sentShape() {
       const { shapeId, syncSchemaVersion } = mesh.shapeActivationState(peerId) ?? shape
       return { shapeId, syncSchemaVersion }
+    }
+
+    async function queueShape() {
+      if (mesh.shapeDelivery(peerId) !== null || mesh.shapeActiveForPeer(peerId, sentShape())) return
+      await shapes.renewShape(shape.root)
+      await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir: shape.root })
     }
 
     return {
@@ -235,9 +252,12 @@ export class JoinApprovals {
         await queueMembershipFor(session, peerId)
         mesh.flushSoon()
       },
-      queueShape: () =>
-        mesh.shapeDelivery(peerId) ?? sendShapeBundle({ mesh, peerIds: [peerId], bundleDir: shape.root }),
-      awaitShapeActivation: () => mesh.waitForShapeActivation(peerId, sentShape(), { signal }),
+      queueShape,
+      async awaitShapeActivation() {
+        // A change of the key, as by the removal of another device, drops what was on its way.
+        await queueShape()
+        await mesh.waitForShapeActivation(peerId, sentShape(), { signal })
+      },
       queueSnapshot: () => mesh.sendPreparedInitialState(peerId, initialState, sentShape()),
       complete: () => {},
     }

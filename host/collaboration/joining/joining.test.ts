@@ -79,21 +79,19 @@ test('an approval that Connect refuses for good is given up, and one whose answe
   assert.equal((await owner.status()).members.length, 2)
 })
 
-test('a device that never arrives can be removed, unless another is missing too', async (t) => {
-  const { owner, approve, bootstrap, eventually } = await shareApp(t)
+test('devices that never arrive can be removed, while another is on its way', async (t) => {
+  const { owner, approve, bootstrap, allHold } = await shareApp(t)
   const { collaboration } = owner
-  const [lost, slow] = [await approve(), await approve()]
-  const removeLost = () => collaboration.removeSharingMember(lost.device.deviceId)
-  await assert.rejects(removeLost(), { code: 'OPERATION_IN_PROGRESS' })
+  const [lost, slow, other] = [await approve(), await approve(), await approve()]
   await assert.rejects(collaboration.publishSharingShape(), { code: 'OPERATION_IN_PROGRESS' })
-
+  await collaboration.removeSharingMember(lost.device.deviceId)
   const arriving = bootstrap(slow)
-  await eventually('one is in', () => !slow.collaboration.bootstrap.requiresSharedBootstrap)
-  await eventually('one is left', () => collaboration.mesh?.transfers.countIncomplete() === 1)
-  await removeLost()
+  await collaboration.removeSharingMember(other.device.deviceId)
   await arriving
-  await eventually('the Mesh runs', () => collaboration.mesh?.started)
+  await collaboration.connected()
   await collaboration.publishSharingShape()
+  slow.store.create('notes', { id: 'slow' })
+  await allHold([owner, slow], ['early', 'slow'])
 })
 
 test('devices that are slow to arrive get their data although the owner’s source has changed since', async (t) => {

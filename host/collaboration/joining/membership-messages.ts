@@ -4,6 +4,7 @@ import { userError } from '../../core/coded-error.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import type { WorkspaceMeshAuthority } from '../../membership/authority/workspace-authority.ts'
 import type { OutgoingMessage } from '../../mesh/outbox/mesh-outbox.ts'
+import { membersBehind, onlyAwaitsMembers } from '../shared-recovery/generation-details.ts'
 import type { SharingSession } from '../sharing-session.ts'
 
 function membershipMessage(peerId: string, payload: object): OutgoingMessage {
@@ -58,10 +59,20 @@ export async function queueMembershipFor(session: SharingSession, deviceId: stri
   ])
 }
 
-/** A change of key empties the outbox, so the owner says it all again whenever its Mesh starts. */
-export function distributeMembershipRosterUpgrade(session: SharingSession): void {
+/**
+ * A change of key empties the outbox, so the owner says it all again whenever its Mesh starts. Who has missed a restore
+ * and then a change of key can't verify that restore by itself.
+ */
+export async function distributeMembershipRosterUpgrade(session: SharingSession): Promise<void> {
+  const { mesh, isOwner, openGenerationJobs } = session
+  const admissions = new Map<string, object | null>()
+  if (mesh && isOwner && openGenerationJobs.some(onlyAwaitsMembers)) {
+    for (const peerId of membersBehind(mesh))
+      admissions.set(peerId, await mesh.prepareGenerationAdmission(peerId))
+  }
+  if (session.mesh !== mesh) return
   queueAsOwner(session, (peerId) => [
-    ...membershipRosterMessages(session.authority, peerId),
+    ...membershipRosterMessages(session.authority, peerId, admissions.get(peerId)),
     ...sharedNamesMessages(session.record, [peerId]),
   ])
 }

@@ -154,6 +154,20 @@ export class ShapePublication {
     })
   }
 
+  /** Signs a saved Shape anew where the key has changed since: members take none of an earlier key. */
+  renewShape(root: string): Promise<PublishedShape> {
+    const { paths, record, identity, certificate } = this.#session
+    return this.#localPublications.run(() =>
+      publishShape({
+        sourceDir: join(root, SOURCE_FOLDER),
+        outputDir: paths.publishedShapesDir,
+        workspaceId: record.workspaceId,
+        publisherIdentity: identity,
+        publisherCertificate: certificate,
+      }),
+    )
+  }
+
   publishSharingShape(): Promise<PublishedShape> {
     return this.#sharedPublications.run(async () => {
       const { peerIds } = this.#session

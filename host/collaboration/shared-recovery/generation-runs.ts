@@ -2,7 +2,7 @@ import { userError } from '../../core/coded-error.ts'
 import type { SharedGenerationJob } from '../../mesh/generations/generation-coordinator.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
 import type { SharingSession } from '../sharing-session.ts'
-import { isOwnerJob, membersBehind, onlyAwaitsMembers } from './generation-details.ts'
+import { isOwnerJob, onlyAwaitsMembers } from './generation-details.ts'
 
 export interface GenerationRun {
   mesh: MeshService
@@ -44,9 +44,8 @@ export class GenerationRuns {
     const mesh = this.requireMesh()
     const job = mesh.generationJobs.require(jobId)
     const { keyEpoch } = this.#session
-    // The key changes when the last device that a job waited for is removed.
-    const isDone = onlyAwaitsMembers(job) && membersBehind(mesh).length === 0
-    if (isOwnerJob(job) && job.detail.membershipKeyEpoch !== keyEpoch && !isDone) {
+    // A published restore outlasts a change of the key: the owner vouches for it to those who missed it.
+    if (isOwnerJob(job) && job.detail.membershipKeyEpoch !== keyEpoch && !onlyAwaitsMembers(job)) {
       throw new Error('Shared Recovery job belongs to a different membership authority')
     }
     const controller = new AbortController()

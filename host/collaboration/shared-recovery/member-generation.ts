@@ -54,7 +54,7 @@ export class MemberGeneration {
     const baseline = payload.baseline as GenerationBaseline
     const certificate = mesh.verifyGenerationTransition(
       { certificate: payload.certificate, baseline },
-      { allowCurrent: true, initialEnrollment },
+      { allowCurrent: true },
     )
     const { transitionId, parentGeneration } = certificate
     const earlier = mesh.generationJobs.get(transitionId)
@@ -132,7 +132,7 @@ export class MemberGeneration {
       mesh.generationJobs.advance(transitionId, 'rolled-back', { rollbackReason })
     }
     if (mesh.currentGeneration() === parentGeneration) {
-      mesh.activateGeneration({ ...transition, initialEnrollment: true })
+      mesh.activateGeneration(transition)
     }
     this.#session.replica = {
       dataGeneration: mesh.currentGeneration(),
@@ -201,7 +201,8 @@ export class MemberGeneration {
       workspaceId: job.workspaceId,
       deviceId: this.#session.identity.deviceId,
       dataGeneration: job.generation,
-      membershipKeyEpoch: this.#session.keyEpoch,
+      // The others compare it with the certificate, whatever has become of the key since.
+      membershipKeyEpoch: certificate.membershipKeyEpoch,
       transitionId: job.id,
       snapshotId: baseline.id,
       manifestDigest: certificate.baselineDigest,

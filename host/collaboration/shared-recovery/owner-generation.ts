@@ -36,7 +36,7 @@ export type GenerationRecovery = Pick<
 export interface OwnerGenerationOptions extends GenerationRun {
   session: SharingSession
   recovery: GenerationRecovery
-  shapes: Pick<ShapePublication, 'publishLocally' | 'activeShapeScope'>
+  shapes: Pick<ShapePublication, 'publishLocally' | 'renewShape' | 'activeShapeScope'>
   job: SharedGenerationJob
   /** The owner's app is in the new generation for good. */
   onPublished(): void
@@ -115,10 +115,13 @@ export class OwnerGeneration implements GenerationActions {
     // Edits flow again from here on: one lost device must not freeze the app for all others.
     if (mesh.generationQuiesced) await mesh.completeGenerationActivation()
     onPublished()
-    if (!this.isComplete()) {
+    // A change of the key drops what was on its way.
+    const { id } = this.#stored('baseline')
+    const lacking = membersBehind(mesh).filter((peerId) => !mesh.hasSentSnapshot(peerId, id))
+    if (lacking.length > 0) {
       await mesh.retainGenerationBaseline(this.#transition)
       await mesh.distributeGeneration({ ...this.#transition, digest: this.#stored('transitionDigest') })
-      const deliveries = membersBehind(mesh).map((peerId) => this.#deliverTo(peerId))
+      const deliveries = lacking.map((peerId) => this.#deliverTo(peerId))
       await Promise.allSettled(deliveries)
       await Promise.all(deliveries)
     }
@@ -236,11 +239,13 @@ export class OwnerGeneration implements GenerationActions {
   }
 
   async #deliverTo(peerId: string): Promise<void> {
-    const { mesh, signal, assertCurrent } = this.#options
+    const { mesh, shapes, signal, assertCurrent } = this.#options
     const { root, ...shape } = this.#stored('shape')
     assertCurrent()
-    if (mesh.shapeDelivery(peerId) !== shape.shapeId)
+    if (mesh.shapeDelivery(peerId) !== shape.shapeId && !mesh.shapeActiveForPeer(peerId, shape)) {
+      await shapes.renewShape(root)
       await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir: root })
+    }
     await mesh.waitForShapeActivation(peerId, shape, { signal })
     assertCurrent()
     await mesh.sendPreparedInitialState(peerId, this.#stored('baseline'), shape)

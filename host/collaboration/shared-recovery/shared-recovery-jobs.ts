@@ -42,10 +42,12 @@ export class SharedRecoveryJobs {
   }
 
   runtimeSyncIdentity(): RuntimeSyncIdentity {
-    return runtimeSyncIdentity(
-      this.#session,
-      this.#readJobs((jobs) => jobs.incomplete()),
-    )
+    return runtimeSyncIdentity(this.#session, this.openJobs())
+  }
+
+  /** Also while no Mesh runs. */
+  openJobs(): SharedGenerationJob[] {
+    return this.#readJobs((jobs) => jobs.incomplete())
   }
 
   referencedRecoveryPointIds(): string[] {

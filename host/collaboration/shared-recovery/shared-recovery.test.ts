@@ -85,23 +85,72 @@ test('an owner whose app can’t start approves nobody, and restores a point or 
   await allHold([owner, member], ['early'])
 })
 
-test('removing the only device that a restore waits for ends it, and a second missing one forbids that', async (t) => {
-  const { owner, join, run, capture, allHold, eventually, restoreEnded } = await shareApp(t)
+test('a device that never returns after a restore can be removed, while another that is away gets it later', async (t) => {
+  const { owner, join, run, capture, publish, allHold, restoreEnded } = await shareApp(t)
   const [lost, away] = [await join(), await join()]
   const pointId = await capture()
+  await publish('second', [lost, away])
+  away.store.create('notes', { id: 'dropped' })
+  await allHold([owner], ['early', 'dropped'])
   await Promise.all([lost.close(), away.close()])
   await owner.recovery.restore(pointId)
   const { collaboration } = owner
-  const removeLost = () => collaboration.removeSharingMember(lost.device.deviceId)
-  await assert.rejects(removeLost(), { code: 'OPERATION_IN_PROGRESS' })
+  await collaboration.removeSharingMember(lost.device.deviceId)
+  const late = await join()
 
   await run(await away.open())
-  await eventually('one is left', () => collaboration.mesh?.generationAcknowledgements().length === 2)
-  await removeLost()
   await restoreEnded()
-  const late = await join()
   for (const [id, app] of Object.entries({ owner, away, late })) app.store.create('notes', { id })
   await allHold([owner, away, late], ['early', 'owner', 'away', 'late'])
+  await publish('third', [away, late])
+})
+
+test('a device that can’t take a restore from before a new key is told to join again, which works', async (t) => {
+  const { devices, owner, join, enter, bootstrap, run, capture, allHold, eventually, restoreEnded } =
+    await shareApp(t)
+  const [lost, old] = [await join(), await join()]
+  const pointId = await capture()
+  await Promise.all([lost.close(), old.close()])
+  await owner.recovery.restore(pointId)
+  await owner.collaboration.removeSharingMember(lost.device.deviceId)
+
+  const { device, entry } = old
+  const unread = devices.service.misbehave('GET /v1/mailbox', { status: 500 }, { deviceId: device.deviceId })
+  await run(await old.open())
+  const stateOf = async () =>
+    (await owner.status()).members.find(({ deviceId }) => deviceId === device.deviceId)?.state
+  await eventually('the owner reads it', async () => /^must join again/.test((await stateOf()) ?? ''))
+  await old.close()
+  unread.end()
+  device.registry.trash(entry.localWorkspaceId)
+  await device.registry.permanentlyDelete(entry.localWorkspaceId)
+  const requestId = await devices.requestJoin(device)
+  await owner.collaboration.approveSharingJoin(requestId)
+  const back = await bootstrap(await enter(device, requestId))
+  await restoreEnded()
+  back.store.create('notes', { id: 'back' })
+  await allHold([owner, back], ['early', 'back'])
+})
+
+test('a member that is killed as it finishes a restore, and misses the next one, gets that later', async (t) => {
+  const { owner, join, run, capture, allHold, eventually, restoreEnded } = await shareApp(t)
+  const member = await join()
+  const pointId = await capture()
+  const jobs = member.collaboration.mesh?.generationJobs ?? assert.fail('No Mesh')
+  const advance = jobs.advance.bind(jobs)
+  t.mock.method(jobs, 'advance', (...step: Parameters<typeof advance>) =>
+    step[1] === 'complete' ? assert.fail('killed') : advance(...step),
+  )
+  await owner.recovery.restore(pointId)
+  await eventually(
+    'the owner is done',
+    () => owner.collaboration.mesh?.generationJobs.incomplete().length === 0,
+  )
+  await member.close()
+  await owner.recovery.restore(pointId)
+  await run(await member.open())
+  await restoreEnded()
+  await allHold([owner, member], ['early'])
 })
 
 test('a point from before the app was shared is refused, and nothing changes', async (t) => {

@@ -65,9 +65,11 @@ function scopeOf({ record, identity, keyEpoch }: SharingSession) {
 
 function pendingActivation(session: SharingSession, job: RecipientJob): ReplicaActivation {
   const { replica, certificate, authority } = session
-  const activation = validateReplicaActivation(job.detail.replicaActivation, scopeOf(session))
+  const { membershipKeyEpoch } = job.detail.certificate
+  const scope = { ...scopeOf(session), membershipKeyEpoch }
+  const activation = validateReplicaActivation(job.detail.replicaActivation, scope)
   const { issuerDeviceId } = verifyDataGeneration(job.detail.certificate, {
-    ...scopeOf(session),
+    ...scope,
     ownerPublicKeyPem: authority.ownerPublicKeyPem,
     currentGeneration: job.parentGeneration,
   })

@@ -19,13 +19,13 @@ export class BaselineGate {
   }
 
   assertSnapshot(senderId: string, payload: Payload): void {
-    const { generationJobs, repairs, crypto, currentGeneration } = this.#deps
+    const { generationJobs, repairs, currentGeneration } = this.#deps
     const [job, ...others] = generationJobs.incomplete()
     if (!job) return
     const { role, ownerDeviceId, certificate } = fields(job.detail)
     if (role === 'owner' && others.length === 0)
       throw notYet('Snapshot admission waits for the active owner generation transition')
-    const { membershipKeyEpoch, baselineId, baselineDigest } = fields(certificate)
+    const { baselineId, baselineDigest } = fields(certificate)
     const isChunk = payload.kind === 'snapshot-chunk'
     const isBaseline = isChunk
       ? payload.snapshotId === baselineId && fields(payload.chunk).snapshotId === baselineId
@@ -36,7 +36,6 @@ export class BaselineGate {
       others.length === 0 &&
       role === 'recipient' &&
       job.generation === currentGeneration() &&
-      membershipKeyEpoch === crypto.workspace.epoch &&
       senderId === ownerDeviceId
     if (!awaited || !isBaseline) {
       throw meshRejected(

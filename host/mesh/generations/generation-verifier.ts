@@ -6,7 +6,7 @@ import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { meshList, normalizeGenerationCertificate } from '../database/mesh-fields.ts'
 import type { MeshContext } from '../mesh-context.ts'
-import { meshRejected, withMeshError } from '../mesh-error.ts'
+import { MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
 import {
   GENERATION_ADMISSION_MAX_TRANSITIONS,
   type GenerationAdmission,
@@ -19,7 +19,7 @@ import { currentBaseline, publishedCertificate } from './generation-rows.ts'
 
 export type GenerationTransition = { certificate?: unknown; baseline?: unknown }
 
-export type TransitionOptions = { allowCurrent?: boolean; initialEnrollment?: boolean }
+export type TransitionOptions = { allowCurrent?: boolean }
 
 type Dependencies = MeshContext & { generationJobs: SharedGenerationCoordinator }
 
@@ -39,11 +39,11 @@ export class GenerationVerifier {
     const { generation, membershipKeyEpoch } = fields(transition.certificate)
     const current = currentGeneration()
     const repeated = options.allowCurrent === true && current > 1 && generation === current
-    const historical = options.initialEnrollment === true && membershipKeyEpoch !== crypto.workspace.epoch
-    const epoch = historical ? this.#admittedEpoch(transition) : crypto.workspace.epoch
+    const epoch = this.#isPastEpoch(membershipKeyEpoch) ? membershipKeyEpoch : crypto.workspace.epoch
     const certificate = withMeshError('INVALID_DATA_GENERATION', () =>
       this.#verify(transition, repeated ? current - 1 : current, epoch),
     )
+    if (!repeated && epoch !== crypto.workspace.epoch) this.#assertAdmitted(transition)
     if (repeated && generationTransitionDigest({ ...transition, certificate }) !== this.#headDigest()) {
       throw meshRejected(
         'INVALID_DATA_GENERATION',
@@ -54,9 +54,7 @@ export class GenerationVerifier {
   }
 
   acceptAdmission(value: unknown): GenerationAdmission {
-    const { db, handlers, currentGeneration } = this.#deps
-    if (!handlers.initialEnrollmentPending?.())
-      throw new Error('Generation admission requires blank initial enrollment')
+    const { db, currentGeneration } = this.#deps
     if (this.#role() !== 'member') throw new Error('Generation admission requires an active recipient member')
     const admission = this.#verifyAdmission(value)
     if (admission.generation < currentGeneration()) throw new Error('Generation admission head is stale')
@@ -72,7 +70,7 @@ export class GenerationVerifier {
     }
     const generation = currentGeneration()
     if (generation === 1) return null
-    if (!connect || generationJobs.incomplete().length > 0) {
+    if (!connect || generationJobs.incomplete().some(({ detail }) => !detail.publicationCommitted)) {
       throw new Error('Finish shared Recovery before issuing generation admission')
     }
     if (generation - 1 > GENERATION_ADMISSION_MAX_TRANSITIONS) {
@@ -106,26 +104,30 @@ export class GenerationVerifier {
     return generationTransitionDigest({ ...transition, certificate: this.#verify(transition, parent, epoch) })
   }
 
-  /** The certificate's own epoch, when the stored admission vouches for exactly this transition. */
-  #admittedEpoch(transition: GenerationTransition): number {
-    const { db, handlers } = this.#deps
-    if (!handlers.initialEnrollmentPending?.())
-      throw new Error('Historical generation requires blank initial enrollment')
-    if (this.#role() !== 'member')
-      throw new Error('Historical generation admission requires an active recipient member')
-    const { transitions } = this.#verifyAdmission(JSON.parse(db.meta('generation_admission') ?? 'null'))
-    const { generation, membershipKeyEpoch } = fields(transition.certificate)
-    const vouched = transitions.find((entry) => entry.generation === generation)
-    if (
-      !this.#isPastEpoch(membershipKeyEpoch) ||
-      vouched?.digest !== generationTransitionDigest(transition)
-    ) {
-      throw meshRejected(
-        'INVALID_GENERATION_ADMISSION',
-        'Historical generation admission digest or scope is invalid',
+  /** Whoever was removed since knows the key of an earlier epoch, so its certificates need the owner's present word. */
+  #assertAdmitted(transition: GenerationTransition): void {
+    const generation = fields(transition.certificate).generation
+    const vouched = this.#storedAdmission()?.transitions.find((entry) => entry.generation === generation)
+    if (!vouched) {
+      throw new MeshError(
+        'AWAITING_GENERATION_ADMISSION',
+        'Awaiting the owner’s admission to a data generation of an earlier key',
       )
     }
-    return membershipKeyEpoch
+    if (vouched.digest !== generationTransitionDigest(transition)) {
+      throw meshRejected('INVALID_GENERATION_ADMISSION', 'Historical generation admission digest is invalid')
+    }
+  }
+
+  /** Null when it was made under a key that has changed since. */
+  #storedAdmission(): GenerationAdmission | null {
+    const stored = this.#deps.db.meta('generation_admission')
+    if (stored === null || this.#role() !== 'member') return null
+    try {
+      return this.#verifyAdmission(JSON.parse(stored))
+    } catch {
+      return null
+    }
   }
 
   #verify(

@@ -96,13 +96,13 @@ test('a device that joins in generation 3 verifies the way there, through an epo
   await joiner.start()
   assert.deepEqual(
     [joiner.mesh.currentGeneration(), joiner.mesh.status().error],
-    [1, 'Generation admission scope is invalid'],
+    [1, 'Awaiting the owner’s admission to a data generation of an earlier key'],
   )
   await joiner.stop()
   const generationAdmission = await owner.mesh.prepareGenerationAdmission(joiner.id)
   assert.throws(
     () => owner.mesh.acceptGenerationAdmission(generationAdmission),
-    /requires blank initial enrollment/,
+    /requires an active recipient member/,
   )
   await owner.mesh.sendDurable('membership', { generationAdmission }, joiner.id)
   await joiner.start()

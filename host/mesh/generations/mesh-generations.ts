@@ -20,7 +20,6 @@ import type { ReplicaIncarnationStore } from './replica-incarnations.ts'
 
 export type GenerationActivation = GenerationTransition & {
   replicaIncarnationId?: string
-  initialEnrollment?: boolean
 }
 
 /** A `replicaActivation` of null sends none; left out, it is the committed one. */
@@ -51,9 +50,7 @@ export class MeshGenerations {
 
   activate(activation: GenerationActivation): { generation: number; replicaIncarnationId: string } {
     const { db, identity, verifier, incarnations, snapshotTransfers, timestamp } = this.#deps
-    const certificate = verifier.verifyTransition(activation, {
-      initialEnrollment: activation.initialEnrollment,
-    })
+    const certificate = verifier.verifyTransition(activation)
     const { generation, issuerDeviceId, ownerReplicaIncarnationId } = certificate
     const replicaIncarnationId =
       activation.replicaIncarnationId ??

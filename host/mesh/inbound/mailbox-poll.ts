@@ -37,10 +37,7 @@ export class MailboxPoll {
     maxEntries = 2_000,
     admissionOnly = false,
   }: PollOptions = {}) {
-    const { connect, handlers, inbound } = this.#deps
-    if (admissionOnly && !(connect && handlers.initialEnrollmentPending?.())) {
-      throw new Error('Generation admission requires connected blank initial enrollment')
-    }
+    const { connect, inbound } = this.#deps
     if (!connect) return { ...(await inbound.replayInbound()), pages: 0, more: false }
     await connect.assertControl()
     const { applied, rejected, ...read } = await this.#readPages(connect, {
@@ -95,9 +92,7 @@ export class MailboxPoll {
 
   /** Reads ahead in the stored membership messages, which can't be applied before the generation is reached. */
   async #takeAdmissions(limit: number): Promise<void> {
-    const { db, crypto, authority, handlers, acceptAdmission, report } = this.#deps
-    if (!handlers.initialEnrollmentPending?.())
-      throw new Error('Generation admission requires blank initial enrollment')
+    const { db, crypto, authority, acceptAdmission, report } = this.#deps
     const stored = db.all(
       "SELECT envelope_json FROM mesh_inbound WHERE type = 'membership' AND state = 'received' ORDER BY persisted_at, id LIMIT ?",
       { envelope_json: 'text' },

@@ -84,7 +84,7 @@ export class RemoteAuthority {
     const historical = entries.some(
       ({ certificate }) => fields(certificate).membershipKeyEpoch !== crypto.workspace.epoch,
     )
-    if (historical && handlers.initialEnrollmentPending?.()) await collectAdmission()
+    if (historical) await collectAdmission()
     for (const entry of entries) {
       // A message from the owner may have brought the same generation meanwhile.
       if (Number(fields(entry.certificate).generation) < currentGeneration()) continue

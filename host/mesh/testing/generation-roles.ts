@@ -87,13 +87,13 @@ async function finishAsOwner({ mesh }: MeshDevice): Promise<void> {
 
 async function accept(device: MeshDevice, payload: Payload): Promise<void> {
   const { mesh, bridge, joining: initialEnrollment } = device
-  const certificate = mesh.verifyGenerationTransition(payload, { allowCurrent: true, initialEnrollment })
+  const certificate = mesh.verifyGenerationTransition(payload, { allowCurrent: true })
   if (certificate.generation === mesh.currentGeneration()) return
   const transition = { certificate, baseline: payload.baseline as GenerationBaseline }
   const replicaIncarnationId = newIncarnation()
   if (!initialEnrollment) mesh.quiesceForGeneration()
   await bridge.activateGeneration(certificate.generation, { replicaIncarnationId })
-  mesh.activateGeneration({ ...transition, replicaIncarnationId, initialEnrollment })
+  mesh.activateGeneration({ ...transition, replicaIncarnationId })
   if (!initialEnrollment) openJob(device, transition, { role: 'recipient' })
 }
 
