@@ -4,6 +4,7 @@ import {
   diffieHellman,
   generateKeyPairSync,
   hash,
+  hkdfSync,
   type KeyObject,
   sign,
   verify,
@@ -39,6 +40,8 @@ export interface DeviceIdentity extends Readonly<DevicePublicMetadata> {
   sign(data: string | Uint8Array): Buffer
   verify(data: string | Uint8Array, signature: string | Uint8Array): boolean
   deriveSharedSecret(peerPublicKeyPem: string): Buffer
+  /** 32 bytes that only this device can make, and makes again for the same purpose. */
+  deriveSecret(purpose: string): Buffer
 }
 
 /** What the check of a file has shown so far: its signing half. */
@@ -150,6 +153,10 @@ export function loadDeviceIdentity({ secretPath }: { secretPath: string }): Devi
       const peerKey = createPublicKey(peerPublicKeyPem)
       if (peerKey.asymmetricKeyType !== 'x25519') throw new Error('Peer key agreement key must be X25519')
       return diffieHellman({ privateKey: agreementKey, publicKey: peerKey })
+    },
+    deriveSecret(purpose) {
+      const secret = signingKey.export({ type: 'pkcs8', format: 'der' })
+      return Buffer.from(hkdfSync('sha256', secret, '', `quorlin-device-secret-v1:${purpose}`, 32))
     },
   })
 }

@@ -10,6 +10,8 @@ import { plainObject } from '../../core/loose-values.ts'
 import { verifiedDeliveryPolicy } from './verified-records.ts'
 
 export const AUTHORITY_FILE_VERSION = 3
+/** The owner's removal jobs lie in this folder beside the file. */
+export const CONTROL_JOBS_FOLDER = 'mesh-control-jobs'
 
 const INCOMPLETE = 'Workspace Mesh authority is incomplete; preserve it and use a fresh isolated workspace'
 const INVALID_METADATA = 'Workspace membership transition metadata is invalid'

@@ -66,20 +66,41 @@ export function activeMemberMetadata(entries: readonly ActiveDevice[]): Map<stri
   return devices
 }
 
+/**
+ * The key of the epoch that a transition begins. Its owner can make it again when it has lost the disk that held it.
+ * `null` for a transition from a time when these keys were random, which its id tells.
+ */
+export function ownerEpochKey(
+  owner: DeviceIdentity,
+  {
+    workspaceId,
+    newEpoch: epoch,
+    transitionId,
+  }: Pick<MembershipTransition, 'workspaceId' | 'newEpoch' | 'transitionId'>,
+): WorkspaceKeyEpoch | null {
+  if (markedTransitionId(owner, transitionId) !== transitionId) return null
+  const key = owner.deriveSecret(`workspace-key:${workspaceId}:${epoch}:${transitionId}`)
+  return createWorkspaceKeyEpoch({ workspaceId, epoch, key })
+}
+
+/** An id with the same start whose last twelve digits only this owner can work out. */
+function markedTransitionId(owner: DeviceIdentity, id: string = randomUUID()): string {
+  const start = id.slice(0, 24)
+  return start + owner.deriveSecret(`transition-id:${start}`).toString('hex').slice(0, 12)
+}
+
 /** The owner's move to a new key that is sealed to every active device but the removed one. */
 export function createMembershipTransition({
   authority,
   ownerIdentity,
   activeDevices,
   removedDeviceId,
-  transitionId = randomUUID(),
   now = Date.now,
 }: {
   authority: WorkspaceMeshAuthority
   ownerIdentity: DeviceIdentity
   activeDevices: readonly ActiveDevice[]
   removedDeviceId: string
-  transitionId?: string
   now?: () => number
 }): { workspace: WorkspaceKeyEpoch; transition: MembershipTransition } {
   const ownerDeviceId = ownerIdentity.deviceId
@@ -97,7 +118,9 @@ export function createMembershipTransition({
   if (devices.size > MAX_MEMBERS) throw new Error('Membership transition active roster is invalid')
 
   const { workspaceId, epoch: priorEpoch } = authority.workspace
-  const workspace = createWorkspaceKeyEpoch({ workspaceId, epoch: priorEpoch + 1 })
+  const transitionId = markedTransitionId(ownerIdentity)
+  const workspace = ownerEpochKey(ownerIdentity, { workspaceId, newEpoch: priorEpoch + 1, transitionId })
+  if (!workspace) throw new Error('Membership transition key is unavailable')
   const createdAt = new Date(now()).toISOString()
   const members = [...devices.values()]
     .sort((left, right) => (left.deviceId < right.deviceId ? -1 : 1))

@@ -1,8 +1,10 @@
 import { join } from 'node:path'
 import type { WorkspaceKeyEpoch } from '../../../runtime/app-sync/protocol/membership.mts'
 import type { MembershipTransition } from '../../../runtime/app-sync/protocol/membership-transition.mts'
+import { userError } from '../../core/coded-error.ts'
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
-import { applyMembershipTransition, holdsTransition } from '../authority/epoch-transition.ts'
+import { CONTROL_JOBS_FOLDER } from '../authority/authority-file.ts'
+import { applyMembershipTransition, holdsTransition, ownerEpochKey } from '../authority/epoch-transition.ts'
 import {
   advanceMembershipTransitionJob,
   listTransitionJobPaths,
@@ -33,7 +35,7 @@ export interface RefreshedControl {
 }
 
 export const transitionJobsFolder = ({ paths }: WorkspaceEntry) =>
-  join(paths.workspaceRoot, 'mesh-control-jobs')
+  join(paths.workspaceRoot, CONTROL_JOBS_FOLDER)
 
 /**
  * Brings one workspace's authority into agreement with Connect. All progress lives in the job files and the authority
@@ -147,8 +149,19 @@ export class ControlRefresh {
       throw new Error('Membership control history is not adjacent to local authority')
     }
     const isOwn = transition.ownerDeviceId === this.#context.identity.deviceId
-    this.#apply(transition, isOwn ? ownerKeyOf(this.#findJob(transition.transitionId)) : null)
+    this.#apply(transition, isOwn ? this.#ownKey(transition) : null)
     await this.#client.acknowledgeMembershipTransition(transition)
+  }
+
+  /** A disk that was put back to a backup knows nothing of the removals since. */
+  #ownKey(transition: MembershipTransition): WorkspaceKeyEpoch {
+    const job = this.#findJob(transition.transitionId)
+    const key = job ? ownerKeyOf(job) : ownerEpochKey(this.#context.identity, transition)
+    if (key) return key
+    throw userError(
+      'WORKSPACE_KEY_LOST',
+      'This computer was put back to a backup from before a device was removed from this app. The key that the app got then is lost, so it no longer syncs here. On a member’s device, or here, make a Recovery point, open it as a private copy, and share that.',
+    )
   }
 
   #findJob(transitionId: string): MembershipTransitionJob | null | undefined {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { readFileSync, writeFileSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
 import type { Fault } from '../../../tests/stand-ins/connect/connect-service.ts'
@@ -101,6 +102,35 @@ for (const { name, operation, fault, rewind, oldAuthority } of INTERRUPTIONS) {
     assert.deepEqual(jobStates(devices), ['completed'])
   })
 }
+
+test('an owner put back to a backup from before a removal makes the new key again, and tells of an older one', async () => {
+  await using devices = await SharingDevices.start({ members: 3 })
+  const { owner } = devices
+  const authorityFile = owner.workspace.paths.meshAuthorityPath
+  const before = readFileSync(authorityFile)
+  const putBack = () => {
+    writeFileSync(authorityFile, before)
+    rmSync(transitionJobsFolder(owner.workspace), { recursive: true })
+  }
+  await remove(devices, devices.member(1))
+  putBack()
+  assert.equal((await remove(devices, devices.member(2))).keyEpoch, 3)
+  assert.deepEqual((await openApp(devices.member(0))).authority.workspace, owner.authority().workspace)
+
+  putBack()
+  const earlier = ([first, second]: { transitionId: string }[]) => [
+    { ...first, transitionId: randomUUID() },
+    second,
+  ]
+  devices.service.misbehave('GET /v1/membership-transitions', { lie: earlier })
+  await assert.rejects(owner.connect.status(owner.workspace), {
+    userMessage: /from before a device was removed/,
+  })
+  assert.equal(
+    (await owner.connect.prepareWorkspaceForSession(owner.workspace).catch((error) => error)).code,
+    'WORKSPACE_KEY_LOST',
+  )
+})
 
 test('a removal whose answer got lost has succeeded when it is asked for again', async () => {
   await using devices = await SharingDevices.start({ members: 2 })
