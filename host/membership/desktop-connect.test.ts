@@ -7,7 +7,7 @@ import { INVITE_LIFETIME_MS } from '../../tests/stand-ins/connect/join-routes.ts
 import { until } from '../../tests/support/until.ts'
 import { unwrapConnectResult } from './connect/connect-errors.ts'
 import { parsePreparedJoinApproval } from './invitations/join-approval.ts'
-import { type Device, memoryKeyring, SharingDevices } from './testing/sharing-devices.ts'
+import { Device, memoryKeyring, SharingDevices } from './testing/sharing-devices.ts'
 
 const openApp = (device: Device) => device.connect.prepareWorkspaceForSession(device.workspace)
 const accessCode = async (device: Device) => (await openApp(device)).access.code
@@ -208,4 +208,32 @@ test('the owner’s delivery setting reaches a member, and setting it again chan
   assert.deepEqual(await connect.setMailboxDelivery(workspace, false), { mailboxDelivery: false })
   assert.equal(devices.service.count('POST /v1/delivery-policy'), 1)
   assert.equal((await statusOf(devices.member(0))).mailboxDelivery, false)
+})
+
+test('without its identity file a device opens the apps that nobody shares, and says what became of the others', async () => {
+  await using devices = await SharingDevices.start({ members: 1 })
+  const lone = await SharingDevices.start()
+  await using _lone = lone
+  const restarted = async (device: Device, baseUrl: string) => {
+    await device.connect.dispose()
+    rmSync(device.identity.secretPath)
+    return new Device(device.root, { baseUrl, keyring: memoryKeyring(Buffer.from(device.deviceId, 'hex')) })
+  }
+  const renewed = await restarted(lone.owner, lone.service.url)
+  const { authority, access } = await renewed.connect.prepareWorkspaceForSession(renewed.workspace)
+  assert.deepEqual([authority.certificate.deviceId, access.runtimeAllowed], [renewed.deviceId, true])
+  await assert.rejects(renewed.connect.createInvite(renewed.workspace), { code: 'APP_OF_ANOTHER_IDENTITY' })
+  await renewed.connect.dispose()
+
+  for (const [device, remedy] of [
+    [devices.owner, /private copy/],
+    [devices.member(0), /join it again/],
+  ] as const) {
+    const { connect, workspace } = await restarted(device, devices.service.url)
+    assert.throws(() => connect.localStanding(workspace), {
+      code: 'DEVICE_IDENTITY_LOST',
+      userMessage: remedy,
+    })
+    await connect.dispose()
+  }
 })

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import type { DeliveryPolicy } from '../../runtime/app-sync/protocol/delivery-policy.mts'
+import { userError } from '../core/coded-error.ts'
 import type { WorkspaceAccessState, WorkspaceRecord } from '../core/records/app-records.ts'
 import type { SharingStatus } from '../core/records/sharing-records.ts'
 import { syncCapability } from '../mesh/app-bridge/sync-capability.ts'
@@ -7,6 +8,7 @@ import type { WorkspaceEntry, WorkspaceRegistry } from '../workspaces/registry/w
 import { readDeliveryPolicy } from './authority/authority-file.ts'
 import type { WorkspaceMeshAuthority } from './authority/workspace-authority.ts'
 import type { ConnectClient } from './connect/connect-client.ts'
+import { classifyConnectError } from './connect/connect-errors.ts'
 import type { ConnectMeshAdapter } from './connect/connect-mesh-adapter.ts'
 import {
   type InviteResult,
@@ -51,6 +53,14 @@ export interface WorkspaceStanding {
 }
 
 type Workspace = WorkspaceRecord | WorkspaceEntry | null
+
+/** As when the identity under which the app was first opened has been lost. */
+const notItsOwner = (cause: unknown) =>
+  userError(
+    'APP_OF_ANOTHER_IDENTITY',
+    'Quorlin Connect knows this app under another device, so it can’t be shared. Make a Recovery point, open it as a private copy, and share that.',
+    { cause },
+  )
 
 /** This device's part in every shared workspace: who belongs to it, inviting and removing. One for each process. */
 export class DesktopConnect {
@@ -140,8 +150,11 @@ export class DesktopConnect {
   async createInvite(record: Workspace): Promise<InviteResult> {
     const entry = this.#resolve(record)
     const refusal = new Error('Only the workspace owner can invite devices')
+    const invited = asOwner(this.#workspaces, entry, refusal, () => this.client.createInvite(entry))
     return parseInviteResult(
-      await asOwner(this.#workspaces, entry, refusal, () => this.client.createInvite(entry)),
+      await invited.catch((error) => {
+        throw classifyConnectError(error) === 'rejected' ? notItsOwner(error) : error
+      }),
     )
   }
 

@@ -1,10 +1,16 @@
+import { rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { createWorkspaceKeyEpoch } from '../../../runtime/app-sync/protocol/membership.mts'
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { CodedError } from '../../core/coded-error.ts'
 import type { DeviceIdentity } from '../device-identity.ts'
 import {
+  CONTROL_JOBS_FOLDER,
   type MembershipTransitionMetadata,
   readWorkspaceMeshAuthority,
   requireAuthorityFile,
   storedDeliveryPolicy,
+  type WorkspaceAuthorityFile,
   writeAuthorityFile,
 } from './authority-file.ts'
 import { issueCheckedMembershipCertificate } from './verified-records.ts'
@@ -32,6 +38,7 @@ export function loadWorkspaceMeshAuthority({
     key: Buffer.from(stored.key, 'base64url'),
   })
   if (!ownerPublicKeyPem) throw new Error('Workspace owner public key is missing')
+  if (fields(certificate).deviceId !== identity.deviceId) throw lostIdentity(stored)
   const revoked = new Set(stored.revokedDeviceIds)
   const localDeviceId = identity.deviceId
   const roster = verifyWorkspaceRoster({
@@ -54,6 +61,24 @@ export function loadWorkspaceMeshAuthority({
   return new WorkspaceMeshAuthority(file, state, now)
 }
 
+/** Whether the file names only a device that this installation was before its identity file was lost. */
+export function isLeftBehind(file: string, { deviceId }: Pick<DeviceIdentity, 'deviceId'>): boolean {
+  const stored = readWorkspaceMeshAuthority(file)
+  const { deviceId: owner, role } = fields(stored?.certificate)
+  if (!stored || typeof owner !== 'string' || owner === deviceId || role !== 'owner') return false
+  return stored.members.every((member) => fields(member).deviceId === owner)
+}
+
+function lostIdentity({ certificate }: WorkspaceAuthorityFile): CodedError {
+  const remedy =
+    fields(certificate).role === 'owner'
+      ? 'Without a backup, a member can open a Recovery point of the app as a private copy and share that.'
+      : 'Without a backup, delete the app here and join it again with a new code.'
+  return new CodedError('DEVICE_IDENTITY_LOST', 'Workspace membership does not authorize this device', {
+    userMessage: `This app is shared with an earlier identity of this computer, which was lost with the file device-identity.secret.json. Put that file back into Quorlin’s data folder from a backup, and start Quorlin again. ${remedy}`,
+  })
+}
+
 /** The workspace's authority, whoever its owner is; without a file, a new one that this device owns. */
 export function createOwnerWorkspaceAuthority({
   file,
@@ -68,6 +93,11 @@ export function createOwnerWorkspaceAuthority({
 }): WorkspaceMeshAuthority {
   if (!file || !workspaceId || !ownerIdentity)
     throw new Error('Owner workspace authority input is incomplete')
+  if (isLeftBehind(file, ownerIdentity)) {
+    // Nobody shares the app, so nobody misses the earlier owner.
+    rmSync(join(dirname(file), CONTROL_JOBS_FOLDER), { recursive: true, force: true })
+    rmSync(file)
+  }
   if (!readWorkspaceMeshAuthority(file)) {
     const workspace = createWorkspaceKeyEpoch({ workspaceId })
     const { publicMetadata: device, publicKeyPem: ownerPublicKeyPem, deviceId: localDeviceId } = ownerIdentity

@@ -3,7 +3,11 @@ import { KeyedQueue } from '../../core/async/keyed-queue.ts'
 import { userError } from '../../core/coded-error.ts'
 import type { WorkspaceAccessState } from '../../core/records/app-records.ts'
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
-import { createOwnerWorkspaceAuthority, loadWorkspaceMeshAuthority } from '../authority/load-authority.ts'
+import {
+  createOwnerWorkspaceAuthority,
+  isLeftBehind,
+  loadWorkspaceMeshAuthority,
+} from '../authority/load-authority.ts'
 import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts'
 import type { DeviceIdentity } from '../device-identity.ts'
 import type { ConnectClient } from './connect-client.ts'
@@ -59,7 +63,8 @@ export class WorkspaceControl implements RefreshContext {
     const { identity, now } = this
     const file = paths.meshAuthorityPath
     // Without its folder the app has been deleted or moved to the trash since the record was read.
-    if (!joined && !existsSync(file) && existsSync(paths.workspaceRoot)) {
+    const isMissing = !existsSync(file) || isLeftBehind(file, identity)
+    if (!joined && isMissing && existsSync(paths.workspaceRoot)) {
       createOwnerWorkspaceAuthority({ file, workspaceId, ownerIdentity: identity, now })
     }
     return loadWorkspaceMeshAuthority({ file, workspaceId, identity, connectPublicKeyPem, now })
