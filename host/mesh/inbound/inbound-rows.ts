@@ -99,6 +99,11 @@ export class InboundRows {
     return this.#change(key, from, assignments, lastErrorText(code), this.#deps.timestamp())
   }
 
+  /** Takes a message that was refused for a reason that may have passed as a new one. */
+  judgeAnew(key: InboundKey): void {
+    this.#note(key, ['rejected'], "state = 'received', last_error = NULL, next_attempt_at = 0, retries = 0")
+  }
+
   ackPending(key: InboundKey): void {
     this.#note(key, ['app-committed'], "state = 'ack-pending'")
   }

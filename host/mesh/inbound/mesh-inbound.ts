@@ -12,7 +12,7 @@ import { Admission, type AdmissionDependencies, type Route } from './admission.t
 import { InboundReplay, type ReplayCounts } from './inbound-replay.ts'
 import { DURABLE_INBOUND_TYPES, type InboundRow } from './inbound-rows.ts'
 import type { OperationsHandler } from './operations-handler.ts'
-import { type HandlerVerdict, INBOUND_BUSY, type InboundOutcome } from './verdicts.ts'
+import { type HandlerVerdict, INBOUND_BUSY, type InboundOutcome, isRefusedForGood } from './verdicts.ts'
 
 export type Delivery = { peerId: string; message: unknown; route?: Route }
 
@@ -76,7 +76,8 @@ export class MeshInbound {
       await (envelope.type === 'ack' ? acks.receive(envelope, payload) : presence.receive(envelope, payload))
       return { outcome: 'committed' }
     }
-    if (prior && prior.state !== 'received') return this.#answerAgain(envelope, payload, prior)
+    if (prior?.state === 'rejected' && !isRefusedForGood(prior.lastError)) this.#deps.rows.judgeAnew(envelope)
+    else if (prior && prior.state !== 'received') return this.#answerAgain(envelope, payload, prior)
     return this.#settle(envelope, payload, await this.#handle(envelope, payload, peerId))
   }
 
@@ -140,10 +141,10 @@ export class MeshInbound {
     if (verdict.outcome === 'retryable')
       return { outcome: 'retryable', ...(verdict.code && { code: verdict.code }) }
     if (verdict.outcome === 'rejected') {
-      const { code, reason, error } = verdict
+      const { code, reason, byApp, error } = verdict
       db.transaction(() => {
         // Two copies that arrive together are set aside once.
-        if (!rows.reject(envelope, code, ['received', 'applying']) || !reason) return
+        if (!rows.reject(envelope, byApp ? `app:${code}` : code, ['received', 'applying']) || !reason) return
         quarantine({
           generation: payload.dataGeneration,
           senderId: envelope.senderDeviceId,

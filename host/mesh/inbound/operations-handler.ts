@@ -61,7 +61,9 @@ export class OperationsHandler {
     if (answer?.outcome === 'retryable')
       return { outcome: 'retryable', note: answer.error || 'app apply is retryable' }
     if (answer?.outcome === 'rejected') {
-      return refuse(answer.code || 'APP_REJECTED', `app-rejected-operation:${answer.code || 'rejected'}`)
+      const { code } = answer
+      const reason = `app-rejected-operation:${code || 'rejected'}`
+      return { outcome: 'rejected', code: code || 'APP_REJECTED', reason, byApp: true }
     }
     // The app has the batch on its own disk, and would know it again.
     db.unsynced(() => rows.commit(envelope))

@@ -156,21 +156,14 @@ export class MeshPeers {
   }
 
   clearRepairRequired(deviceId: string): { deviceId: string; repairRequired: false } {
-    const { db, timestamp, onCompatible } = this.#deps
+    const { timestamp, onCompatible } = this.#deps
     const member = this.members.get(deviceId)
     if (member?.syncProtocol !== SYNC_PROTOCOL_VERSION) {
       throw new Error('Cannot clear repair for an incompatible or inactive member')
     }
     const now = timestamp()
     Object.assign(member, { repairRequired: false, lastCompatibleAt: now, updatedAt: now })
-    db.transaction(() => {
-      this.#store(member)
-      // The peer sends these batches again under the same ids, and a stored refusal would answer them.
-      db.run(
-        "DELETE FROM mesh_inbound WHERE sender_id = ? AND state = 'rejected' AND last_error = 'STALE_MEMBER_REPAIR_REQUIRED'",
-        deviceId,
-      )
-    })
+    this.#store(member)
     onCompatible(deviceId)
     return { deviceId, repairRequired: false }
   }
