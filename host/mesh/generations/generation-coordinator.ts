@@ -129,6 +129,16 @@ export class SharedGenerationCoordinator {
     return this.require(id)
   }
 
+  /** Whatever a device still had to do for an earlier generation is done with once it enters a later one. */
+  endBefore(generation: number): void {
+    const now = this.#timestamp()
+    this.#db.run(
+      `UPDATE recovery_generation_jobs SET state = iif(state = 'prepared', 'rolled-back', 'complete'), completed_at = ?,
+        updated_at = ? WHERE ${IS_INCOMPLETE} AND generation < ?`,
+      ...[now, now, generation],
+    )
+  }
+
   recordError(id: string, error: unknown): void {
     const sql = 'UPDATE recovery_generation_jobs SET last_error = ?, updated_at = ? WHERE id = ?'
     this.#db.run(sql, lastErrorText(errorMessage(error)), this.#timestamp(), id)

@@ -14,6 +14,7 @@ import { OPEN_REPAIR_SQL } from '../repair/repair-rows.ts'
 import type { SnapshotPins } from '../repair/snapshot-pins.ts'
 import type { SnapshotTransfers } from '../repair/snapshot-transfers.ts'
 import { clearShapeDeliveries } from '../shapes/shape-deliveries.ts'
+import type { SharedGenerationCoordinator } from './generation-coordinator.ts'
 import { currentBaseline, publishedCertificate, setGeneration } from './generation-rows.ts'
 import type { GenerationTransition, GenerationVerifier } from './generation-verifier.ts'
 import type { ReplicaIncarnationStore } from './replica-incarnations.ts'
@@ -35,6 +36,7 @@ type Dependencies = MeshContext & {
   incarnations: ReplicaIncarnationStore
   snapshotTransfers: SnapshotTransfers
   pins: SnapshotPins
+  generationJobs: SharedGenerationCoordinator
 }
 
 /** Keeps the certificate of the generation before the current one, for a roll-back. */
@@ -49,7 +51,7 @@ export class MeshGenerations {
   }
 
   activate(activation: GenerationActivation): { generation: number; replicaIncarnationId: string } {
-    const { db, identity, verifier, incarnations, snapshotTransfers, timestamp } = this.#deps
+    const { db, identity, verifier, incarnations, snapshotTransfers, generationJobs, timestamp } = this.#deps
     const certificate = verifier.verifyTransition(activation)
     const { generation, issuerDeviceId, ownerReplicaIncarnationId } = certificate
     const replicaIncarnationId =
@@ -60,6 +62,7 @@ export class MeshGenerations {
       this.#emptyQueues()
       db.setMeta(PARENT_KEY, JSON.stringify(publishedCertificate(db)))
       setGeneration(db, generation, certificate, timestamp())
+      generationJobs.endBefore(generation)
       snapshotTransfers.retireObsolete()
       db.run(
         'INSERT OR REPLACE INTO mesh_generation_baselines (generation, baseline_json, created_at) VALUES (?, ?, ?)',
