@@ -38,6 +38,8 @@ test('a known system chosen at first is installed without the agent, and is no c
   // "Skip for now" after a first design that was tried.
   assert.equal((await service.rollback(FIRST_CHECKPOINT)).active, null)
   assert.deepEqual(app.told, ['system.primer', 'design-packs-changed', null, 'design-packs-changed'])
+  await app.project.restore('checkpoint-000002')
+  assert.deepEqual(app.told.slice(4), ['system.primer', 'design-packs-changed'])
   app.onboardingCompletedAt = '2026-01-01T00:00:00.000Z'
   await assert.rejects(service.initializeSelection('theme.mono'), {
     message: 'Initial design selection is only available during first-app onboarding',

@@ -79,6 +79,7 @@ export async function openDesignStage(t: TestContext, packId: string | null = 't
     runtime,
     sourceWork,
     getAssistant: () => agent,
+    resetAssistant: () => service.sourceReplaced(),
   })
   const app = {
     sourceDir,
@@ -99,7 +100,7 @@ export async function openDesignStage(t: TestContext, packId: string | null = 't
     checkpoints: async () => (await project.list()).map(({ label }) => label),
   }
   t.mock.method(runtime.workspaceCommands, 'runWorkspaceShell', async () => app.build)
-  const service = new DesignPackService({
+  const service: DesignPackService = new DesignPackService({
     workspaceDir: sourceDir,
     workspaceId: 'app',
     starterDir: TEMPLATE,

@@ -121,13 +121,21 @@ export class DesignPackService {
   /** Undoes a change with the checkpoint that was taken before it. */
   rollback(checkpointId: string): Promise<DesignChange> {
     return this.#alone(async () => {
-      const { project, registry, workspaceId } = this.#options
-      const restored = await project.restore(checkpointId)
-      const active = this.#active()
-      registry.setActiveDesignPack(workspaceId, active?.id ?? null)
-      this.#announce()
-      return { ...restored, active }
+      const restored = await this.#options.project.restore(checkpointId)
+      this.#followSource()
+      return { ...restored, active: this.#active() }
     })
+  }
+
+  /** A restored checkpoint may be of a time when the app had another design. A change of design tells its own end. */
+  sourceReplaced(): void {
+    if (!this.#running) this.#followSource()
+  }
+
+  #followSource(): void {
+    const { registry, workspaceId } = this.#options
+    registry.setActiveDesignPack(workspaceId, this.#active()?.id ?? null)
+    this.#announce()
   }
 
   /** Before the app is closed or restored: a change under way is taken back, and the app stays stopped. */

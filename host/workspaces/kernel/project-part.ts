@@ -42,10 +42,13 @@ export function buildProject(
     sendEvent,
     getAssistant,
     resetPreview: preview.reset,
-    resetAssistant: () => getAssistant()?.reset(),
+    resetAssistant() {
+      designPacks.sourceReplaced()
+      return getAssistant()?.reset()
+    },
     onSourceStateChange: (sourceState) => setSourceState(context, sourceState),
   })
-  const designPacks = new DesignPackService({
+  const designPacks: DesignPackService = new DesignPackService({
     workspaceDir: paths.sourceDir,
     workspaceId: record.localWorkspaceId,
     starterDir: registry.templateDir,
