@@ -95,6 +95,17 @@ test('a link or a pipe in the source fails the capture at once, and the app runs
   }
 })
 
+test('a daily point that failed shows until one is saved', async (t) => {
+  await using app = await openApp(t)
+  const failure = async () => (await app.recovery.status()).protection.lastFailure
+  symlinkSync('/etc', join(app.paths.sourceDir, 'odd'))
+  await assert.rejects(app.recovery.capture({ kind: 'automatic' }))
+  assert.match((await failure())?.reason ?? '', /“odd”/)
+  rmSync(join(app.paths.sourceDir, 'odd'))
+  await app.recovery.capture()
+  assert.equal(await failure(), null)
+})
+
 test('a restore replaces source, data, preferences and ledger, and nothing else', async (t) => {
   await using app = await openApp(t)
   const { configPath, systemPackagesPath } = app.paths

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { SerialQueue } from '../core/async/serial-queue.ts'
-import { CodedError } from '../core/coded-error.ts'
+import { CodedError, userMessageOf } from '../core/coded-error.ts'
 import type { AvailableRecoveryStatus, RecoveryRole } from '../core/records/recovery-records.ts'
 import { exportPoint, importArchive, type Transfer } from './archive/point-transfer.ts'
 import { scratchPath } from './disk-entries.ts'
@@ -38,6 +38,7 @@ export class RecoveryService {
   readonly #generation: GenerationRestore
   readonly #queue = new SerialQueue()
   #imports = 0
+  #lastFailure: AvailableRecoveryStatus['protection']['lastFailure'] = null
   #stopped = false
 
   constructor(options: RecoveryServiceOptions) {
@@ -110,7 +111,15 @@ export class RecoveryService {
   async status(): Promise<AvailableRecoveryStatus> {
     const [points, usage] = await Promise.all([this.list(), this.#context.stateBackups?.status()])
     const canRestoreShared = this.#options.sharedRestoreCoordinator !== undefined
-    return describeRecovery({ points, usage, role: this.role, shared: this.isShared, canRestoreShared })
+    const { role, isShared: shared } = this
+    return describeRecovery({
+      points,
+      usage,
+      lastFailure: this.#lastFailure,
+      role,
+      shared,
+      canRestoreShared,
+    })
   }
 
   verify(id: string): Promise<RecoveryPointManifest> {
@@ -127,9 +136,18 @@ export class RecoveryService {
     resumeAfterCapture = true,
     protectIds = [],
   }: Partial<CaptureRequest> = {}): Promise<RecoveryPointManifest> {
-    return this.#enqueueChange(() =>
-      capturePoint(this.#context, { kind, reason, resumeAfterCapture, protectIds }),
-    )
+    return this.#enqueueChange(async () => {
+      try {
+        const point = await capturePoint(this.#context, { kind, reason, resumeAfterCapture, protectIds })
+        this.#lastFailure = null
+        return point
+      } catch (error) {
+        // Nobody asked for it, so nobody would hear of it either.
+        const at = this.#context.now().toISOString()
+        if (kind === 'automatic') this.#lastFailure = { at, reason: userMessageOf(error) }
+        throw error
+      }
+    })
   }
 
   delete(id: string): Promise<{ deleted: string }> {

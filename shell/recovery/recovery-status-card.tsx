@@ -3,7 +3,12 @@ import type { RecoveryStatus, RecoveryStorage } from '../../host/core/records/re
 import { StatusDot } from '../controls/status-dot.tsx'
 import type { RecoveryActions } from './recovery-actions.ts'
 import { RecoveryLimitDialog } from './recovery-limit-dialog.tsx'
-import { formatBytes, protectionTone, recoveryProtectionText } from './recovery-wording.ts'
+import {
+  formatBytes,
+  protectionTone,
+  recoveryFailureText,
+  recoveryProtectionText,
+} from './recovery-wording.ts'
 import { GIB, limitChoices, limitGigabytes } from './storage-limit.ts'
 import { limitTexts, recoveryTexts } from './texts.ts'
 
@@ -52,6 +57,7 @@ export function RecoveryStatusCard({
   status: RecoveryStatus | null
   actions: RecoveryActions
 }) {
+  const failure = status && recoveryFailureText(status)
   if (!status) return <p className="rounded-xl border border-line p-4 text-soft">{recoveryTexts.loading}</p>
   return (
     <div className="rounded-xl border border-line">
@@ -61,6 +67,7 @@ export function RecoveryStatusCard({
           {recoveryTexts.title}
         </p>
         <p className="text-soft">{recoveryProtectionText(status)}</p>
+        {failure && <p className="text-warning">{failure}</p>}
       </div>
       {status.available && status.storage && <StorageRow storage={status.storage} actions={actions} />}
     </div>

@@ -27,7 +27,8 @@ export function relativeDayTime(time: string, now = new Date()): string {
 
 export function protectionTone(status: RecoveryStatus): 'ok' | 'warn' | 'err' {
   if (!status.available) return 'err'
-  return status.protection.state === 'active' && status.protection.lastSuccessfulAt ? 'ok' : 'warn'
+  const { state, lastSuccessfulAt, lastFailure } = status.protection
+  return state === 'active' && lastSuccessfulAt && !lastFailure ? 'ok' : 'warn'
 }
 
 export function recoveryProtectionText(status: RecoveryStatus, now?: Date): string {
@@ -41,6 +42,11 @@ export function recoveryProtectionText(status: RecoveryStatus, now?: Date): stri
   }
   const last = protection.lastSuccessfulAt
   return last ? protectionTexts.last(relativeDayTime(last, now)) : protectionTexts.none
+}
+
+export function recoveryFailureText(status: RecoveryStatus, now?: Date): string | null {
+  const failure = status.available ? status.protection.lastFailure : null
+  return failure && protectionTexts.failed(relativeDayTime(failure.at, now), failure.reason)
 }
 
 export function recoveryPointTitle({ damaged, kind, reason }: RecoveryPointView): string | null {

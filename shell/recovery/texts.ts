@@ -24,6 +24,8 @@ export const protectionTexts = {
   paused: 'Paused — storage must become available before recovery points can continue.',
   last: (when: string) => `Last recovery point ${when}`,
   none: 'No recovery points yet. One will be created automatically when the app is idle.',
+  failed: (when: string, reason: string | null) =>
+    `The daily Recovery point could not be saved ${when}. ${reason ?? 'Something went wrong.'} Quorlin tries again by itself.`,
   today: (time: string) => `today at ${time}`,
   yesterday: (time: string) => `yesterday at ${time}`,
 }

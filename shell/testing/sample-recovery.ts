@@ -14,6 +14,7 @@ export function sampleRecovery(more: Partial<AvailableRecoveryStatus> = {}): Ava
     protection: {
       state: 'active',
       lastSuccessfulAt: points[0]?.createdAt ?? null,
+      lastFailure: null,
       schedule: { daily: 14, weekly: 8, monthly: 12 },
     },
     storage: {

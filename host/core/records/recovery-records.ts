@@ -33,6 +33,8 @@ export interface AvailableRecoveryStatus {
   protection: {
     state: 'active' | 'paused'
     lastSuccessfulAt: string | null
+    /** The daily point that failed last, until one is saved. */
+    lastFailure: { at: string; reason: string | null } | null
     schedule: Record<RecoveryTier, number>
   }
   storage: RecoveryStorage | null

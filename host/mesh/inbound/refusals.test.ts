@@ -1,4 +1,3 @@
-import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { ShapeScope } from '../shapes/shape-scope.ts'
 import type { MeshDevice } from '../testing/mesh-device.ts'

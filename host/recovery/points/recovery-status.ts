@@ -10,6 +10,7 @@ import type { RecoveryPointSummary } from './point-summary.ts'
 interface StatusFacts {
   points: RecoveryPointSummary[]
   usage?: StorageUsage
+  lastFailure: AvailableRecoveryStatus['protection']['lastFailure']
   role: RecoveryRole
   shared: boolean
   canRestoreShared: boolean
@@ -24,6 +25,7 @@ function viewOf(point: RecoveryPointSummary, sound: RecoveryPointSummary[]): Rec
 export function describeRecovery({
   points,
   usage,
+  lastFailure,
   role,
   shared,
   canRestoreShared,
@@ -35,6 +37,7 @@ export function describeRecovery({
     protection: {
       state: usage?.protectionState ?? 'active',
       lastSuccessfulAt: sound[0]?.createdAt ?? null,
+      lastFailure,
       schedule: RECOVERY_TIER_COUNTS,
     },
     storage: usage
