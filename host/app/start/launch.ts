@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Desktop, DesktopApplication } from '../../../platform/desktop/desktop.ts'
-import { errorMessage } from '../../core/coded-error.ts'
+import { errorMessage, userMessageOf } from '../../core/coded-error.ts'
+import { explainFailure } from '../../core/environment-fault.ts'
 import type { HostOptions } from './create-host.ts'
 import type { Locations } from './locations.ts'
 
@@ -53,7 +54,8 @@ export async function launch(
     await start({ desktop, locations, dataRoot })
   } catch (error) {
     console.error(error)
-    await dialogs.errorBox('Quorlin could not start', errorMessage(error)).catch(() => {
+    const reason = explainFailure(error, userMessageOf(error)) ?? errorMessage(error)
+    await dialogs.errorBox('Quorlin could not start', reason).catch(() => {
       // Without a display the console has to do.
     })
     application.exit(1)

@@ -11,7 +11,7 @@ import { redactText } from '../../core/redaction.ts'
 import type { Apps, Host, Observation } from '../host.ts'
 import { ScriptedDesktop } from '../testing/scripted-desktop.ts'
 import { scriptedServices } from '../testing/scripted-services.ts'
-import { prepareDataRoot } from './launch.ts'
+import { launch, prepareDataRoot } from './launch.ts'
 import { locate } from './locations.ts'
 import type { Services } from './services.ts'
 import { start } from './start.ts'
@@ -348,6 +348,18 @@ test('a window closed while the application starts is a quit, not a failure', as
   await until('the exit', () => scripted.exits.length > 0)
   assert.deepEqual([scripted.exits, scripted.boxes, scripted.loaded.length], [[0], [], 1])
   assert.equal(written(), 'Error: The window was closed')
+})
+
+test('a disk that is full already is named as such', async (context) => {
+  consoleErrors(context)
+  process.env.QUORLIN_DATA_DIR = join(folder, 'full')
+  const scripted = new ScriptedDesktop()
+  scripted.desktop.application.requestSingleInstanceLock = async () => {
+    throw Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR', errcode: 13 })
+  }
+  await launch(scripted.desktop, locate(join(folder, 'host', 'main.mjs')), () => assert.fail('Too early'))
+  assert.equal(scripted.boxes[0]?.message, 'The disk is full. Free up some space and try again.')
+  assert.deepEqual(scripted.exits, [1])
 })
 
 test('the data root comes from the environment or the platform, and is private', () => {
