@@ -1,9 +1,10 @@
 import assert from 'node:assert/strict'
 import { existsSync } from 'node:fs'
-import { access, mkdir, readdir, stat, writeFile } from 'node:fs/promises'
+import { access, mkdir, readdir, rename, stat, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { commandLines } from '../../tests/support/installation/processes.ts'
 import { PATIENCE_MS, until } from '../../tests/support/until.ts'
 import type { ExecEvent, RunningSandbox, SandboxLibrary } from './sandbox.ts'
 import { testAsOrdinaryUser } from './testing/test-as-ordinary-user.ts'
@@ -161,6 +162,16 @@ test('a guest that is let go of while it writes goes on', async () => {
   await left.detach()
   await until('the app to go on', () => existsSync(join(source, 'later')), { seconds: 60 })
   await (await library.Sandbox.get('left')).stopWithTimeout(PATIENCE_MS)
+})
+
+test('a guest whose folder was deleted ends with the one who holds it', async () => {
+  const lost = await library.Sandbox.create(await describe('lost'))
+  const processes = () => commandLines().filter((line) => line.includes('sandboxes/lost'))
+  assert.notDeepEqual(processes(), [])
+  await rename(join(opened.home, 'sandboxes/lost'), join(opened.home, 'deleted'))
+  await lost.stopWithTimeout(PATIENCE_MS)
+  await lost.detach()
+  await until('its end', () => processes().length === 0)
 })
 
 test('text that is no Unicode fails what it was given to, and nothing else', async () => {

@@ -197,9 +197,9 @@ export class GuestLink {
     return (report.measured ?? {}) as Record<string, number>
   }
 
-  /** Leaves the guest running without us; whoever still waits for it hears that it is gone. */
-  detach(): void {
-    if (this.#isRunning) this.#helper.stdin!.end('detach\n')
+  /** Leaves the guest running without us, or lets it end; whoever still waits for it hears that it is gone. */
+  detach({ goesOn }: { goesOn: boolean }): void {
+    if (this.#isRunning) this.#helper.stdin!.end(goesOn ? 'detach\n' : '')
     this.#helper.unref()
     this.#end()
   }

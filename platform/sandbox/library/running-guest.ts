@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { rm, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -65,6 +65,10 @@ export class RunningGuest {
 
   #note(): Promise<RunningNote | null> {
     return readRecord<RunningNote>(join(this.#folder, NOTE))
+  }
+
+  get canBeFound(): boolean {
+    return existsSync(join(this.#folder, NOTE))
   }
 
   async state(): Promise<SandboxState> {

@@ -234,6 +234,7 @@ class StartedSandbox implements RunningSandbox {
   }
 
   async detach(): Promise<void> {
-    this.#link.detach()
+    // When its folder was deleted, nobody finds the guest any more: a stop did nothing, and it would run for ever.
+    this.#link.detach({ goesOn: this.#guest.canBeFound })
   }
 }
