@@ -4,6 +4,7 @@ import { doctorHasPassed, examineComputer } from './doctor.mjs'
 import { installNodePackages } from './node-packages.mjs'
 import { requireOwnFiles } from './own-files.mjs'
 import { runScript, SetupFailure } from './programs.mjs'
+import { isRunning } from './running-application.mjs'
 import {
   APPLICATION_PACKAGES,
   BENCH_PACKAGES,
@@ -19,6 +20,12 @@ function prepareToRun() {
   const installed = installSystemPackages(APPLICATION_PACKAGES)
   const built = buildApplication(examineComputer)
   if (!built && (installed || !doctorHasPassed())) examineComputer()
+}
+
+/** A build would replace the page, the workers and the sandbox's parts under an application that runs from there. */
+function prepareToStart() {
+  if (!isRunning()) return prepareToRun()
+  console.log('Quorlin is running already. To start what has changed since, quit it first.')
 }
 
 function prepareToTest() {
@@ -44,7 +51,7 @@ function prepareToPackage() {
 }
 
 const goals = {
-  start: prepareToRun,
+  start: prepareToStart,
   dev: prepareToRun,
   test: prepareToTest,
   bench: prepareToMeasure,
