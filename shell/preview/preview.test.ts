@@ -123,4 +123,7 @@ test('a setup that went wrong says what to do', () => {
     const message = runtimeSetupMessage({ ...ready, state: 'degraded', ...status })
     assert.deepEqual([message.title, message.action], [title, action])
   }
+  const detail = 'Missing: passt. Run this, then try again:\n  sudo apt-get install passt'
+  const remediation = { ...remedy('repair-kvm-access'), detail }
+  assert.equal(runtimeSetupMessage({ ...ready, state: 'degraded', remediation }).detail, detail)
 })

@@ -32,7 +32,7 @@ export function RuntimeSetupBanner() {
       )}
       <div className="min-w-0 flex-1 cursor-text select-text">
         <p className="font-medium">{title}</p>
-        <p className="text-soft">{detail}</p>
+        <p className="whitespace-pre-line text-soft">{detail}</p>
       </div>
       {action && (
         <Button size="sm" disabled={busy} onClick={prepareRuntime}>

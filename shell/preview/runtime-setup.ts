@@ -33,7 +33,11 @@ export function runtimeSetupMessage(status: RuntimeSetupStatus): SetupMessage {
   if (remedy === 'free-disk-space' || environmentFaultOf(status.error)?.kind === 'full-disk')
     return { ...(retry ? setupMessages.diskRetry : setupMessages.diskReopen), action: retry }
   if (remedy === 'repair-runtime-storage') return { ...setupMessages.storage, action: retry }
-  if (remedy && computerSettings.has(remedy)) return { ...setupMessages.computer, action: retry }
+  if (remedy && computerSettings.has(remedy)) {
+    // On Linux the sandbox says what is missing, with the command that helps.
+    const help = remedy === 'repair-kvm-access' ? status.remediation?.detail : null
+    return { ...setupMessages.computer, ...(help && { detail: help }), action: retry }
+  }
   return { ...setupMessages.other, action: remedy === 'manual-development-setup' ? null : retry }
 }
 

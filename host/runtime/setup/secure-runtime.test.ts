@@ -13,7 +13,8 @@ import { createSecureRuntime } from './secure-runtime.ts'
 const APP_SYNC = ['store.mjs', 'bridge.mjs', 'protocol.mjs', 'package.json']
 const PROTOCOL = ['canonical.mjs', 'membership.mjs', 'data-generation.mjs', 'wire.mjs']
 
-test('an app opens on a computer that runs none, and says why nothing runs', async () => {
+test('an app opens on a computer that runs none, and says why nothing runs', async ({ mock }) => {
+  const printed = mock.method(console, 'error', () => {}).mock
   using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-secure-'))
   const root = folder.path
   const appSync = join(root, 'runtime', 'app-sync')
@@ -37,6 +38,7 @@ test('an app opens on a computer that runs none, and says why nothing runs', asy
     })
   const { kind, backend, runtimeSetup } = await open()
   assert.equal(kind, 'unavailable')
+  assert.match(String(printed.calls[0]?.arguments[0]), /Bundled runtime asset is missing: x$/)
   const { state, error, remediation } = runtimeSetup.status()
   assert.deepEqual(
     [state, error?.code, remediation?.code],

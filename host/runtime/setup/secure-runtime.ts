@@ -1,5 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
+import { errorMessage } from '../../core/coded-error.ts'
 import type { RuntimeRemediation } from '../../core/records/runtime-records.ts'
 import type { Audit } from '../../workspaces/diagnostics/audit.ts'
 import { AppPorts } from '../backend/app-ports.ts'
@@ -101,6 +102,8 @@ export async function createSecureRuntime(options: SecureRuntimeOptions): Promis
     })
     return { runtimeSetup: setup, appSyncRuntimeRoot: GUEST_APP_SYNC, kind: 'microsandbox', backend }
   } catch (error) {
+    // Whoever started the application from a terminal reads there what helps.
+    console.error(`Apps can't run on this computer now. ${errorMessage(error)}`)
     const found = setup?.status().remediation ?? null
     const runtimeSetup = unavailableRuntimeSetup(error, {
       developmentMode: !packaged,
