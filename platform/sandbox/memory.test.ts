@@ -45,6 +45,33 @@ test('memory that is only reserved does not count', async () => {
   assert.equal(stdout + stderr, 'online\n')
 })
 
+// The kernel's own killer, in a control group, looks at mapped memory alone and may take the agent.
+const withoutControlGroup = { skip: process.getuid?.() === 0 }
+
+test('files in memory count, though no process has them mapped', withoutControlGroup, async () => {
+  const { stdout, stderr } = await python(`
+import os, signal
+def outcome_of(work):
+    pid = os.fork()
+    if pid == 0:
+        work()
+        signal.pause()
+    return os.wait()[1]
+def fill(file, mib):
+    for _ in range(mib): os.write(file, bytes(1 << 20))
+def hold_nameless_file():
+    fill(os.memfd_create('large'), 600)
+def hold_memory():
+    own = b'x' * (400 << 20)
+    signal.pause()
+print(outcome_of(hold_nameless_file) == signal.SIGKILL)
+for folder in ('/tmp', '/var/tmp', '/dev/shm'):
+    fill(os.open(f'{folder}/large', os.O_CREAT | os.O_WRONLY), 60)
+print(outcome_of(hold_memory) == signal.SIGKILL)
+for folder in ('/tmp', '/var/tmp', '/dev/shm'): os.unlink(f'{folder}/large')`)
+  assert.equal(stdout + stderr, 'True\nTrue\n')
+})
+
 test('processes count together, what they share counts once, and the largest is killed', async () => {
   const { stdout, stderr } = await python(`
 import os, signal
