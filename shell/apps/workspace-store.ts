@@ -12,6 +12,8 @@ interface Workspaces {
   trash: WorkspaceRecord[]
   activeId: string | null
   switching: boolean
+  /** What the switch is doing, when that takes long. */
+  switchStep: string | null
   error: string | null
 
   load(): Promise<void>
@@ -23,7 +25,7 @@ interface Workspaces {
   trashWorkspace(id: string): Promise<boolean>
   restore(id: string): Promise<void>
   permanentlyDelete(id: string): Promise<void>
-  transition(): void
+  transition(step?: string): void
   switchFailed(failure: unknown): void
 }
 
@@ -37,6 +39,7 @@ export const useWorkspaceStore = create<Workspaces>()((set, get) => {
     trash: [],
     activeId: null,
     switching: false,
+    switchStep: null,
     error: null,
 
     async load() {
@@ -137,7 +140,7 @@ export const useWorkspaceStore = create<Workspaces>()((set, get) => {
       }
     },
 
-    transition: () => set({ switching: true, error: null }),
+    transition: (step) => set({ switching: true, switchStep: step ?? null, error: null }),
 
     /** For every call that can switch apps: this page stays, unless another switch is still under way. */
     switchFailed(failure) {

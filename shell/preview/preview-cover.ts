@@ -23,6 +23,7 @@ export interface PreviewSituation {
   /** A start or restart from this pane waits for its answer. */
   acting: boolean
   switching: boolean
+  switchStep: string | null
   morphing: boolean
 }
 
@@ -42,11 +43,12 @@ export function previewCover({
   setup,
   acting,
   switching,
+  switchStep,
   morphing,
 }: PreviewSituation): PreviewCover {
   const { state } = runtime
   // The app being closed reports that it has stopped; offering to start it again would be a lie.
-  if (switching) return { kind: 'progress', text: switcherTexts.switching }
+  if (switching) return { kind: 'progress', text: switchStep ?? switcherTexts.switching }
   if (state === 'starting' || state === 'restarting')
     return morphing ? { kind: 'none' } : { kind: 'progress', text: runtimePhaseLabel(runtime) }
   if (acting) return { kind: 'progress', text: previewTexts.ready }

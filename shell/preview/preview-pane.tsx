@@ -24,7 +24,7 @@ interface PreviewPaneProps {
 export function PreviewPane({ framed, initialLoadTimeoutMs = 30_000 }: PreviewPaneProps) {
   const { iframeUrl, iframeRevision, runtimeStatus, runtimeSetupStatus, elementPickerActive } =
     useShellUiStore()
-  const { activeId, switching } = useWorkspaceStore()
+  const { activeId, switching, switchStep } = useWorkspaceStore()
   const running = useChatStore((chat) => chat.running)
   const action = useOwnStore(createAsyncAction)
   const frame = useRef<HTMLIFrameElement>(null)
@@ -46,6 +46,7 @@ export function PreviewPane({ framed, initialLoadTimeoutMs = 30_000 }: PreviewPa
     setup: runtimeSetupStatus,
     acting: action.busy,
     switching,
+    switchStep,
     morphing,
   })
 

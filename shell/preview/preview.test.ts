@@ -34,6 +34,7 @@ test('each state of the app has its cover', () => {
     [runtimeStatus('crashed'), { setup: hopeless }, 'blocked'],
     [runtimeStatus('stopped'), {}, 'paused'],
     [runtimeStatus('stopped'), { switching: true }, 'Switching…'],
+    [runtimeStatus('stopped'), { switching: true, switchStep: 'Installing jq…' }, 'Installing jq…'],
     [runtimeStatus('live'), {}, 'none'],
     [runtimeStatus('stopping'), {}, 'none'],
   ]
@@ -43,6 +44,7 @@ test('each state of the app has its cover', () => {
       setup: ready,
       acting: false,
       switching: false,
+      switchStep: null,
       morphing: false,
       ...more,
     })

@@ -41,7 +41,7 @@ const reactions: Partial<Subscriptions> = {
   onWorkspacesChanged: () => void useWorkspaceStore.getState().load(),
   onDesignPacksChanged: () => void useDesignPackStore.getState().load(),
   onBugReportRequested: () => useShellUiStore.getState().openBugReport(),
-  onWorkspaceTransition: () => useWorkspaceStore.getState().transition(),
+  onWorkspaceTransition: ({ step }) => useWorkspaceStore.getState().transition(step),
   onConnectionActivationRequired: showConnectionActivationToast,
 }
 

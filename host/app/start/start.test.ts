@@ -293,7 +293,7 @@ test('an app that takes long to open holds no window back', async () => {
   const scripted = new ScriptedDesktop()
   const opened = Promise.withResolvers<void>()
   const begun: string[] = []
-  await startScripted(scripted, () => ({
+  const { host } = await startScripted(scripted, () => ({
     openLastApp: () => opened.promise,
     installSkills: async () => void begun.push('skills'),
     contactConnect: async () => void begun.push('Connect'),
@@ -301,8 +301,10 @@ test('an app that takes long to open holds no window back', async () => {
   await until('the start-up page', () => scripted.loaded.length === 1)
   assert.match(scripted.loaded[0]!, /^data:/)
   assert.deepEqual(begun, ['skills', 'Connect'])
+  host.window.sendShellEvent('workspace-transition', { state: 'switching', step: 'Installing ffmpeg…' })
+  assert.match(decodeURIComponent(scripted.loaded[1]!), /^data:.*Installing ffmpeg…/s)
   opened.resolve()
-  await until('the page', () => scripted.loaded.length === 2)
+  await until('the page', () => scripted.loaded.length === 3)
 })
 
 test('a quit while the app still opens waits for it, and opens no window', async () => {

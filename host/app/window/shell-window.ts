@@ -36,6 +36,8 @@ export class ShellWindow {
   #opening: Promise<void> | null = null
   #title = 'Quorlin'
   #shellLoaded = false
+  #showsStartupPage = false
+  #openingStep: string | undefined
   #lastZenPress = -Infinity
 
   constructor(options: ShellWindowOptions) {
@@ -82,19 +84,35 @@ export class ShellWindow {
     window.onFinishedLoading((url) => this.#replayDiagnostics(url, apps))
     this.#guard(window, apps)
     window.setTitle(this.#title)
+    const step = this.#openingStep
     // With an app open already, its page follows at once.
     if (apps.open && pageServer?.url !== null) started.resolve()
-    else window.loadUrl(startupPage).then(started.resolve, started.reject)
+    else window.loadUrl(startupPage(step)).then(started.resolve, started.reject)
     await started.promise
     reportCrash = onCrashed
+    this.#showsStartupPage = !apps.open
+    if (this.#openingStep !== step) this.#tellStep(this.#openingStep)
   }
 
   readonly sendShellEvent: SendShellEvent = (name, payload) => {
     if (name === 'workspace-identity-changed') {
       this.setTitle((payload as { name?: string } | undefined)?.name)
     }
+    if (name === 'workspace-transition') this.#tellStep((payload as { step?: string }).step)
     // Without a window nobody listens; a later page reads the state afresh.
     this.#live()?.sendEvent(name, payload)
+  }
+
+  /** The application's own page hears of it by the event. */
+  #tellStep(step: string | undefined): void {
+    this.#openingStep = step
+    // A page that replaces the first one while that loads would fail the start.
+    if (!this.#showsStartupPage || !step) return
+    this.#live()
+      ?.loadUrl(startupPage(step))
+      .catch(() => {
+        // The application's own page has taken its place.
+      })
   }
 
   setTitle(name: string | null | undefined): void {
@@ -106,6 +124,7 @@ export class ShellWindow {
     const window = this.#live()
     if (!window) return
     this.#shellLoaded = true
+    this.#showsStartupPage = false
     const serverUrl = this.#options.pageServer?.url
     if (serverUrl) await window.loadUrl(serverUrl)
     else await window.loadFile(join(this.#options.pageFolder, 'index.html'))

@@ -1,4 +1,6 @@
-const html = `<!doctype html>
+const LATE = 'The first time takes a little longer.'
+
+const html = (step: string | undefined) => `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">
 <title>Quorlin</title>
@@ -14,8 +16,8 @@ const html = `<!doctype html>
   @keyframes late { to { visibility: visible } }
   @media (prefers-reduced-motion: reduce) { i::after { animation: none; width: 100%; opacity: .5 } }
 </style>
-<body role="status">Starting Quorlin…<i></i><small>The first time takes a little longer.</small></body>
+<body role="status">Starting Quorlin…<i></i><small${step ? ' style="animation: none; visibility: visible"' : ''}>${step ?? LATE}</small></body>
 </html>`
 
-/** Shown when the window is there before an app is. */
-export const startupPage = `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
+/** Shown when the window is there before an app is. `step` tells at once what takes so long. */
+export const startupPage = (step?: string) => `data:text/html;charset=utf-8,${encodeURIComponent(html(step))}`

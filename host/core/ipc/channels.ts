@@ -339,7 +339,8 @@ export interface ShellEvents {
   'workspace-identity-changed': WorkspaceIdentityView
   'workspace-access-changed': WorkspaceAccessState
   'workspaces-changed': Nothing
-  'workspace-transition': { state: 'switching' }
+  /** `step` tells the person what takes so long. */
+  'workspace-transition': { state: 'switching'; step?: string }
   'agent-event': AgentEvent
   'conversations-changed': Nothing
   'runtime-setup-status': RuntimeSetupStatus

@@ -113,6 +113,14 @@ export class SystemPackageService {
     return readSystemPackageLedger(this.#options.ledgerPath)
   }
 
+  /** What the next `applyDeclared` has to install, which may take minutes. */
+  async pending(): Promise<string[]> {
+    const declared = await this.#declared()
+    const ledger = this.ledger()
+    const isThere = haveSameNames(declared, ledger.packages) && this.#usableLayer(ledger) !== null
+    return isThere ? [] : declared.map(({ name }) => name)
+  }
+
   /** The names of what the app declares and doesn't have. */
   async missing(): Promise<string[]> {
     const { packages } = this.ledger()
@@ -242,12 +250,10 @@ export class SystemPackageService {
   }
 
   /** Makes the ledger's layer the active one. False when it is lost, damaged or made for another image. */
-  async #resumeLayer({ currentSnapshot, imageManifestDigest }: SystemPackageLedger): Promise<boolean> {
+  async #resumeLayer(ledger: SystemPackageLedger): Promise<boolean> {
     const { backend, restartAndHealthCheck } = this.#options
-    const path = currentSnapshot?.path
-    if (!path || imageManifestDigest !== this.#options.imageManifestDigest) return false
-    // An imported ledger names another computer's or another app's snapshot.
-    if (!backend.systemSnapshots.has(path)) return false
+    const path = this.#usableLayer(ledger)
+    if (path === null) return false
     if (backend.systemSnapshots.activePath === path) return true
     return backend.withMaintenance(OPERATION, async (lease) => {
       try {
@@ -259,6 +265,13 @@ export class SystemPackageService {
       await lease.verify(restartAndHealthCheck)
       return true
     })
+  }
+
+  #usableLayer({ currentSnapshot, imageManifestDigest }: SystemPackageLedger): string | null {
+    const path = currentSnapshot?.path
+    if (!path || imageManifestDigest !== this.#options.imageManifestDigest) return null
+    // An imported ledger names another computer's or another app's snapshot.
+    return this.#options.backend.systemSnapshots.has(path) ? path : null
   }
 
   async #removeUnusedLayers(): Promise<void> {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
 import { testAsOrdinaryUser } from '../../../platform/sandbox/testing/test-as-ordinary-user.ts'
+import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import { type AppInGuest, openAppInGuest, SMALL_APP } from '../../runtime/testing/app-in-guest.ts'
 import type { Audit } from '../diagnostics/audit.ts'
 import { buildSystemPackages, settleSystemPackages } from './packages-part.ts'
@@ -34,18 +35,27 @@ async function reopen(systemPackages: string[], files: Record<string, string> = 
   const needs = { runtime: app.runtime, audit }
   const packages = buildSystemPackages(app, needs)!
   const startCommand = test.mock.method(app.backend, 'startCommand')
-  const notice = await settleSystemPackages(packages, needs)
+  const steps: unknown[] = []
+  const sendEvent: SendShellEvent = (_, payload) => steps.push(Reflect.get(Object(payload), 'step'))
+  const notice = await settleSystemPackages({ sendEvent }, packages, needs)
   const programs = startCommand.mock.calls.map(({ arguments: [argv] }) => argv[0]!)
   const ledger = packages.ledger()
-  return { app, failures, notice, ledger, askedApt: programs.some((program) => program.includes('apt')) }
+  return {
+    app,
+    failures,
+    steps,
+    notice,
+    ledger,
+    askedApt: programs.some((program) => program.includes('apt')),
+  }
 }
 
 const statusesOf = (approvals: Record<string, { status: string }>) =>
   Object.values(approvals).map(({ status }) => status)
 
 test('declared packages are installed at the opening, into one small layer', async () => {
-  const { app, failures, ledger } = await reopen(DECLARED)
-  assert.deepEqual(failures, [])
+  const { app, failures, steps, ledger } = await reopen(DECLARED)
+  assert.deepEqual([failures, steps], [[], [`Installing jq and libc6:${ARCHITECTURE}…`]])
   assert.equal(await app.shell(`echo '{"a":7}' | jq .a`), '7\n')
   assert.deepEqual(
     ledger.packages.map(({ name }) => name),
@@ -59,7 +69,7 @@ test('declared packages are installed at the opening, into one small layer', asy
 
 test('the next opening has them without apt, also when the code is broken', async () => {
   const sound = await reopen(DECLARED)
-  assert.deepEqual([sound.failures, sound.askedApt], [[], false])
+  assert.deepEqual([sound.failures, sound.steps, sound.askedApt], [[], [], false])
   assert.equal((await sound.app.runtime.start()).state, 'live')
   assert.match(await sound.app.shell('jq --version'), /^jq-/)
 

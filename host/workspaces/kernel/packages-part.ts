@@ -56,9 +56,15 @@ export function buildSystemPackages(
  * the person must know of packages that are missing.
  */
 export async function settleSystemPackages(
+  { sendEvent }: Pick<KernelContext, 'sendEvent'>,
   packages: SystemPackageService,
   { runtime, audit }: Needs,
 ): Promise<SwitchNotice | null> {
+  const pending = await packages.pending().catch(() => [])
+  if (pending.length > 0) {
+    const names = new Intl.ListFormat('en').format(pending)
+    sendEvent('workspace-transition', { state: 'switching', step: `Installing ${names}…` })
+  }
   let failures = await collectFailures([() => packages.reconcile()])
   try {
     // The app may have failed on the old layer only for want of a package that it now declares.

@@ -81,7 +81,8 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
       onPreferencesRestored: reloadPreferences,
     })
   }
-  const openingNotice = systemPackages && (await settleSystemPackages(systemPackages, { runtime, audit }))
+  const openingNotice =
+    systemPackages && (await settleSystemPackages(context, systemPackages, { runtime, audit }))
   const preview = buildPreview(context, { app, view, diagnostics })
   const { project, designPacks } = buildProject(context, {
     preview,
