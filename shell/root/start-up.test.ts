@@ -72,6 +72,10 @@ test('after an automatic restart only a request that it has cut off can be tried
     assert.match(told!.text, /^Quorlin restarted after becoming unresponsive/)
     assert.equal(told!.failedRequest, request)
   }
+  freshPage({ answers, chats: [storedChat('Recipes', [])] })
+  await startPage()
+  assert.equal(lastToast()?.title, 'Quorlin recovered automatically')
+  assert.deepEqual(useChatStore.getState().messages, [], 'an empty chat still says how to begin')
 })
 
 test('after a restore the page shows the chat that the host has opened', async () => {

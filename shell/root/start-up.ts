@@ -26,7 +26,10 @@ async function tellRecovery() {
   const last = messages.findLast(opensTurn)
   // Nothing may have been going on, or an instruction of the host's.
   const interrupted = last?.kind === 'user' && last.cutOffBy === 'crash' ? last.id : undefined
-  addMessage({ kind: 'error', text: recoveredTexts.message, failedRequest: interrupted })
+  // In an empty chat it would hide how to begin, and the toast says as much.
+  if (messages.length > 0) {
+    addMessage({ kind: 'error', text: recoveredTexts.message, failedRequest: interrupted })
+  }
   toast.error(recoveredTexts.title, {
     description: recoveredTexts.description,
     action: interrupted && { label: recoveredTexts.retry, onClick: () => void retry(interrupted) },
