@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { requireOwnFiles } from './own-files.mjs'
 import { root, runScript, SetupFailure } from './programs.mjs'
 
 const PASSED = join(root, 'dist', '.doctor-passed')
@@ -16,6 +17,7 @@ export const doctorHasPassed = () => existsSync(PASSED)
  * and what keeps a guest from running mostly keeps the image from being built, too.
  */
 export function examineComputer() {
+  requireOwnFiles()
   rmSync(PASSED, { force: true })
   if (!runScript('platform/sandbox/package.ts')) {
     throw new SetupFailure('The sandbox could not be put in place. The reason stands above.')

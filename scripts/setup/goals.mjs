@@ -2,7 +2,6 @@
 import { buildApplication } from './application-build.mjs'
 import { doctorHasPassed, examineComputer } from './doctor.mjs'
 import { installNodePackages } from './node-packages.mjs'
-import { requireOwnFiles } from './own-files.mjs'
 import { runScript, SetupFailure } from './programs.mjs'
 import { isRunning } from './running-application.mjs'
 import {
@@ -60,11 +59,10 @@ const goals = {
 }
 
 export function reach(goal = 'start') {
-  // By itself npm waits for 70 seconds before it says that there is no network.
+  // By itself npm waits for 70 seconds before it says that the network has gone, as during the image's build.
   process.env.npm_config_fetch_retry_mintimeout ??= '500'
   process.env.npm_config_fetch_retry_maxtimeout ??= '3000'
   try {
-    requireOwnFiles()
     goals[goal]()
   } catch (error) {
     console.error(

@@ -14,19 +14,12 @@ export function installNodePackages() {
     .digest('hex')
   onceFor(join(root, 'node_modules', '.quorlin-lock'), lock, () => {
     console.log('Installing the npm packages…')
-    const { status, stderr, error } = spawnSync('npm', ['ci', ...FLAGS], {
-      cwd: root,
-      env: {
-        ...process.env,
-        NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} --require ./scripts/setup/as-our-node.cjs`,
-      },
-      stdio: ['inherit', 'inherit', 'pipe'],
-      maxBuffer: Number.POSITIVE_INFINITY,
-      encoding: 'utf8',
-    })
-    if (error) throw error
+    // An install tries each of 400 packages again and again before it says that there is no network.
+    const ping = npm('ping', '--fetch-retries=0')
+    const offline = ping.status !== 0 && NO_NETWORK.test(ping.stderr)
+    const { status, stderr } = npm('ci', ...FLAGS, ...(offline ? ['--offline'] : []))
     if (status === 0) return
-    if (NO_NETWORK.test(stderr)) {
+    if (offline) {
       throw new SetupFailure(
         'There is no network, or npm’s registry can’t be reached. Check your connection, then start again.',
       )
@@ -34,6 +27,19 @@ export function installNodePackages() {
     throw new SetupFailure(`${stderr}\nThe npm packages could not be installed. The reason stands above.`)
   })
   linkNode()
+}
+
+function npm(...words) {
+  const asOurNode = '--require ./scripts/setup/as-our-node.cjs'
+  const result = spawnSync('npm', words, {
+    cwd: root,
+    env: { ...process.env, NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} ${asOurNode}` },
+    stdio: ['inherit', 'inherit', 'pipe'],
+    maxBuffer: Number.POSITIVE_INFINITY,
+    encoding: 'utf8',
+  })
+  if (result.error) throw result.error
+  return result
 }
 
 /** A fixed place for Node 26, so that a shell can `exec` it and signals reach the application itself. */

@@ -36,7 +36,7 @@ const MAX_MARKER_BYTES = 16_384
 const MAX_PACKAGE_FILE_BYTES = 64 * 1024 * 1024
 
 /** By themselves both managers wait for 70 seconds between their three tries before they say that there is no network. */
-const SHORT_WAITS = ['--fetch-retry-mintimeout=500', '--fetch-retry-maxtimeout=3000']
+const SHORT_WAITS = ['--fetch-retry-mintimeout=300', '--fetch-retry-maxtimeout=1000']
 
 const managers = {
   npm: {
