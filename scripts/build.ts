@@ -4,6 +4,7 @@ import { copyFile, cp, mkdir, readdir, readFile, rename, rm, stat, writeFile } f
 import { basename, dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { build as bundle } from 'rolldown'
+import { explainFailure } from '../host/core/environment-fault.ts'
 import { IROH_LIBRARY_NAME, installedIrohLibrary } from '../host/mesh/transport/iroh-binding.ts'
 import { placeGuestImage } from '../platform/guest-image/build.ts'
 import { writeSandboxPackages } from '../platform/sandbox/package.ts'
@@ -197,8 +198,16 @@ async function bringUpToDate(part: Part): Promise<void> {
   await writeFile(stamp, signature)
 }
 
-await Promise.all([
-  ...parts.map(bringUpToDate),
-  writeSandboxPackages(join(dist, 'sandbox')),
-  placeGuestImage(join(dist, 'runtime', 'guest-image'), (line) => console.log(line)),
-])
+try {
+  await Promise.all([
+    ...parts.map(bringUpToDate),
+    writeSandboxPackages(join(dist, 'sandbox')),
+    placeGuestImage(join(dist, 'runtime', 'guest-image'), (line) => console.log(line)),
+  ])
+} catch (error) {
+  // A full disk or a lost network needs no stack trace.
+  const advice = explainFailure(error, null)
+  if (!advice) throw error
+  console.error(advice)
+  process.exit(1)
+}
