@@ -22,7 +22,7 @@ test('pnpm keeps its store out of the source, and install scripts are told not t
       'package.json': JSON.stringify({ scripts, dependencies: { greeting: '1.0.0' } }),
     },
   })
-  await app.runtime.start()
+  await app.life.start()
   assert.ok(!readdirSync(app.paths.sourceDir).includes('.pnpm-store'))
   assert.equal(readFileSync(join(app.paths.sourceDir, 'told'), 'utf8'), 'true\n')
 })

@@ -34,10 +34,7 @@ export function observeWorkspaceAccess(
     session.inBackground('workspace-access', () => block(session, parts))
   } else if (!next.remoteSyncAllowed) {
     session.inBackground('mesh', () => parts.meshes.stopMesh('Workspace remote access changed'))
-  } else if (
-    previous.runtimeAllowed &&
-    (parts.bootstrap.meshBootstrapping || session.getRuntime().status().url)
-  ) {
+  } else if (previous.runtimeAllowed && (parts.bootstrap.meshBootstrapping || session.life.url)) {
     session.inBackground('mesh', () => parts.meshes.connectAppBridge())
   }
 }

@@ -14,11 +14,10 @@ const NOWHERE = {
 }
 
 /** Null before the app's first start, and for one that doesn't sync. */
-async function syncEndpoint({ paths, getRuntime }: SharingSession) {
-  if (getRuntime().status().state === 'crashed') return NOWHERE
+async function syncEndpoint({ paths, life }: SharingSession) {
+  if (life.state.name === 'crashed') return NOWHERE
   const { sync: declaration } = await loadAppRuntimeConfig(paths.sourceDir)
-  const baseUrl = getRuntime().status().url
-  return declaration && baseUrl ? { baseUrl, declaration } : null
+  return declaration && life.url ? { baseUrl: life.url, declaration } : null
 }
 
 /** A client of the app, with its event stream not yet started. */
@@ -27,8 +26,8 @@ export async function createAppBridge(session: SharingSession): Promise<SyncBrid
   if (!endpoint) return null
   // Any local program can take a port that isn't the running app's, and would be given the token and the peers' data.
   const fetchImpl: typeof fetch = async (target, request) => {
-    const { rawState, url } = session.getRuntime().status()
-    if (rawState !== 'running' || !url || new URL(url).origin !== new URL(String(target)).origin) {
+    const { url } = session.life
+    if (!url || new URL(url).origin !== new URL(String(target)).origin) {
       throw new Error('The app is not running')
     }
     return untilAborted(fetch(target, request), session.appPatience.signal)
@@ -57,8 +56,8 @@ export function dropAppBridge(session: SharingSession): void {
 }
 
 /** Makes sure that the app runs; `failure` is for an app that names no error of its own. */
-export async function startApp({ getRuntime }: SharingSession, failure: string): Promise<void> {
-  if (getRuntime().status().state === 'live') return
-  const { state, error } = await getRuntime().start()
-  if (state !== 'live') throw new Error(error ?? failure)
+export async function startApp({ life }: SharingSession, failure: string): Promise<void> {
+  if (life.url) return
+  await life.start()
+  if (!life.url) throw new Error(life.status().error ?? failure)
 }

@@ -85,7 +85,7 @@ function buildCrypto({ authority, paths, record }: SharingSession): MeshCrypto {
 }
 
 function buildReceiver(
-  { paths, record, getRuntime }: SharingSession,
+  { paths, record, life }: SharingSession,
   shapes: ShapePublication,
   { activateShape }: MeshMount,
   getMesh: () => MeshService,
@@ -99,7 +99,7 @@ function buildReceiver(
     validateActivation: async (marker) =>
       (await shapes.sourceDigest()) === marker.sourceDigest &&
       sameVersion(shapes.resolveActiveShapeScope(), marker) &&
-      getRuntime().status().state === 'live',
+      life.state.name === 'live',
     async onActivated(marker) {
       const { shapeId, syncSchemaVersion } = marker
       shapes.activeShapeScope = { shapeId, syncSchemaVersion }

@@ -22,7 +22,7 @@ test('a shared app opens although Connect answers nonsense, and syncs when that 
   {
     using _misrouted = devices.service.misbehave('*', { status: 404 })
     assert.equal((await member.open()).collaboration.workspaceAccess.state, 'control-unavailable')
-    await member.runtime.start()
+    await member.life.start()
     await allHold([member], ['early'])
   }
   await eventually('sync', async () => (await member.status()).sync)
@@ -45,7 +45,7 @@ test('a shared app that hangs is closed before its requests are overdue', async 
   const signals: AbortSignal[] = []
   const { fetch } = globalThis
   t.mock.method(globalThis, 'fetch', (target: URL, request: RequestInit) => {
-    if (target.origin !== owner.runtime.status().url) return fetch(target, request)
+    if (target.origin !== owner.life.status().url) return fetch(target, request)
     if (request.signal) signals.push(request.signal)
     return new Promise(() => {})
   })
@@ -110,7 +110,7 @@ test('sync resumes after the Mesh could not be built while the app runs', async 
   }
   await owner.open({ createTransport })
   await owner.status()
-  await owner.runtime.start()
+  await owner.life.start()
   await eventually('the failure', () => owner.diagnostics.includes('mesh: disk full'))
   diskFull = false
   await owner.status()
@@ -176,15 +176,13 @@ test('a member whose app is stopped for a new version or a Recovery point report
   await member.collaboration.connected()
   await member.collaboration.mesh?.refresh()
 
-  const { start } = member.runtime
   let meanwhile: unknown
-  t.mock.method(member.runtime, 'start', async () => {
+  member.beforeStart = async () => {
     const mesh = member.collaboration.mesh ?? assert.fail('No Mesh')
     const { state, error } = mesh.status()
     // A step of every refresh pass, which fails with it.
     meanwhile ??= { failure: state === 'error' && error, step: await mesh.compactOutbound().catch(String) }
-    return start()
-  })
+  }
   await publish('second', [member])
   assert.deepEqual(meanwhile, { failure: false, step: { skipped: true } })
   owner.store.create('notes', { id: 'later' })
@@ -202,7 +200,7 @@ test('a member whose app can’t start gets the version that mends it', async (t
   member.brokenVersion = 'first'
   writeFileSync(`${member.entry.paths.sourceDir}/quorlin.json`, 'broken')
   await member.open()
-  await assert.rejects(member.runtime.start(), /crashed/)
+  await assert.rejects(member.life.start(), /crashed/)
   await member.status()
   await publish('second', [member])
   member.store.create('notes', { id: 'mended' })

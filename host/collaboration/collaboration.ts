@@ -2,7 +2,6 @@ import type { MembershipCertificate } from '../../runtime/app-sync/protocol/memb
 import { SingleFlight } from '../core/async/single-flight.ts'
 import { userError } from '../core/coded-error.ts'
 import type { WorkspaceAccessState } from '../core/records/app-records.ts'
-import type { AppRuntimeStatus } from '../core/records/runtime-records.ts'
 import type { SharingStatus } from '../core/records/sharing-records.ts'
 import type { SyncBridgeClient } from '../mesh/app-bridge/sync-bridge-client.ts'
 import { type MeshService, STOP_PATIENCE_MS } from '../mesh/mesh-service.ts'
@@ -39,8 +38,6 @@ export interface CollaborationOptions
 export class WorkspaceCollaboration {
   readonly bootstrap: SharedBootstrap
   readonly generations: SharedRecoveryJobs
-  /** The app is stopped meanwhile, which is no failure of the sync. */
-  savingRecoveryPoint = false
   readonly #shapes: ShapePublication
   readonly #approvals: JoinApprovals
   readonly #meshes: MeshLifecycle
@@ -82,10 +79,18 @@ export class WorkspaceCollaboration {
       generations: this.generations,
       initialEnrollmentPending,
       syncBootstrapPending: () => this.bootstrap.pending,
-      savingRecoveryPoint: () => this.savingRecoveryPoint,
       onAccessRemoved: (access) => this.#observeAccess(access),
     })
-    this.bootstrap = new SharedBootstrap(session, { ...options, meshes: this.#meshes })
+    const bootstrap = new SharedBootstrap(session, { ...options, meshes: this.#meshes })
+    this.bootstrap = bootstrap
+    session.life.sharing = {
+      get runtimeAllowed() {
+        return session.access.runtimeAllowed
+      },
+      get joining() {
+        return bootstrap.joining
+      },
+    }
   }
 
   get workspaceAccess(): WorkspaceAccessState {
@@ -123,10 +128,6 @@ export class WorkspaceCollaboration {
 
   workspaceAccessStatus(): WorkspaceAccessState {
     return { ...this.#session.access }
-  }
-
-  shownRuntimeStatus(status: AppRuntimeStatus): AppRuntimeStatus {
-    return this.bootstrap.shownRuntimeStatus(status)
   }
 
   /** Call when the app has become ready. A failure goes to the diagnostics. */
@@ -213,7 +214,8 @@ export class WorkspaceCollaboration {
       kind: 'pre-destructive',
       reason: `before-sync-frontier-reset:${peerId}`,
     })
-    // The capture has restarted the app, and with it the Mesh.
+    // The capture restarts the app, and with it the Mesh.
+    await session.life.settled()
     await this.connected()
     const confirmation = await session.activeMesh.confirmRepair(peerId, { confirmed: true, evidenceId: id })
     session.sendEvent('recovery-changed', { reason: 'sync-repair-evidence', id })

@@ -14,7 +14,6 @@ import type { SharingSession } from './sharing-session.ts'
 export interface MeshLifecycleOptions extends MeshParts {
   approvals: JoinApprovals
   syncBootstrapPending(): boolean
-  savingRecoveryPoint(): boolean
   onAccessRemoved(access: WorkspaceAccessState): void
 }
 
@@ -52,11 +51,11 @@ export class MeshLifecycle {
   }
 
   get missesMesh(): boolean {
-    const { mesh, access, peerIds, getRuntime } = this.#session
+    const { mesh, access, peerIds, life } = this.#session
     if (!access.remoteSyncAllowed) return false
     if (this.#connectionFailed) return true
     // A shared app that can't start needs one too: another device may send the version that mends it.
-    return !mesh && peerIds.length > 0 && getRuntime().status().state === 'crashed'
+    return !mesh && peerIds.length > 0 && life.state.name === 'crashed'
   }
 
   connectAppBridge(): Promise<void> {
@@ -147,10 +146,6 @@ export class MeshLifecycle {
     return mesh !== null && (isRestoring || this.#shapeActivations > 0 || this.#bootstrap !== null)
   }
 
-  #stoppedForRecoveryPoint(): boolean {
-    return this.#options.savingRecoveryPoint() && this.#session.getRuntime().status().rawState !== 'running'
-  }
-
   #build(appBridge: MeshAppBridge): BuiltMesh | null {
     const session = this.#session
     if (!session.access.remoteSyncAllowed) return null
@@ -158,7 +153,7 @@ export class MeshLifecycle {
       appBridge,
       endpoints: this.#endpoints,
       activateShape: (bundle) => this.#activateShape(bundle),
-      appRestarting: () => this.#shapeActivations > 0 || this.#stoppedForRecoveryPoint(),
+      appRestarting: () => this.#shapeActivations > 0 || session.life.comesBack,
       onMembershipTransition: (authority) => this.scheduleMembershipEpochRestart(authority),
       onAccessRemoved: this.#options.onAccessRemoved,
     })

@@ -9,7 +9,7 @@ import type { DeviceIdentity } from '../membership/device-identity.ts'
 import type { SyncBridgeClient } from '../mesh/app-bridge/sync-bridge-client.ts'
 import { ensureLocalReplicaIncarnation } from '../mesh/generations/replica-incarnations.ts'
 import type { MeshService } from '../mesh/mesh-service.ts'
-import type { RuntimeService } from '../runtime/runtime-service.ts'
+import type { AppLife } from '../runtime/app-life.ts'
 import type { ProjectLifecycle } from '../runtime/source/project-lifecycle.ts'
 import type { DiagnosticsRecorder } from '../workspaces/diagnostics/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../workspaces/paths.ts'
@@ -23,9 +23,9 @@ export interface SharingSessionOptions {
   connect: DesktopConnect | null
   diagnostics: Pick<DiagnosticsRecorder, 'record'>
   sendEvent: SendShellEvent
-  /** Both are built after the collaboration. */
-  getRuntime: () => Pick<RuntimeService, 'status' | 'start' | 'stop'>
-  getProject: () => ProjectLifecycle
+  life: AppLife
+  /** Null until the app is open. */
+  getProject: () => ProjectLifecycle | null
 }
 
 export type SharingArea =
@@ -38,7 +38,7 @@ export class SharingSession {
   readonly identity: DeviceIdentity
   readonly connect: DesktopConnect | null
   readonly sendEvent: SendShellEvent
-  readonly getRuntime: SharingSessionOptions['getRuntime']
+  readonly life: AppLife
   readonly getProject: SharingSessionOptions['getProject']
   /** The bearer token of the app's sync endpoints, for as long as the app stays open. */
   readonly syncBridgeToken = createBridgeToken()
@@ -61,7 +61,7 @@ export class SharingSession {
     this.identity = options.identity
     this.connect = options.connect
     this.sendEvent = options.sendEvent
-    this.getRuntime = options.getRuntime
+    this.life = options.life
     this.getProject = options.getProject
     this.#diagnostics = options.diagnostics
     this.#authority = authority

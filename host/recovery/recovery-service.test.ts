@@ -36,7 +36,7 @@ async function openApp(t: TestContext, options: RecoverableAppOptions = {}) {
   const root = temporaryFolder(t)
   const calls: string[] = []
   const failing = new Map<string, () => boolean>()
-  const names = ['quiesce', 'resume', 'beforeActivate', 'afterActivate', 'healthCheck', 'afterRestore']
+  const names = ['quiesce', 'beforeActivate', 'afterActivate', 'healthCheck', 'afterRestore']
   const hook = (name: string) => () => {
     calls.push(name)
     if (name === 'healthCheck') app.recovery.assertRuntimeStartAllowed()
@@ -69,7 +69,7 @@ test('a point holds the source without secrets and caches, and an automatic one 
   assert.deepEqual(readTree(join(app.paths.recoveryDir, manual.id, 'source')), SOURCE)
   assert.deepEqual(await app.recovery.verify(manual.id), manual)
   assert.deepEqual(daily.state, manual.state)
-  assert.deepEqual(app.calls, ['quiesce', 'resume', 'quiesce', 'resume'])
+  assert.deepEqual(app.calls, ['quiesce', 'quiesce'])
   assert.partialDeepStrictEqual(await app.recovery.status(), {
     protection: { state: 'active', lastSuccessfulAt: daily.createdAt },
     points: [
@@ -79,7 +79,7 @@ test('a point holds the source without secrets and caches, and an automatic one 
   })
 })
 
-test('a link or a pipe in the source fails the capture at once, and the app runs again', async (t) => {
+test('a link or a pipe in the source fails the capture at once', async (t) => {
   await using app = await openApp(t)
   const odd = join(app.paths.sourceDir, 'src/odd')
   const cases: [() => unknown, RegExp][] = [
@@ -90,7 +90,7 @@ test('a link or a pipe in the source fails the capture at once, and the app runs
   for (const [make, message] of cases) {
     make()
     await assert.rejects(app.recovery.capture(), { message, userMessage: /“src\/odd”/ })
-    assert.deepEqual([app.calls.splice(0), readdirSync(app.paths.recoveryDir)], [['quiesce', 'resume'], []])
+    assert.deepEqual([app.calls.splice(0), readdirSync(app.paths.recoveryDir)], [['quiesce'], []])
     rmSync(odd)
   }
 })
@@ -127,14 +127,7 @@ test('a restore replaces source, data, preferences and ledger, and nothing else'
     settings: { thinkingLevel: 'low', other: 2 },
   })
   assert.equal(readFileSync(systemPackagesPath, 'utf8'), '{}\n')
-  assert.deepEqual(app.calls, [
-    'quiesce',
-    'beforeActivate',
-    'afterActivate',
-    'healthCheck',
-    'resume',
-    'afterRestore',
-  ])
+  assert.deepEqual(app.calls, ['quiesce', 'beforeActivate', 'afterActivate', 'healthCheck', 'afterRestore'])
   assert.deepEqual([await kindsOf(app), app.leftovers()], [['pre-destructive', 'manual'], []])
 })
 

@@ -2,11 +2,12 @@ import { randomUUID } from 'node:crypto'
 import { SerialQueue } from '../core/async/serial-queue.ts'
 import { CodedError, userMessageOf } from '../core/coded-error.ts'
 import type { AvailableRecoveryStatus, RecoveryRole } from '../core/records/recovery-records.ts'
+import type { HeldApp } from '../runtime/app-life.ts'
 import { exportPoint, importArchive, type Transfer } from './archive/point-transfer.ts'
 import { scratchPath } from './disk-entries.ts'
 import { GenerationRestore, type GenerationScope } from './points/generation-restore.ts'
 import { type CaptureRequest, capturePoint } from './points/point-capture.ts'
-import { listPoints, type PointContext, reconcileReferences } from './points/point-context.ts'
+import { holdApp, listPoints, type PointContext, reconcileReferences } from './points/point-context.ts'
 import type { RecoveryPointManifest } from './points/point-manifest.ts'
 import { PointRestore } from './points/point-restore.ts'
 import { PointStore } from './points/point-store.ts'
@@ -188,6 +189,11 @@ export class RecoveryService {
 
   verifyGenerationPoint(id: string, scope: GenerationScope): Promise<RecoveryPointManifest> {
     return this.#generation.verify(id, scope)
+  }
+
+  /** Keeps the app for several of the steps below. */
+  holdApp<T>(work: (app?: HeldApp) => Promise<T>): Promise<T> {
+    return holdApp(this.#context, 'restore', work)
   }
 
   prepareGenerationRestore(id: string, scope: GenerationScope) {

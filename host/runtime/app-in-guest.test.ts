@@ -32,17 +32,17 @@ async function answer(url: string | null | undefined): Promise<string> {
 }
 
 test('the template installs, starts and answers; only a changed lock file brings the install back', async () => {
-  const { runtime, paths } = app
+  const { life, paths } = app
   const steps = ['preparing app', 'checking dependencies', 'starting app process', 'live']
   const stepsWithInstall = steps.toSpliced(2, 0, 'installing dependencies')
-  const { url } = await runtime.start()
+  const { url } = await life.start()
   assert.match(await answer(url), /<!doctype html>/i)
   assert.deepEqual(told(), stepsWithInstall)
   for (const expected of [steps, stepsWithInstall]) {
-    assert.equal((await runtime.stop()).state, 'stopped')
+    assert.equal((await life.stop()).state, 'stopped')
     told()
     // The browser keeps the app's storage under this address.
-    assert.partialDeepStrictEqual(await runtime.start(), { state: 'live', url })
+    assert.partialDeepStrictEqual(await life.start(), { state: 'live', url })
     assert.deepEqual(told(), expected)
     const lock = join(paths.sourceDir, 'package-lock.json')
     writeFileSync(lock, `${readFileSync(lock, 'utf8')}\n`)
@@ -52,36 +52,36 @@ test('the template installs, starts and answers; only a changed lock file brings
 test('what keeps an app from starting is said, and nothing of it runs on', async () => {
   const failing = '{ "scripts": { "preinstall": "echo no such tool >&2; exit 7" } }'
   await app.startOver({ ...SMALL_APP, 'package.json': failing })
-  const { runtime, paths, write } = app
-  await assert.rejects(runtime.start(), {
+  const { life, paths, write } = app
+  await assert.rejects(life.start(), {
     code: 'DEPENDENCIES_FAILED',
     userMessage: "Your app's dependencies could not be installed.",
   })
-  assert.equal(runtime.status().state, 'crashed')
-  assert.match(runtime.status().error ?? '', /no such tool/)
+  assert.equal(life.status().state, 'crashed')
+  assert.match(life.status().error ?? '', /no such tool/)
 
   rmSync(join(paths.sourceDir, 'package.json'))
   const silent = { version: 2, app: { command: ['sleep', '71'], readyTimeoutMs: 300 } }
   write({ 'quorlin.json': JSON.stringify(silent) })
-  await assert.rejects(runtime.start(), {
+  await assert.rejects(life.start(), {
     message: /^App did not become ready at http:\S+ within 300ms$/,
     userMessage: 'Your app could not start.',
   })
-  assert.equal(runtime.status().state, 'crashed')
+  assert.equal(life.status().state, 'crashed')
   assert.equal(app.backend.sandbox, null)
 })
 
 test('a stop cuts an install short, and two starts at once are one', async ({ waitFor }) => {
   await app.startOver({ ...SMALL_APP, 'package.json': '{ "scripts": { "preinstall": "sleep 86400" } }' })
-  const { runtime } = app
-  const starting = runtime.start()
-  await waitFor(() => assert.equal(runtime.status().phase, 'installing dependencies'), PATIENCE)
-  assert.equal((await runtime.stop()).state, 'stopped')
-  assert.equal((await starting).state, 'stopped')
+  const { life } = app
+  const starting = life.start()
+  await waitFor(() => assert.equal(life.status().phase, 'installing dependencies'), PATIENCE)
+  assert.equal((await life.stop()).state, 'stopped')
+  assert.notEqual((await starting).state, 'live')
 
   rmSync(join(app.paths.sourceDir, 'package.json'))
   told()
-  await Promise.all([runtime.start(), runtime.start()])
+  await Promise.all([life.start(), life.start()])
   assert.deepEqual(told(), ['preparing app', 'starting app process', 'live'])
 })
 
@@ -89,26 +89,26 @@ test('a server that ends by itself is a crash, and starts again', async ({ waitF
   const ending = SMALL_APP['server.mjs'].replace('(_, answer)', '({ url }, answer)')
   const server = ending.replace('answer.end', "url === '/end' ? process.exit(6) : answer.end")
   await app.startOver({ ...SMALL_APP, 'server.mjs': server })
-  const { runtime } = app
-  const { url } = await runtime.start()
+  const { life } = app
+  const { url } = await life.start()
   await assert.rejects(fetch(`${url}end`))
-  await waitFor(() => assert.notEqual(runtime.status().state, 'live'), PATIENCE)
-  const { state, error } = runtime.status()
+  await waitFor(() => assert.notEqual(life.status().state, 'live'), PATIENCE)
+  const { state, error } = life.status()
   assert.deepEqual([state, error], ['crashed', 'App process exited unexpectedly (exit code 6)'])
-  assert.equal(await answer((await runtime.start()).url), 'hello')
+  assert.equal(await answer((await life.start()).url), 'hello')
 })
 
 test('a live app restarts for its server, not for its page, and Bash waits meanwhile', async ({
   waitFor,
 }) => {
   await app.startOver({ ...SMALL_APP, 'src/view.tsx': '1' })
-  const { runtime, write } = app
-  await runtime.start()
+  const { life, runtime, write } = app
+  await life.start()
   write({ 'src/view.tsx': '22' })
   assert.equal(await runtime.restartIfBackendChanged(), null)
   write(changedServer('changed'))
   const restarting = runtime.restartIfBackendChanged()
-  await waitFor(() => assert.equal(runtime.status().state, 'restarting'), PATIENCE)
+  await waitFor(() => assert.equal(life.status().state, 'restarting'), PATIENCE)
   assert.throws(() => runtime.startForegroundBash({ command: 'true' }), {
     code: 'RUNTIME_TRANSITION_BUSY',
     message: 'Runtime is restarting; retry Bash when the app is live.',
@@ -122,8 +122,8 @@ test('a live app restarts for its server, not for its page, and Bash waits meanw
 
 test('a restore brings back source that runs, or leaves the source that ran', async () => {
   await app.startOver({ ...SMALL_APP, '.env': 'KEY=old' })
-  const { runtime, project, write, paths } = app
-  await runtime.start()
+  const { life, project, write, paths } = app
+  await life.start()
   const { id } = await project.create('one')
   write({ ...changedServer('newer'), '.env': 'KEY=new' })
   told()
@@ -136,7 +136,7 @@ test('a restore brings back source that runs, or leaves the source that ran', as
     'starting app process',
     'live',
   ])
-  assert.equal(await answer(runtime.status().url), 'hello')
+  assert.equal(await answer(life.status().url), 'hello')
   assert.equal(readFileSync(join(paths.sourceDir, '.env'), 'utf8'), 'KEY=new')
   assert.deepEqual(
     (await project.list()).map(({ label }) => label),
@@ -144,13 +144,13 @@ test('a restore brings back source that runs, or leaves the source that ran', as
   )
 
   await assert.rejects(project.restore('checkpoint-000042'), { code: 'CHECKPOINT_MISSING' })
-  assert.equal(await answer(runtime.status().url), 'hello')
+  assert.equal(await answer(life.status().url), 'hello')
 
   write({ 'server.mjs': 'process.exit(3)' })
   const broken = await project.create('broken')
   write(changedServer('still here'))
   await assert.rejects(project.restore(broken.id), { code: 'PROJECT_ACTIVATION_FAILED' })
-  assert.equal(await answer(runtime.status().url), 'still here')
+  assert.equal(await answer(life.status().url), 'still here')
 })
 
 /** Whether a process on this computer has the text among its arguments; this one's own children aside. */

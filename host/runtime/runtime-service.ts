@@ -1,17 +1,10 @@
 import { join } from 'node:path'
 import { runCleanUps } from '../core/async/clean-up.ts'
-import { SerialQueue } from '../core/async/serial-queue.ts'
-import { abortError, CodedError, errorCode, isAbortError } from '../core/coded-error.ts'
-import type {
-  AppProcessStatus,
-  AppRuntimePhase,
-  AppRuntimeStatus,
-  RuntimeSetupStatus,
-} from '../core/records/runtime-records.ts'
-import { redactText } from '../core/redaction.ts'
+import { CodedError } from '../core/coded-error.ts'
+import type { AppRuntimeStatus, RuntimeSetupStatus } from '../core/records/runtime-records.ts'
 import type { DiagnosticJournal } from '../workspaces/diagnostics/diagnostic-journal.ts'
-import type { DiagnosticsRecorder } from '../workspaces/diagnostics/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../workspaces/paths.ts'
+import type { AppControl, AppLife, StartStep } from './app-life.ts'
 import {
   type ExecutionBackend,
   type GuestFilesystem,
@@ -19,72 +12,49 @@ import {
   requireGuestFilesystem,
 } from './contract/execution-contract.ts'
 import { AppRuntime, type IntegrationEnvironment } from './processes/app-runtime.ts'
-import { DependencyInstaller } from './processes/dependency-installer.ts'
+import { DependencyInstaller, type InstallOptions } from './processes/dependency-installer.ts'
 import type { CommandOptions, ProjectCommand, WorkspaceCommandResult } from './processes/workspace-command.ts'
 import { createWorkspaceCommands, type WorkspaceCommands } from './processes/workspace-commands.ts'
-import { describeFailure, rootCauseText, wrapFailure } from './runtime-failure.ts'
+import { wrapFailure } from './runtime-failure.ts'
 import type { ReadinessGate, RuntimeSetup } from './setup/runtime-setup.ts'
 import type { SourceWork } from './source/source-work.ts'
 
-const MAX_ERROR = 2000
 const MAX_TAIL = 8000
 
 export type BackendKind = 'microsandbox' | 'unavailable'
 
-export interface RuntimeOperation {
-  intent: number
-  name: string
-  state: 'starting' | 'stopping' | 'restarting'
-  phase: AppRuntimePhase
-}
-
 export interface RuntimeServiceOptions {
   paths: Pick<WorkspacePaths, 'sourceDir' | 'runtimeCacheDir'>
+  life: AppLife
   backend: ExecutionBackend
   backendKind?: BackendKind
   runtimeSetup?: RuntimeSetup | null
   sourceWork: SourceWork
   integrationEnv?: IntegrationEnvironment
-  diagnostics?: DiagnosticsRecorder
   journal?: DiagnosticJournal
-  sendEvent?: (name: 'app-runtime-status', status: AppRuntimeStatus) => void
-  onAppReady?: (status: AppRuntimeStatus) => void
-  assertStartAllowed?: () => void
 }
 
-interface StartOptions {
-  install?: boolean
-  forceInstall?: boolean
-}
-
-/**
- * The runtime of one open app. Operations run one after another; each action of a person takes a new intent
- * number, and whatever an older intent still has in hand ends at its next step.
- */
-export class RuntimeService {
+/** What one open app has in its guest: its server, its packages, and the assistant's commands and files. */
+export class RuntimeService implements AppControl {
   readonly backend: ExecutionBackend
   readonly backendKind: BackendKind
   readonly runtimeSetup: RuntimeSetup | null
   readonly readiness: ReadinessGate
   readonly appRuntime: AppRuntime
   readonly workspaceCommands: WorkspaceCommands
-  intent = 0
   readonly #options: RuntimeServiceOptions
+  readonly #life: AppLife
   readonly #sourceDir: string
   readonly #dependencies: DependencyInstaller
-  #operation: RuntimeOperation | null = null
-  readonly #chain = new SerialQueue()
-  #bootstrapError: string | null = null
   #setupPreparation: AbortController | null = null
   #disposed = false
-  #transition: { intent: number; name: string } | null = null
-  #backendRestart: number | null = null
 
   constructor(options: RuntimeServiceOptions) {
     if (!options.backend) {
       throw new CodedError('INVALID_ARGUMENT', 'RuntimeService requires an execution backend')
     }
     this.#options = options
+    this.#life = options.life
     this.#sourceDir = options.paths.sourceDir
     this.backend = requireExecutionBackend(options.backend)
     this.backendKind = options.backendKind ?? 'unavailable'
@@ -106,19 +76,8 @@ export class RuntimeService {
       commands: this.workspaceCommands,
       journal: options.journal,
     })
-    this.appRuntime.on('status', (status) => this.#appChanged(status))
-  }
-
-  status(app: AppProcessStatus | undefined = this.appRuntime.status()): AppRuntimeStatus {
-    const error = app.error ?? this.#bootstrapError
-    return {
-      ...app,
-      state: this.#operation?.state ?? this.#appState(app),
-      rawState: app.state,
-      phase: this.#operation?.phase ?? null,
-      url: app.previewUrl ?? null,
-      error: error && redactText(error, { maxLength: MAX_ERROR }),
-    }
+    this.appRuntime.on('ended', (error) => this.#life.serverEnded(error))
+    this.#life.attach(this)
   }
 
   setupStatus({ developmentMode = false } = {}): RuntimeSetupStatus {
@@ -156,205 +115,59 @@ export class RuntimeService {
     return this.appRuntime.logs({ limit: Math.min(2000, Math.max(1, Math.trunc(Number(limit)) || 300)) })
   }
 
-  isBusy(): boolean {
-    return this.#operation !== null || ['starting', 'stopping'].includes(this.rawState())
-  }
-
-  rawState(): AppProcessStatus['state'] {
-    return this.appRuntime.status().state
-  }
-
-  async start({ install = true, forceInstall = false }: StartOptions = {}): Promise<AppRuntimeStatus> {
-    const intent = this.nextIntent()
-    await this.enqueue({ intent, name: 'start', state: 'starting', phase: 'preparing app' }, () =>
-      this.startUnlocked({ install, forceInstall, intent }),
-    )
-    return this.status()
-  }
-
-  async stop(): Promise<AppRuntimeStatus> {
-    const intent = this.nextIntent()
-    this.closeForegroundCommands(intent, 'stopping')
-    const stopped = this.requestOrderedStop()
-    await this.enqueue(
-      { intent, name: 'stop', state: 'stopping', phase: 'stopping app process' },
-      () => stopped,
-    )
-    return this.status()
-  }
-
-  async restart(): Promise<AppRuntimeStatus> {
-    const intent = this.nextIntent()
-    this.closeForegroundCommands(intent, 'restarting')
-    const stopped = this.requestOrderedStop()
-    await this.enqueue(
-      { intent, name: 'restart', state: 'restarting', phase: 'stopping app process' },
-      async () => {
-        await stopped
-        this.assertIntent(intent)
-        return this.startUnlocked({ intent })
-      },
-    )
-    return this.status()
-  }
-
-  async restartIfBackendChanged(): Promise<AppRuntimeStatus | null> {
-    const isLive = () => this.#transition === null && this.status().state === 'live'
-    if (!isLive()) return null
-    const signature = await this.#backendSignature()
-    if (signature === this.appRuntime.startedSource || !isLive()) return null
-    const restarting = this.restart()
-    const { intent } = this
-    this.#backendRestart = intent
+  async installPackages({ reinstall, ...step }: StartStep & { reinstall: boolean }): Promise<void> {
     try {
-      return await restarting
-    } finally {
-      if (this.#backendRestart === intent) this.#backendRestart = null
-    }
-  }
-
-  async cancelBackendRestart(): Promise<AppRuntimeStatus | null> {
-    return this.#backendRestart === this.intent ? this.stop() : null
-  }
-
-  /** Runs the step behind all earlier ones; a step whose intent is outdated by then is skipped. */
-  enqueue<T>(operation: RuntimeOperation, step: () => Promise<T>): Promise<T | AppRuntimeStatus> {
-    return this.serialize(async () => {
-      const { intent, name } = operation
-      if (intent !== this.intent) {
-        this.reopenForegroundCommands(intent)
-        return this.status()
-      }
-      this.#operation = { ...operation }
-      const { backendKind: backend } = this
-      const entry = this.#options.journal?.startOperation({
-        subsystem: 'runtime',
-        operation: name,
-        message: `Runtime ${name}`,
-        detail: { backend, intent },
-      })
-      this.#sendStatus()
-      try {
-        const result = await step()
-        const state = (result as { state?: unknown } | null | undefined)?.state ?? this.status().state
-        entry?.succeed({ message: `Runtime ${name} completed`, detail: { state } })
-        return result
-      } catch (error) {
-        entry?.fail({
-          message: `Runtime ${name} failed`,
-          detail: {
-            code: errorCode(error),
-            ...describeFailure(error),
-            state: this.status(),
-            outputTail: this.#outputTail(),
-          },
-        })
-        throw error
-      } finally {
-        if (this.#operation?.intent === intent) this.#operation = null
-        this.reopenForegroundCommands(intent)
-        this.#sendStatus()
-      }
-    })
-  }
-
-  serialize<T>(step: () => Promise<T>): Promise<T> {
-    return this.#chain.run(step)
-  }
-
-  nextIntent(): number {
-    this.#bootstrapError = null
-    this.#dependencies.abort()
-    return ++this.intent
-  }
-
-  assertIntent(intent: number): void {
-    if (intent !== this.intent) throw abortError('Runtime operation was superseded')
-  }
-
-  updateOperation(intent: number, fields: Partial<RuntimeOperation>): void {
-    if (this.#operation?.intent !== intent) return
-    Object.assign(this.#operation, fields)
-    this.#sendStatus()
-  }
-
-  closeForegroundCommands(intent: number, name = 'transitioning'): number {
-    this.#transition = { intent, name }
-    return intent
-  }
-
-  reopenForegroundCommands(intent: number): void {
-    if (this.#transition?.intent === intent) this.#transition = null
-  }
-
-  /** The body of a start, for whoever is already on the chain. */
-  async startUnlocked({
-    install = true,
-    forceInstall = false,
-    intent = this.intent,
-  }: StartOptions & { intent?: number } = {}): Promise<AppRuntimeStatus> {
-    this.assertIntent(intent)
-    try {
-      this.#options.assertStartAllowed?.()
-      return this.status(await this.#startApp({ install, forceInstall, intent }))
-    } catch (error) {
-      if (intent !== this.intent || isAbortError(error)) return this.status()
-      this.#bootstrapError = rootCauseText(error)
-      throw error
-    }
-  }
-
-  async #startApp({ install, forceInstall, intent }: Required<StartOptions> & { intent: number }) {
-    try {
-      if (install) await this.ensureDependencies({ force: forceInstall, intent })
-      this.assertIntent(intent)
-      this.updateOperation(intent, { phase: 'starting app process' })
-      return await this.appRuntime.start()
+      await this.ensureDependencies({ ...step, force: reinstall })
     } catch (error) {
       throw wrapFailure('APP_START_FAILED', error)
     }
+  }
+
+  async startServer(signal: AbortSignal): Promise<string> {
+    try {
+      return await this.appRuntime.start(signal)
+    } catch (error) {
+      throw wrapFailure('APP_START_FAILED', error)
+    }
+  }
+
+  async stopAll(): Promise<void> {
+    await this.workspaceCommands.cancelAll()
+    await this.appRuntime.stop()
+  }
+
+  processStatus() {
+    return this.appRuntime.status()
+  }
+
+  outputTail(): string {
+    return this.appRuntime
+      .logs({ limit: 50 })
+      .map(({ text }) => text)
+      .join('')
+      .slice(-MAX_TAIL)
+  }
+
+  /** After the assistant's turn: restarts a live app whose server runs older source. */
+  async restartIfBackendChanged(): Promise<AppRuntimeStatus | null> {
+    const life = this.#life
+    const isQuiet = () => life.state.name === 'live' && !life.busy
+    if (!isQuiet()) return null
+    const signature = await this.#backendSignature()
+    if (signature === this.appRuntime.startedSource || !isQuiet()) return null
+    return life.forAssistant('the restart', () => life.restart({ afterTurn: true }))
+  }
+
+  ensureDependencies(options?: InstallOptions): Promise<WorkspaceCommandResult | null> {
+    return this.#dependencies.ensure(options)
   }
 
   invalidateDependencies(): void {
     this.#dependencies.invalidate()
   }
 
-  async requestStop(): Promise<AppProcessStatus> {
-    this.#dependencies.abort()
-    return this.appRuntime.stop()
-  }
-
-  requestOrderedStop(): Promise<AppProcessStatus> {
-    const stopped = this.workspaceCommands.cancelAll().then(() => this.requestStop())
-    stopped.catch(() => {
-      // The operation on the chain reports it; until its turn comes nobody else listens.
-    })
-    return stopped
-  }
-
-  async stopWorkloads({ intent = this.intent, name = 'quiescing' } = {}): Promise<void> {
-    this.closeForegroundCommands(intent, name)
-    // A newer action may have started the app while an earlier step ran.
-    for (const stop of [
-      () => this.workspaceCommands.cancelAll(),
-      () => this.appRuntime.stop(),
-      () => this.backend.stopProject(),
-    ]) {
-      this.assertIntent(intent)
-      await stop()
-    }
-  }
-
-  ensureDependencies({ force = false, intent = this.intent } = {}): Promise<WorkspaceCommandResult | null> {
-    const progress = (phase?: AppRuntimePhase) => {
-      this.assertIntent(intent)
-      if (phase) this.updateOperation(intent, { phase })
-    }
-    return this.#dependencies.ensure(progress, { force })
-  }
-
   startForegroundBash(options: CommandOptions): ProjectCommand {
-    this.#options.assertStartAllowed?.()
+    this.#life.assertStartAllowed()
     this.#guardForeground('Bash')
     return this.workspaceCommands.startWorkspaceShell(options)
   }
@@ -364,7 +177,7 @@ export class RuntimeService {
   }
 
   startForegroundCommand(options: CommandOptions): ProjectCommand {
-    this.#options.assertStartAllowed?.()
+    this.#life.assertStartAllowed()
     this.#guardForeground('command execution')
     return this.workspaceCommands.startWorkspaceCommand(options)
   }
@@ -387,10 +200,7 @@ export class RuntimeService {
   }
 
   #guardForeground(label: string): void {
-    if (this.#transition) {
-      const message = `Runtime is ${this.#transition.name}; retry ${label} when the app is live.`
-      throw new CodedError('RUNTIME_TRANSITION_BUSY', message, { retryable: true })
-    }
+    this.#life.assertFree(label)
     if (this.#disposed) {
       throw new CodedError('RUNTIME_UNAVAILABLE', `Runtime is disposed; ${label} is unavailable.`)
     }
@@ -406,10 +216,9 @@ export class RuntimeService {
   }
 
   async disposeWorkloads(): Promise<void> {
-    this.closeForegroundCommands(this.nextIntent(), 'shutting down')
     this.#setupPreparation?.abort()
     await runCleanUps(
-      [() => this.workspaceCommands.dispose(), () => this.appRuntime.dispose(), () => this.#chain.settled()],
+      [() => this.workspaceCommands.dispose(), () => this.#life.dispose()],
       'Runtime workloads did not dispose cleanly',
     )
   }
@@ -419,38 +228,7 @@ export class RuntimeService {
     this.#disposed = true
   }
 
-  #appState({ state }: AppProcessStatus): AppRuntimeStatus['state'] {
-    if (state === 'running') return 'live'
-    if (state === 'failed') return 'crashed'
-    return state === 'stopped' && this.#bootstrapError !== null ? 'crashed' : state
-  }
-
   #backendSignature(): Promise<string> {
     return this.#options.sourceWork.run('backendSignature', this.#sourceDir)
-  }
-
-  #sendStatus(app?: AppProcessStatus): void {
-    this.#options.sendEvent?.('app-runtime-status', this.status(app))
-  }
-
-  #appChanged(app: AppProcessStatus): void {
-    this.#sendStatus(app)
-    if (app.state === 'running') this.#options.onAppReady?.(this.status(app))
-    if (app.state !== 'failed') return
-    this.#options.diagnostics?.record({
-      kind: 'app-runtime',
-      operation: 'process-crash',
-      level: 'error',
-      message: app.error ?? 'Generated app process crashed.',
-      detail: { status: this.status(app), outputTail: this.#outputTail() },
-    })
-  }
-
-  #outputTail(): string {
-    return this.appRuntime
-      .logs({ limit: 50 })
-      .map(({ text }) => text)
-      .join('')
-      .slice(-MAX_TAIL)
   }
 }

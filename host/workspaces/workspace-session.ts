@@ -70,8 +70,8 @@ export class WorkspaceSession implements Session {
   }
 
   async healthCheck(): Promise<true> {
-    const { view, runtime, app } = this.kernel
-    if (!view.runtimeAllowed() || runtime.backendKind === 'unavailable') return true
+    const { life, runtime, app } = this.kernel
+    if (!life.runtimeAllowed || runtime.backendKind === 'unavailable') return true
     const status = await app.startApp()
     // Any other state means that the person has stopped or restarted the app meanwhile, which is no fault.
     if (status.state !== 'crashed') return true
@@ -84,10 +84,7 @@ export class WorkspaceSession implements Session {
 
   dispose(): Promise<ShutdownReport> {
     // Starts in a later tick, so that a step which calls `dispose` again finds this promise stored.
-    this.#disposal ??= Promise.resolve().then(() => {
-      this.context.sendEvent('app-runtime-status', { state: 'stopped', url: null, phase: null, error: null })
-      return this.#shutdownPlan.run()
-    })
+    this.#disposal ??= Promise.resolve().then(() => this.#shutdownPlan.run())
     return this.#disposal
   }
 }

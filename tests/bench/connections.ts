@@ -53,8 +53,8 @@ async function measure(): Promise<string> {
   const modules = ['index.mjs', 'bridge.mjs'].map((name) => [name, readFileSync(join(MODULES, name), 'utf8')])
   const files = { ...SMALL_APP, ...Object.fromEntries(modules), 'server.mjs': server(token) }
   await using app = await openAppInGuest({ files })
-  await app.runtime.start()
-  const baseUrl = app.runtime.status().url!
+  await app.life.start()
+  const baseUrl = app.life.status().url!
 
   async function idleMilliseconds(): Promise<number> {
     const before = process.cpuUsage()

@@ -82,7 +82,7 @@ for (const [company, arrange] of Object.entries(companies)) {
       active: { id: 'theme.neo-brutalism', migration: { checkpointId: FIRST_CHECKPOINT } },
     })
     assert.match(app.read('src/theme.css'), /--radius: 0px/)
-    assert.equal(app.runtime.status().state, 'live')
+    assert.equal(app.life.status().state, 'live')
     assert.equal((await service.transition('theme.neo-brutalism')).noop, true)
     assert.deepEqual(await app.checkpoints(), ['before migrating Base to Neo Brutalism'])
     assert.deepEqual(app.told, ['theme.neo-brutalism', 'design-packs-changed'])
@@ -150,7 +150,7 @@ for (const [what, arrange, error, turns] of failures) {
     const code = !app.agent.connected && { code: 'NO_MODEL_PROVIDER' }
     await assert.rejects(service.transition('system.material'), { message, ...code })
     assert.deepEqual([app.tree(), app.told, app.agent.actions.length], [before, [], turns])
-    assert.equal(app.runtime.status().state, 'live')
+    assert.equal(app.life.status().state, 'live')
     assert.partialDeepStrictEqual(app.audits, [
       { operation: 'migration_failed', detail: { id: 'system.material', sourceId: 'theme.base' } },
     ])
@@ -179,14 +179,6 @@ test('a change that cannot begin leaves the source as it was', async (t) => {
   const obstacles = [
     () => t.mock.method(app.project, 'create', diskFull, { times: 1 }),
     () => app.install.mockImplementationOnce(diskFull),
-    function stopDuringTheCheckpoint() {
-      const create = app.project.create.bind(app.project)
-      const stopAndCreate: typeof create = (...given) => {
-        void app.runtime.stop()
-        return create(...given)
-      }
-      t.mock.method(app.project, 'create', stopAndCreate, { times: 1 })
-    },
     () => symlinkSync('/etc', join(app.sourceDir, '.quorlin/design-migration-target')),
   ]
   for (const arrange of obstacles) {
@@ -195,17 +187,19 @@ test('a change that cannot begin leaves the source as it was', async (t) => {
     assert.deepEqual(app.read('package.json'), before['package.json'])
     assert.equal(service.catalog().active?.id, 'theme.base')
     assert.partialDeepStrictEqual(app.audits.splice(0), [{ operation: 'checkpoint_failed' }])
-    assert.equal(app.runtime.status().state, 'live')
+    assert.equal(app.life.status().state, 'live')
   }
   assert.deepEqual([app.told, app.agent.actions], [[], []])
 })
 
-test('a change that a stop of the app precedes does nothing', async (t) => {
+test('an app that is stopped during a change has its new design, and stays stopped', async (t) => {
   const { app, service } = await openDesignStage(t)
+  await app.life.start()
   const changing = service.transition('theme.mono')
-  await app.runtime.stop()
-  assert.partialDeepStrictEqual(await changing, { active: { id: 'theme.base' } })
-  assert.deepEqual(await app.checkpoints(), [])
+  await app.life.stop()
+  assert.partialDeepStrictEqual(await changing, { active: { id: 'theme.mono' } })
+  await app.life.settled()
+  assert.equal(app.life.state.name, 'stopped')
 })
 
 test('during a change no other is taken, and closing the app puts the source back without a start', async (t) => {
@@ -216,8 +210,9 @@ test('during a change no other is taken, and closing the app puts the source bac
   await app.agent.atWork()
   for (const second of [service.transition('system.material'), service.rollback(FIRST_CHECKPOINT)])
     await assert.rejects(second, { code: 'OPERATION_IN_PROGRESS' })
+  app.life.close()
   await service.interrupt()
-  assert.deepEqual([app.tree(), app.runtime.status().state], [before, 'stopped'])
+  assert.deepEqual([app.tree(), app.life.status().state], [before, 'stopped'])
   await refused
 })
 

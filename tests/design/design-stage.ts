@@ -9,11 +9,7 @@ import {
   type DesignPackServiceOptions,
 } from '../../host/assistant/design/design-pack-service.ts'
 import { CodedError } from '../../host/core/coded-error.ts'
-import { RuntimeService } from '../../host/runtime/runtime-service.ts'
-import { ProjectLifecycle } from '../../host/runtime/source/project-lifecycle.ts'
-import { SourceWork } from '../../host/runtime/source/source-work.ts'
-import { ScriptedBackend } from '../../host/runtime/testing/scripted-backend.ts'
-import { serveOnLoopback } from '../support/loopback-server.ts'
+import { openScriptedApp } from '../../host/runtime/testing/scripted-app.ts'
 import { readTree } from '../support/read-tree.ts'
 import { until } from '../support/until.ts'
 import { writeTree } from '../support/write-tree.ts'
@@ -49,8 +45,6 @@ class ScriptedAgent {
     this.#stop?.()
     this.#stop = null
   }
-
-  async waitForIdle() {}
 }
 
 /** The template with real checkpoints on the real runtime chain. Guest, installs and build are stand-ins. */
@@ -59,32 +53,21 @@ export async function openDesignStage(t: TestContext, packId: string | null = 't
   const sourceDir = join(folder.path, 'source')
   cpSync(TEMPLATE, sourceDir, { recursive: true, filter: (path) => !/node_modules$|\/quorlin$/.test(path) })
   if (packId) applyDesignPack(sourceDir, packId, { starterDir: TEMPLATE })
-  const server = await serveOnLoopback((_, response) => response.end())
-  const sourceWork = new SourceWork()
-  const runtime = new RuntimeService({
-    paths: { sourceDir, runtimeCacheDir: folder.path },
-    backend: new ScriptedBackend(server.port),
-    backendKind: 'microsandbox',
-    sourceWork,
-  })
-  t.after(async () => {
-    await runtime.disposeWorkloads()
-    await sourceWork.dispose()
-    await server.stop()
-    folder.remove()
-  })
   const agent = new ScriptedAgent()
-  const project = new ProjectLifecycle({
-    paths: { sourceDir, checkpointsDir: join(folder.path, 'checkpoints') },
-    runtime,
-    sourceWork,
-    getAssistant: () => agent,
-    resetAssistant: () => service.sourceReplaced(),
+  const scripted = await openScriptedApp({
+    sourceDir,
+    endAssistantRun: () => agent.abort(),
+    project: { resetAssistant: () => service.sourceReplaced() },
+  })
+  const { life, runtime, project } = scripted
+  t.after(async () => {
+    await scripted[Symbol.asyncDispose]()
+    folder.remove()
   })
   const app = {
     sourceDir,
     agent,
-    runtime,
+    life,
     project,
     hasAssistant: true,
     onboardingCompletedAt: null as string | null,
@@ -105,6 +88,7 @@ export async function openDesignStage(t: TestContext, packId: string | null = 't
     workspaceId: 'app',
     starterDir: TEMPLATE,
     project,
+    life,
     runtime,
     registry: {
       get: () => app,

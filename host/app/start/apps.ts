@@ -46,9 +46,9 @@ function openApp({ kernel }: WorkspaceSession): OpenApp {
 function isBusy({ activeSession, pendingTransitions }: AppKernel<WorkspaceSession>): boolean {
   if (pendingTransitions > 0) return true
   if (!activeSession) return false
-  const { runtime, assistant, recovery } = activeSession.kernel
+  const { life, runtime, assistant, recovery } = activeSession.kernel
   if (assistant.profileStatus().running || recovery?.busy) return true
-  return runtime.isBusy() || runtime.workspaceCommands.listActive().length > 0
+  return life.busy || runtime.workspaceCommands.listActive().length > 0
 }
 
 /** Gives the apps their kernel and their channels. None is open before `openLastApp`. */

@@ -2,6 +2,7 @@ import { abortError, CodedError, errorMessage, hasErrorCode, userError } from '.
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import type { Interruption } from '../../core/records/assistant-records.ts'
 import type { DesignChange, DesignPackCatalog } from '../../core/records/design-records.ts'
+import type { AppLife } from '../../runtime/app-life.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import type { Audit } from '../../workspaces/diagnostics/audit.ts'
 import type { WorkspaceRegistry } from '../../workspaces/registry/workspace-registry.ts'
@@ -33,10 +34,8 @@ export interface DesignPackServiceOptions extends ChangeSurroundings {
   workspaceDir: string
   workspaceId: string
   starterDir: string
-  runtime: Pick<
-    RuntimeService,
-    'serialize' | 'status' | 'stop' | 'restart' | 'ensureDependencies' | 'workspaceCommands'
-  >
+  life: Pick<AppLife, 'hold' | 'status'>
+  runtime: Pick<RuntimeService, 'ensureDependencies' | 'workspaceCommands'>
   registry: Pick<WorkspaceRegistry, 'get' | 'setActiveDesignPack'>
   getAssistant(): Pick<AssistantService, 'promptHostAction' | 'abort'> | null
   sendEvent: SendShellEvent
@@ -138,13 +137,13 @@ export class DesignPackService {
     this.#announce()
   }
 
-  /** Before the app is closed or restored: a change under way is taken back, and the app stays stopped. */
+  /** Before the app is closed or restored: a change under way is taken back. */
   async interrupt(by: Interruption = 'closed-app'): Promise<void> {
     if (!this.#running) return
     const { runtime, getAssistant } = this.#options
     const { interruption, ended } = this.#running
     interruption.abort(abortError('The app was closed or restored'))
-    await Promise.all([runtime.stop(), getAssistant()?.abort(by), ended])
+    await Promise.all([runtime.workspaceCommands.cancelAll(), getAssistant()?.abort(by), ended])
   }
 
   async #alone(run: (change: ReversibleChange) => Promise<DesignChange>): Promise<DesignChange> {
@@ -206,9 +205,7 @@ export class DesignPackService {
     const { runtime } = this.#options
     await change.proceed()
     await runDesignVerificationBuild(runtime.workspaceCommands)
-    await change.proceed()
-    await runtime.restart()
-    await change.proceed()
+    await change.tryOut()
   }
 
   /** Answers the error for the caller. */
@@ -241,7 +238,7 @@ export class DesignPackService {
 
   /** The answer when a newer action of the person's has decided what the app's source is. */
   #superseded(): DesignChange {
-    return { ...this.#options.runtime.status(), active: this.#active() }
+    return { ...this.#options.life.status(), active: this.#active() }
   }
 
   #active() {

@@ -1,5 +1,5 @@
 import { abortError, CodedError, errorMessage, isAbortError } from '../../core/coded-error.ts'
-import type { RuntimeService } from '../../runtime/runtime-service.ts'
+import type { AppLife, HeldApp } from '../../runtime/app-life.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 
 export interface ChangeSurroundings {
@@ -7,7 +7,7 @@ export interface ChangeSurroundings {
     ProjectLifecycle,
     'paths' | 'revision' | 'replace' | 'coordinatedRecovery' | 'restoreSource' | 'restore'
   >
-  runtime: Pick<RuntimeService, 'serialize'>
+  life: Pick<AppLife, 'hold'>
 }
 
 /** One change of an app's source that takes several steps, and the checkpoint that takes it back. */
@@ -15,15 +15,15 @@ export class ReversibleChange {
   /** Aborted when the app is being closed or restored: it must not be started again. */
   readonly #interruption: AbortSignal
   readonly #project: ChangeSurroundings['project']
-  readonly #runtime: ChangeSurroundings['runtime']
+  readonly #life: ChangeSurroundings['life']
   /** Null while the source is as it was. */
   #checkpointId: string | null = null
   #revision: number
 
-  constructor({ project, runtime }: ChangeSurroundings, interruption: AbortSignal) {
+  constructor({ project, life }: ChangeSurroundings, interruption: AbortSignal) {
     this.#interruption = interruption
     this.#project = project
-    this.#runtime = runtime
+    this.#life = life
     this.#revision = project.revision
   }
 
@@ -33,7 +33,7 @@ export class ReversibleChange {
    */
   async stage(name: string, checkpointLabel: string, write: () => unknown) {
     try {
-      const staged = await this.#project.replace(name, async () => {
+      const prepare = async () => {
         const { checkpoint } = await this.#project.coordinatedRecovery(checkpointLabel)
         const rollback = () => this.#putBack(checkpoint.id)
         this.#checkpointId = checkpoint.id
@@ -45,7 +45,8 @@ export class ReversibleChange {
           throw error
         }
         return { recoveryCheckpointId: checkpoint.id, rollback }
-      })
+      }
+      const staged = await this.#project.replace(name, prepare, { signal: this.#interruption })
       this.#revision = this.#project.revision
       return staged
     } catch (error) {
@@ -55,19 +56,27 @@ export class ReversibleChange {
     }
   }
 
-  /** Waits for the runtime's chain and runs the step on it. Fails when the change was interrupted or overtaken. */
-  proceed(step?: () => unknown): Promise<void> {
-    return this.#runtime.serialize(async () => {
+  /** Runs the step while nobody else acts on the app. Fails when the change was interrupted or overtaken. */
+  proceed(step?: (app: HeldApp) => unknown): Promise<void> {
+    return this.#life.hold('design change', async (app) => {
       this.#interruption.throwIfAborted()
       if (this.#project.revision !== this.#revision) throw abortError('The source was replaced meanwhile')
-      await step?.()
+      await step?.(app)
+    })
+  }
+
+  /** Starts the app anew on the changed source, and fails unless it comes up. */
+  tryOut(): Promise<void> {
+    return this.proceed(async (app) => {
+      await app.stop()
+      await app.start({ signal: this.#interruption })
     })
   }
 
   /** Whether another replacement, such as the person's restore of a checkpoint, has taken this one's place. */
   async overtaken(): Promise<boolean> {
-    // A replacement stops the agent before it begins, so it may still be waiting on the runtime's chain.
-    return this.#runtime.serialize(async () => this.#project.revision !== this.#revision)
+    // A replacement stops the agent before it begins, so it may still be under way.
+    return this.#life.hold('design change', async () => this.#project.revision !== this.#revision)
   }
 
   async undo(): Promise<void> {
@@ -75,7 +84,8 @@ export class ReversibleChange {
     if (id === null || (await this.overtaken())) return
     try {
       if (!this.#interruption.aborted && (await this.#restoreAndStart(id))) return
-      await this.#runtime.serialize(async () => {
+      await this.#life.hold('design change', async (app) => {
+        await app.stop()
         await this.#project.coordinatedRecovery(`before restoring source ${id}`)
         await this.#putBack(id)
       })

@@ -1,3 +1,4 @@
+import type { AppLife } from '../../runtime/app-life.ts'
 import type { GuestFilesystem } from '../../runtime/contract/execution-contract.ts'
 import type { GrantedFolder } from '../../runtime/folders/grant-record.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
@@ -63,10 +64,10 @@ export interface ToolServices {
   guestFiles: GuestFiles
   guestCommands: GuestCommands
   grantedFolders: { list(): GrantedFolder[] | Promise<GrantedFolder[]> }
-  runtime: Pick<
-    RuntimeService,
-    'status' | 'logs' | 'start' | 'stop' | 'restart' | 'restartIfBackendChanged' | 'cancelBackendRestart'
-  >
+  runtime: Pick<RuntimeService, 'logs' | 'restartIfBackendChanged'> &
+    Pick<AppLife, 'status' | 'start' | 'stop' | 'restart'> & {
+      cancelBackendRestart: AppLife['cancelRestartAfterTurn']
+    }
   diagnostics: DiagnosticsRecorder
   checkpoints: Pick<ProjectLifecycle, 'list' | 'create' | 'restore'>
   preview: Pick<PreviewHarness, 'run'>

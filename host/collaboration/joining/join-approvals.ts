@@ -54,7 +54,7 @@ export class JoinApprovals {
 
   /** Resolves once Connect has the new member and the roster is queued. Shape and data follow in the background. */
   async approveSharingJoin(requestId: string) {
-    const { openGenerationJobs, connect, mesh, authority, getRuntime } = this.#session
+    const { openGenerationJobs, connect, mesh, authority, life } = this.#session
     if (!openGenerationJobs.every(onlyAwaitsMembers)) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before changing membership')
     }
@@ -64,7 +64,7 @@ export class JoinApprovals {
     if (!connect) throw userError('SHARING_UNAVAILABLE', 'Sharing is unavailable')
     const earlier = mesh?.transfers.get(`approval:${requestId}`) ?? null
     // An app that can't start has a Mesh too, but no data to give to a new device.
-    if (!mesh || (!earlier && getRuntime().status().rawState !== 'running')) {
+    if (!mesh || (!earlier && life.url === null)) {
       throw userError('APP_NOT_RUNNING', 'Start the app before approving a joining device')
     }
     if (earlier && (earlier.state === 'abandoned' || authority.revoked.has(earlier.peerId))) {

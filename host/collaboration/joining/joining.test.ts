@@ -11,12 +11,12 @@ const APPROVE = 'POST /v1/joins/approve'
 test('a joiner that gets no data in time says so, and its next start succeeds', async (t) => {
   const { owner, approve, bootstrap, run, allHold } = await shareApp(t)
   const joiner = await approve()
-  const { collaboration, runtime, entry } = joiner
+  const { collaboration, life, entry } = joiner
   await owner.close()
   await assert.rejects(collaboration.bootstrap.bootstrapSharedWorkspace({ timeoutMs: 1_000 }), {
     code: 'SYNC_BOOTSTRAP_TIMEOUT',
   })
-  assert.partialDeepStrictEqual(collaboration.shownRuntimeStatus(runtime.status()), {
+  assert.partialDeepStrictEqual(life.shownStatus(), {
     state: 'crashed',
     error: 'Timed out waiting for the owner app Shape and initial state',
   })
@@ -37,7 +37,7 @@ test('a joiner that gets no data in time says so, and its next start succeeds', 
 test('a joiner on which the owner’s version can’t start says why', async (t) => {
   const { approve, eventually } = await shareApp(t)
   const joiner = await approve()
-  const { collaboration, runtime, diagnostics } = joiner
+  const { collaboration, life, diagnostics } = joiner
   joiner.brokenVersion = 'first'
   let timeOut = () => {}
   const holdTimer = (expired: () => void) => {
@@ -49,7 +49,7 @@ test('a joiner on which the owner’s version can’t start says why', async (t)
   await eventually('the failed start', () => diagnostics.includes('mesh-shape: The app has crashed'))
   timeOut()
   await assert.rejects(started, /^Error: The app has crashed$/)
-  assert.partialDeepStrictEqual(collaboration.shownRuntimeStatus(runtime.status()), {
+  assert.partialDeepStrictEqual(life.shownStatus(), {
     state: 'crashed',
     error: 'The app has crashed',
   })

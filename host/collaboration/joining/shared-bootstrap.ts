@@ -5,6 +5,7 @@ import { untilAborted } from '../../core/async/until-aborted.ts'
 import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { explainFailure } from '../../core/environment-fault.ts'
 import type { AppRuntimeStatus, SharedAppLate } from '../../core/records/runtime-records.ts'
+import type { SharingView } from '../../runtime/app-status.ts'
 import { createAppBridge, dropAppBridge, startApp } from '../app-bridge.ts'
 import type { MeshLifecycle } from '../mesh-lifecycle.ts'
 import { shapeSourceDigest } from '../shapes/shape-bundle.ts'
@@ -67,20 +68,15 @@ export class SharedBootstrap {
     return this.#session.record.sourceState === 'blank'
   }
 
-  shownRuntimeStatus(status: AppRuntimeStatus): AppRuntimeStatus {
+  get joining(): SharingView['joining'] {
     const phase = this.#phase
-    if (phase.name === 'running' && ['live', 'stopped', 'stopping'].includes(status.state)) {
-      return { ...status, state: 'starting', url: null, error: null, phase: 'getting shared data' }
-    }
-    if (phase.name === 'failed' && status.state === 'stopped') {
-      return { ...status, state: 'crashed', url: null, error: phase.error, phase: null }
-    }
-    return status
+    if (phase.name === 'failed') return { error: phase.error }
+    return phase.name === 'running' ? 'running' : null
   }
 
   bootstrapSharedWorkspace({ timeoutMs = BOOTSTRAP_TIMEOUT_MS } = {}): Promise<AppRuntimeStatus> {
     return this.#run.run(() =>
-      this.requiresSharedBootstrap ? this.#attempt(timeoutMs) : this.#session.getRuntime().start(),
+      this.requiresSharedBootstrap ? this.#attempt(timeoutMs) : this.#session.life.start(),
     )
   }
 
@@ -112,7 +108,7 @@ export class SharedBootstrap {
       await untilAborted(this.#receive(controller.signal), controller.signal)
       this.#options.onBootstrapped()
       this.#move({ name: 'idle' })
-      return this.#session.getRuntime().status()
+      return this.#session.life.status()
     } catch (error) {
       controller.abort(error)
       await this.#giveUp(error)
@@ -182,7 +178,7 @@ export class SharedBootstrap {
     // The app stops beside the Mesh, which may be waiting for an activation's install to end.
     await collectFailures([
       () => this.#marker.end(cancelled ? 'cancelled' : 'failed', error),
-      () => Promise.allSettled([meshes.stopMesh('Shared bootstrap failed'), session.getRuntime().stop()]),
+      () => Promise.allSettled([meshes.stopMesh('Shared bootstrap failed'), session.life.stop()]),
       () => dropAppBridge(session),
     ])
     this.#move(
@@ -192,7 +188,6 @@ export class SharedBootstrap {
 
   #move(phase: Phase): void {
     this.#phase = phase
-    const { sendEvent, getRuntime } = this.#session
-    sendEvent('app-runtime-status', this.shownRuntimeStatus(getRuntime().status()))
+    this.#session.life.announce()
   }
 }

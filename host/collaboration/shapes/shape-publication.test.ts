@@ -9,6 +9,7 @@ import { after, type TestContext, test } from 'node:test'
 import { until } from '../../../tests/support/until.ts'
 import { writeTree } from '../../../tests/support/write-tree.ts'
 import { type Device, SharingDevices } from '../../membership/testing/sharing-devices.ts'
+import { AppLife } from '../../runtime/app-life.ts'
 import { RuntimeService } from '../../runtime/runtime-service.ts'
 import { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import { SourceWork } from '../../runtime/source/source-work.ts'
@@ -74,15 +75,17 @@ function openApp(t: TestContext, device: Device, files: Tree) {
     runtimeCacheDir: root,
   }
   const sourceWork = new SourceWork()
+  const life = new AppLife()
   const runtime = new RuntimeService({
     paths,
+    life,
     backend: new ScriptedBackend((server.address() as AddressInfo).port),
     backendKind: 'microsandbox',
     sourceWork,
-    assertStartAllowed: () => assert(!existsSync(join(paths.sourceDir, 'broken'))),
   })
+  life.assertStartAllowed = () => assert(!existsSync(join(paths.sourceDir, 'broken')))
   t.after(() => runtime.disposeWorkloads())
-  const project = new ProjectLifecycle({ paths, runtime, sourceWork })
+  const project = new ProjectLifecycle({ paths, life, runtime, sourceWork })
   const { mesh, outbox } = offlineMesh()
   const { certificate } = device.authority()
   const session = {
@@ -100,7 +103,7 @@ function openApp(t: TestContext, device: Device, files: Tree) {
     activeMesh: mesh,
     openApprovals: [] as { peerId: string }[],
     openGenerationJobs: [] as unknown[],
-    getRuntime: () => runtime,
+    life,
     getProject: () => project,
   }
   const shapes = new ShapePublication(session, {
@@ -113,7 +116,7 @@ function openApp(t: TestContext, device: Device, files: Tree) {
     session,
     mesh,
     outbox,
-    runtime,
+    life,
     paths,
     read,
     write: (more: Tree) => writeTree(paths.sourceDir, more),
@@ -204,7 +207,7 @@ test('a publication that is refused saves nothing', async (t) => {
 
 test('a member keeps its secrets through a new version, and one that doesn’t start is put back', async (t) => {
   const secrets = { '.env': 'mine', '.envrc': 'mine', 'server/.env.local': 'mine' }
-  const { shapes, runtime, paths, read } = openApp(t, devices.member(0), { 'old.js': '', ...secrets })
+  const { shapes, life, paths, read } = openApp(t, devices.member(0), { 'old.js': '', ...secrets })
   const activate = async (files: Tree) =>
     shapes.activateSharedShape({ bundleDir: (await publishTree(owner, newFolder(), files)).root })
   const good = { 'app.js': 'good', '.env': 'the owner’s' }
@@ -214,6 +217,6 @@ test('a member keeps its secrets through a new version, and one that doesn’t s
 
   assert.deepEqual(readdirSync(paths.sourceDir), ['.env', '.envrc', 'app.js', 'server'])
   assert.deepEqual(Object.keys(secrets).map(read), Object.values(secrets))
-  assert.deepEqual([runtime.status().state, shapes.resolveActiveShapeScope()?.shapeId], ['live', activated])
+  assert.deepEqual([life.status().state, shapes.resolveActiveShapeScope()?.shapeId], ['live', activated])
   assert.equal((await activate(good)).unchanged, true)
 })

@@ -6,7 +6,7 @@ import { errorMessage, userError } from '../../core/coded-error.ts'
 import type { WorkspaceAccessState, WorkspaceRecord } from '../../core/records/app-records.ts'
 import type { DeviceIdentity } from '../../membership/device-identity.ts'
 import type { ShapeVersion } from '../../mesh/shapes/shape-scope.ts'
-import type { RuntimeService } from '../../runtime/runtime-service.ts'
+import type { AppLife } from '../../runtime/app-life.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { WorkspacePaths } from '../../workspaces/paths.ts'
 import { SOURCE_FOLDER } from './bundle-files.ts'
@@ -49,8 +49,12 @@ export interface PublicationSession {
   readonly activeMesh: PublishingMesh
   readonly openApprovals: readonly { peerId: string }[]
   readonly openGenerationJobs: readonly unknown[]
-  getRuntime(): Pick<RuntimeService, 'status' | 'start'>
-  getProject(): Pick<ProjectLifecycle, 'replace' | 'coordinatedRecovery' | 'restoreSource' | 'installSource'>
+  readonly life: Pick<AppLife, 'state' | 'start'>
+  /** Null until the app is open. */
+  getProject(): Pick<
+    ProjectLifecycle,
+    'replace' | 'coordinatedRecovery' | 'restoreSource' | 'installSource'
+  > | null
 }
 
 export interface PublicationNeighbours {
@@ -251,11 +255,11 @@ export class ShapePublication {
 
   async activateSharedShape({ bundleDir }: { bundleDir: string }): Promise<ShapeActivationResult> {
     const { shapeId, syncSchemaVersion } = await this.verifySharedShape(bundleDir)
-    const runtime = this.#session.getRuntime()
-    const isLive = () => runtime.status().state === 'live'
+    const { life } = this.#session
+    const isLive = () => life.state.name === 'live'
     const unchanged = (await this.sourceDigest()) === shapeId
     if (!unchanged) await this.#replaceSource(join(bundleDir, SOURCE_FOLDER))
-    else if (!isLive()) await runtime.start()
+    else if (!isLive()) await life.start()
     this.activeShapeScope = { shapeId, syncSchemaVersion }
     const result = { activated: shapeId, sourceDigest: shapeId, syncSchemaVersion, runtimeReady: isLive() }
     return unchanged ? { ...result, unchanged } : result
@@ -297,6 +301,7 @@ export class ShapePublication {
   async #replaceSource(tree: string): Promise<void> {
     const { sourceDir, checkpointsDir } = this.#session.paths
     const project = this.#session.getProject()
+    if (!project) throw new Error('The app is still being opened')
     const dependenciesOf = (root: string) => shapeWork.run('sourceDependencyDigest', root)
     await project.replace('shared-shape', async () => {
       const { checkpoint } = await project.coordinatedRecovery('before activating shared Shape')

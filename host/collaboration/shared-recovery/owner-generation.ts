@@ -8,7 +8,8 @@ import { canonicalSha256, stableStringify } from '../../core/canonical-json.ts'
 import { userError } from '../../core/coded-error.ts'
 import type { SharedGenerationJob } from '../../mesh/generations/generation-coordinator.ts'
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
-import { followRuntime, startApp } from '../app-bridge.ts'
+import type { HeldApp } from '../../runtime/app-life.ts'
+import { followRuntime } from '../app-bridge.ts'
 import type { GenerationActions } from '../jobs/generation-runner.ts'
 import { buildShapeTransferManifest } from '../shapes/shape-manifest.ts'
 import type { ShapePublication } from '../shapes/shape-publication.ts'
@@ -25,6 +26,7 @@ import { isSameReplica, recoverySyncIdentity } from './sync-identity.ts'
 
 export type GenerationRecovery = Pick<
   RecoveryService,
+  | 'holdApp'
   | 'verify'
   | 'verifyGenerationPoint'
   | 'prepareGenerationRestore'
@@ -53,9 +55,21 @@ export class OwnerGeneration implements GenerationActions {
   }
 
   async activateLocal() {
-    const { session, mesh, recovery, job, assertCurrent } = this.#options
-    const scope = { deviceId: session.identity.deviceId, parentGeneration: job.parentGeneration }
+    const { session, mesh, recovery, assertCurrent } = this.#options
     mesh.quiesceForGeneration()
+    await recovery.holdApp((app) => this.#restoreApp(app))
+    const { shapeId, syncSchemaVersion, root } =
+      this.#detail.shape ?? (await this.#options.shapes.publishLocally(session.peerIds))
+    assertCurrent()
+    return {
+      shape: { shapeId, syncSchemaVersion, root },
+      guestActivatedAt: this.#detail.guestActivatedAt ?? now(),
+    }
+  }
+
+  async #restoreApp(app?: HeldApp): Promise<void> {
+    const { session, recovery, job, assertCurrent } = this.#options
+    const scope = { deviceId: session.identity.deviceId, parentGeneration: job.parentGeneration }
     if (!this.#detail.rollbackId) await this.#takeSafetyPoint(scope)
     assertCurrent()
     if (!this.#detail.guestActivatedAt) {
@@ -68,14 +82,9 @@ export class OwnerGeneration implements GenerationActions {
       this.#store({ restoredAt: now() })
     }
     assertCurrent()
+    app?.wantRunning()
+    await app?.start()
     await this.#moveAppToNextGeneration()
-    const { shapeId, syncSchemaVersion, root } =
-      this.#detail.shape ?? (await this.#options.shapes.publishLocally(session.peerIds))
-    assertCurrent()
-    return {
-      shape: { shapeId, syncSchemaVersion, root },
-      guestActivatedAt: this.#detail.guestActivatedAt ?? now(),
-    }
   }
 
   async pinBaseline() {
@@ -191,7 +200,6 @@ export class OwnerGeneration implements GenerationActions {
     const { session } = this.#options
     const restoredFrom = this.#stored('restoreBootstrap')
     const { captured, next } = restoredFrom
-    await startApp(session, 'Restored shared app did not start')
     await followRuntime(session)
     const status = await session.activeBridge.syncStatus()
     if (isSameReplica(status, next)) return

@@ -5,7 +5,8 @@ import {
   SharedGenerationCoordinator,
   type SharedGenerationJob,
 } from '../../mesh/generations/generation-coordinator.ts'
-import { createAppBridge, startApp } from '../app-bridge.ts'
+import type { HeldApp } from '../../runtime/app-life.ts'
+import { createAppBridge } from '../app-bridge.ts'
 import { runSharedGeneration } from '../jobs/generation-runner.ts'
 import type { SharingSession } from '../sharing-session.ts'
 import { isOwnerJob, isRecipientJob } from './generation-details.ts'
@@ -55,20 +56,19 @@ export class SharedRecoveryJobs {
   }
 
   /** Which replica the data of a new Recovery point belongs to. */
-  async captureSyncIdentity(): Promise<RecoverySyncIdentity> {
+  async captureSyncIdentity(app: HeldApp): Promise<RecoverySyncIdentity> {
     const session = this.#session
-    const notRunning = 'Shared Recovery capture requires the current app to be running'
     try {
-      await startApp(session, notRunning)
+      await app.start()
     } catch (error) {
       // People restore because their app is broken. Only a step between two replicas leaves open which one its data is.
       const { recoveryBootstrap, replicaActivation } = this.runtimeSyncIdentity()
-      const isCrashed = session.getRuntime().status().state === 'crashed'
+      const isCrashed = session.life.state.name === 'crashed'
       if (!isCrashed || recoveryBootstrap || replicaActivation) throw error
       return recoverySyncIdentity(session, session.replica)
     }
     const bridge = await createAppBridge(session)
-    if (!bridge) throw new Error(notRunning)
+    if (!bridge) throw new Error('Shared Recovery capture requires the current app to be running')
     if (!isSameReplica(await bridge.syncStatus(), session.replica)) {
       throw new Error('Shared Recovery capture does not match current Sync authority')
     }

@@ -70,7 +70,7 @@ test('an owner whose app can’t start approves nobody, and restores a point or 
   await owner.close()
   owner.brokenVersion = 'second'
   await owner.open()
-  await assert.rejects(owner.runtime.start(), /crashed/)
+  await assert.rejects(owner.life.start(), /crashed/)
   await owner.status()
   const requestId = await devices.requestJoin(devices.addDevice())
   await assert.rejects(owner.collaboration.approveSharingJoin(requestId), { code: 'APP_NOT_RUNNING' })

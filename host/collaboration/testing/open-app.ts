@@ -2,11 +2,11 @@ import assert from 'node:assert/strict'
 import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type ServedStore, serveStore } from '../../../runtime/app-sync/testing/served-store.ts'
-import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
 import type { Device } from '../../membership/testing/sharing-devices.ts'
 import { SYNC_DECLARATION } from '../../mesh/testing/app-files.ts'
 import { createAppHooks } from '../../recovery/app-hooks.ts'
 import { openRecoverableApp, type RecoverableApp } from '../../recovery/testing/recoverable-app.ts'
+import { AppLife } from '../../runtime/app-life.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import { guestAppEnvironment } from '../../workspaces/kernel/guest-environment.ts'
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
@@ -36,33 +36,11 @@ export class OpenApp {
   collaboration!: WorkspaceCollaboration
   /** The version that can't start on this device. */
   brokenVersion: string | null = null
-  #crashed = false
+  beforeStart: () => unknown = () => {}
+  life!: AppLife
   readonly #stateDir: string
   #recoverable: RecoverableApp | null = null
   #server: ServedStore | null = null
-
-  readonly runtime = {
-    status: () =>
-      ({
-        state: this.#server ? 'live' : this.#crashed ? 'crashed' : 'stopped',
-        rawState: this.#server ? 'running' : 'stopped',
-        url: this.#server?.url ?? null,
-        error: null,
-      }) as AppRuntimeStatus,
-    start: async () => {
-      this.#crashed = this.brokenVersion !== null && this.version === this.brokenVersion
-      if (this.#crashed) throw new Error('The app has crashed')
-      if (!this.#server) await this.#serve()
-      return this.runtime.status()
-    },
-    stop: async () => {
-      const server = this.#server
-      this.#server = null
-      this.#crashed = false
-      await server?.stop()
-      return this.runtime.status()
-    },
-  }
 
   constructor(device: Device) {
     this.device = device
@@ -102,17 +80,28 @@ export class OpenApp {
 
   async open(changes: Partial<CollaborationOptions> = {}): Promise<this> {
     this.entry = this.device.workspace
-    const { entry, device, runtime } = this
+    const { entry, device } = this
+    const life = new AppLife()
+    this.life = life
+    life.attach({
+      installPackages: async () => {},
+      startServer: () => this.#serve(),
+      stopAll: () => this.#stopServer(),
+      processStatus: () => ({}),
+      outputTail: () => '',
+    })
     const onShaped = () => this.#markShaped()
     const project = {
       coordinatedRecovery: async () => ({ checkpoint: {} }),
       installSource: async (tree: string) => replaceFolder(tree, entry.paths.sourceDir),
-      async replace(_name: string, step: () => Promise<unknown>) {
-        await runtime.stop()
-        await step()
-        await runtime.start()
-        onShaped()
-      },
+      replace: (_name: string, step: () => Promise<unknown>) =>
+        life.hold('replaced source', async (app) => {
+          await app.stop()
+          await step()
+          app.wantRunning()
+          await app.start()
+          onShaped()
+        }),
     }
     this.collaboration = await WorkspaceCollaboration.open({
       paths: entry.paths,
@@ -121,17 +110,20 @@ export class OpenApp {
       connect: device.connect,
       diagnostics: { record: ({ kind, message }) => this.diagnostics.push(`${kind}: ${message}`) as never },
       sendEvent: () => {},
-      getRuntime: () => runtime,
+      life,
       getProject: () => project as unknown as ProjectLifecycle,
       getRecovery: () => this.recovery,
       onShaped,
       onBootstrapped: () => {},
       adoptSharedNames: ({ appName }) => Object.assign(entry, { name: appName?.name }),
       quiesceLocalRuntime: () => {},
-      stopLocalRuntime: runtime.stop,
+      stopLocalRuntime: () => life.stop(),
       ...changes,
     })
     this.#recoverable = await this.#openRecovery()
+    life.onReady = () => {
+      if (!this.collaboration.syncBootstrapPending) this.collaboration.connectAppBridge()
+    }
     return this
   }
 
@@ -163,12 +155,13 @@ export class OpenApp {
   }
 
   async close(): Promise<void> {
+    this.life.close()
     await this.collaboration.pause()
     await this.collaboration.stop()
     this.collaboration.stopBridge()
     await this.#recoverable?.[Symbol.asyncDispose]()
     this.#recoverable = null
-    await this.runtime.stop()
+    await this.life.dispose()
   }
 
   #markShaped(): void {
@@ -176,7 +169,17 @@ export class OpenApp {
     this.entry.sourceState = 'shaped'
   }
 
-  async #serve(): Promise<void> {
+  async #stopServer(): Promise<void> {
+    const server = this.#server
+    this.#server = null
+    await server?.stop()
+  }
+
+  async #serve(): Promise<string> {
+    if (this.brokenVersion !== null && this.version === this.brokenVersion) {
+      throw new Error('The app has crashed')
+    }
+    await this.beforeStart()
     const { collaboration, entry, device } = this
     const environment = guestAppEnvironment({
       workspaceId: entry.workspaceId,
@@ -187,7 +190,7 @@ export class OpenApp {
     })
     const token = collaboration.syncBridgeToken
     this.#server = await serveStore('', { directory: this.#stateDir, token, environment })
-    if (!collaboration.syncBootstrapPending) collaboration.connectAppBridge()
+    return this.#server.url
   }
 
   /** Recovery takes one file for the data disk, so the store's files are packed into it around each of its steps. */
@@ -196,12 +199,11 @@ export class OpenApp {
     const { generations } = collaboration
     const nothing = () => {}
     const hooks = createAppHooks({
-      runtime: { ...this.runtime, start: () => this.runtime.start(), invalidateDependencies: nothing },
+      life: this.life,
+      runtime: { invalidateDependencies: nothing },
       getAssistant: () => null,
       applyDeclaredPackages: nothing,
-      onCapture(capturing) {
-        collaboration.savingRecoveryPoint = capturing
-      },
+      captureSyncIdentity: (app) => generations.captureSyncIdentity(app),
       onPreferencesRestored: nothing,
     })
     const opened: RecoverableApp = await openRecoverableApp(device.root, {
@@ -210,7 +212,6 @@ export class OpenApp {
       role: () => collaboration.membershipCertificate.role,
       isShared: () => collaboration.isSharedWorkspace(),
       sharedRestoreCoordinator: ({ id }) => collaboration.restoreSharedGeneration(id),
-      captureSyncIdentity: () => generations.captureSyncIdentity(),
       protectedPointIds: () => generations.referencedRecoveryPointIds(),
       hooks: {
         ...hooks,

@@ -25,7 +25,7 @@ export async function shareApp(t: TestContext) {
 
   async function run(app: OpenApp): Promise<void> {
     await app.status()
-    await app.runtime.start()
+    await app.life.start()
     await eventually('the Mesh runs', () => app.collaboration.mesh?.started)
   }
 

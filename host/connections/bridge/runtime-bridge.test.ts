@@ -12,7 +12,6 @@ import {
 } from '../../../workspace-template/quorlin/connections/index.mjs'
 import { createBridgeToken } from '../../core/bridge-token.ts'
 import { parseEventFrame } from '../../core/net/event-frame.ts'
-import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
 import { connectionError } from '../connection-error.ts'
 import { parseProxiedRequest } from '../proxy/proxied-request.ts'
 import { ConnectionBridgeKeeper } from './bridge-keeper.ts'
@@ -209,16 +208,15 @@ test('the bridge runs only while the app does, with the token of its last start'
     loadDeclaration: async () => ({
       connections: { drive: { provider: '', operations: [], reason: '', custom: null } },
     }),
-    runtimeAllowed: () => true,
+    appUrl: () => url,
     onError: (error) => assert.ifError(error),
   })
   t.after(() => keeper.dispose())
-  for (const end of ['failed', 'stopping'] as const) {
+  for (let start = 0; start < 2; start++) {
     const started = keeper.newToken()
-    keeper.follow({ rawState: 'running', url } as AppRuntimeStatus)
     await keeper.restart()
     await until('the stream', () => streams.has(`Bearer ${started}`))
-    keeper.follow({ rawState: end, url } as AppRuntimeStatus)
+    keeper.stop()
     await until('the stream to end', () => streams.size === 0)
   }
 })

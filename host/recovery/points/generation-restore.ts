@@ -1,8 +1,8 @@
 import { validateRecoverySyncIdentity } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import { collectFailures } from '../../core/async/clean-up.ts'
 import { ensure } from '../stored-values.ts'
-import { capturePoint, resumeQuietly } from './point-capture.ts'
-import { assertBackupCompatible, type PointContext } from './point-context.ts'
+import { capturePoint } from './point-capture.ts'
+import { assertBackupCompatible, holdApp, type PointContext } from './point-context.ts'
 import type { RecoveryPointManifest } from './point-manifest.ts'
 import type { PointRestore } from './point-restore.ts'
 
@@ -46,36 +46,40 @@ export class GenerationRestore {
     return { target, rollback }
   }
 
-  /** Leaves the app stopped: the caller starts it, to move it to the new generation. */
+  /** Leaves the app stopped: the caller, who holds it, starts it to move it to the new generation. */
   async activate(id: string): Promise<RecoveryPointManifest> {
     const { points, hooks } = this.#context
     const point = await points.verify(id)
-    await hooks.quiesce?.()
-    await hooks.beforeActivate?.()
-    await this.#restore.activatePoint(point)
-    await hooks.afterActivate?.()
-    await hooks.preparePackages?.()
-    return point
+    return holdApp(this.#context, 'restore', async () => {
+      await hooks.quiesce?.()
+      await hooks.beforeActivate?.()
+      await this.#restore.activatePoint(point)
+      await hooks.afterActivate?.()
+      await hooks.preparePackages?.()
+      return point
+    })
   }
 
   async rollBack(id: string): Promise<RecoveryPointManifest> {
     const { points, hooks } = this.#context
     const point = await points.verify(id)
-    await hooks.quiesce?.()
-    // Nothing may keep the safety point from coming back.
-    await collectFailures([() => hooks.beforeActivate?.()])
-    await this.#restore.activatePoint(point)
-    await hooks.afterActivate?.()
-    await this.#restore.startSafetyPoint(id)
-    await resumeQuietly(this.#context)
-    return point
+    return holdApp(this.#context, 'restore', async () => {
+      await hooks.quiesce?.()
+      // Nothing may keep the safety point from coming back.
+      await collectFailures([() => hooks.beforeActivate?.()])
+      await this.#restore.activatePoint(point)
+      await hooks.afterActivate?.()
+      await this.#restore.startSafetyPoint(id)
+      return point
+    })
   }
 
   async complete(point: RecoveryPointManifest): Promise<RecoveryPointManifest> {
     const { hooks } = this.#context
-    await hooks.healthCheck?.()
-    await hooks.resume?.()
-    await hooks.afterRestore?.(point)
-    return point
+    return holdApp(this.#context, 'restore', async () => {
+      await hooks.healthCheck?.()
+      await hooks.afterRestore?.(point)
+      return point
+    })
   }
 }

@@ -4,7 +4,7 @@ import { errorMessage, errorStack } from '../../core/coded-error.ts'
 import { scratchPath } from '../disk-entries.ts'
 import { expiredPointIds } from '../retention/retention-plan.ts'
 import { ensure } from '../stored-values.ts'
-import { listPoints, type PointContext, reconcileReferences } from './point-context.ts'
+import { holdApp, listPoints, type PointContext, reconcileReferences } from './point-context.ts'
 import { pointEntries, sealPoint } from './point-folder.ts'
 import {
   POINT_EXCLUSIONS,
@@ -18,7 +18,7 @@ import { savePointSettings } from './point-settings.ts'
 export interface CaptureRequest {
   kind: RecoveryPointKind
   reason: string
-  /** When false, a successful capture leaves the app stopped for the caller's next step. */
+  /** When false, the guest stays stopped for the caller's next step. */
   resumeAfterCapture: boolean
   /** Points that this capture's retention must not remove. */
   protectIds: readonly string[]
@@ -94,7 +94,7 @@ async function applyRetention(
 async function readSyncIdentity(context: PointContext): Promise<unknown> {
   if (!context.isShared()) return undefined
   const { workspaceId } = context.workspace
-  return validateRecoverySyncIdentity(await context.captureSyncIdentity?.(), { workspaceId })
+  return validateRecoverySyncIdentity(await context.hooks.captureSyncIdentity?.(), { workspaceId })
 }
 
 /** Stops the app and saves it as a point. The caller holds the service's queue. */
@@ -102,8 +102,7 @@ export async function capturePoint(
   context: PointContext,
   request: CaptureRequest,
 ): Promise<RecoveryPointManifest> {
-  const { hooks } = context
-  const { kind, reason, resumeAfterCapture, protectIds } = request
+  const { kind, reason, protectIds } = request
   const id = context.createId()
   const entry = context.journal?.startOperation({
     subsystem: 'recovery',
@@ -111,14 +110,13 @@ export async function capturePoint(
     message: 'Capture Recovery point',
     detail: { id, kind, reason },
   })
-  let mustResume = false
-  if (resumeAfterCapture) hooks.onCapture?.(true)
   try {
-    // Only the running app can tell it.
-    const syncIdentity = await readSyncIdentity(context)
-    mustResume = true
-    await hooks.quiesce?.()
-    const manifest = await writePoint(context, id, request, syncIdentity)
+    const manifest = await holdApp(context, 'recovery point', async () => {
+      // Only the running app can tell it.
+      const syncIdentity = await readSyncIdentity(context)
+      await context.hooks.quiesce?.()
+      return writePoint(context, id, request, syncIdentity)
+    })
     // With the clock set back the new point is the oldest, and would be the first to go.
     await applyRetention(context, kind, [id, ...protectIds])
     await reconcileReferences(context)
@@ -127,7 +125,6 @@ export async function capturePoint(
       message: 'Recovery point captured',
       detail: { id, kind, sourceFiles: manifest.source.files.length, stateBackupId },
     })
-    mustResume = resumeAfterCapture
     return manifest
   } catch (error) {
     entry?.fail({
@@ -135,16 +132,5 @@ export async function capturePoint(
       detail: { id, kind, error: errorMessage(error), stack: errorStack(error) },
     })
     throw error
-  } finally {
-    if (mustResume) await resumeQuietly(context)
-    if (resumeAfterCapture) hooks.onCapture?.(false)
-  }
-}
-
-export async function resumeQuietly({ hooks }: PointContext): Promise<void> {
-  try {
-    await hooks.resume?.()
-  } catch {
-    // An app that doesn't start says so through its own status, and changes nothing about Recovery's result.
   }
 }

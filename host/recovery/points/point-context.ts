@@ -1,5 +1,6 @@
 import { validateRecoverySyncIdentity } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import { errorMessage } from '../../core/coded-error.ts'
+import type { HeldApp } from '../../runtime/app-life.ts'
 import type { DiagnosticJournal } from '../../workspaces/diagnostics/diagnostic-journal.ts'
 import type { WorkspacePaths } from '../../workspaces/paths.ts'
 import type { StateBackupService } from '../backups/state-backup-service.ts'
@@ -8,12 +9,16 @@ import type { SourceWorker } from './point-folder.ts'
 import type { PointState, RecoveryPointManifest } from './point-manifest.ts'
 import type { PointStore } from './point-store.ts'
 
-/** How Recovery stops and starts the app and the assistant around its work. */
+/** How Recovery gets at the app and the assistant. */
 export interface RecoveryHooks {
-  /** Stops the app and the assistant's run, and notes whether the app was running. */
+  /**
+   * Has the app to itself while it works, and leaves it to become what the person wants. Within a hold it only runs the
+   * work.
+   */
+  hold<T>(reason: 'recovery point' | 'restore', work: (app: HeldApp) => Promise<T>): Promise<T>
   quiesce(): unknown
-  /** Starts the app if it was running at the last `quiesce`. */
-  resume(): unknown
+  /** Asks the app, which must run for that, whose data it has. */
+  captureSyncIdentity(): unknown
   beforeActivate(): unknown
   /** `config.json` has been rewritten, and stores that hold it in memory must read it again. */
   onPreferencesRestored(): void
@@ -23,8 +28,6 @@ export interface RecoveryHooks {
   /** Starts the app, and fails unless it comes up. */
   healthCheck(): unknown
   afterRestore(point: RecoveryPointManifest): unknown
-  /** Told when a capture after which the app runs again begins and ends. */
-  onCapture(capturing: boolean): void
 }
 
 /** What capture, restore, export and import of one app share. */
@@ -43,7 +46,15 @@ export interface PointContext {
   createId(): string
   isShared(): boolean
   protectedPointIds(): readonly string[]
-  captureSyncIdentity?(): unknown
+}
+
+/** Without the hook there is no app to hold. */
+export function holdApp<T>(
+  { hooks }: Pick<PointContext, 'hooks'>,
+  reason: 'recovery point' | 'restore',
+  work: (app?: HeldApp) => Promise<T>,
+): Promise<T> {
+  return hooks.hold ? hooks.hold(reason, work) : work()
 }
 
 function assertCapturedWhileShared({ syncIdentity }: PointState, workspaceId: string): void {

@@ -5,8 +5,8 @@ import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { removeEntries } from '../disk-entries.ts'
 import { recoveryFailure, restoreUnfinished, safetyPointRetained } from '../recovery-failures.ts'
 import { ensure } from '../stored-values.ts'
-import { capturePoint, resumeQuietly } from './point-capture.ts'
-import { assertBackupCompatible, assertStateReference, type PointContext } from './point-context.ts'
+import { capturePoint } from './point-capture.ts'
+import { assertBackupCompatible, assertStateReference, holdApp, type PointContext } from './point-context.ts'
 import { pointEntries } from './point-folder.ts'
 import type { RecoveryPointManifest } from './point-manifest.ts'
 import { applyPointSettings } from './point-settings.ts'
@@ -73,19 +73,21 @@ export class PointRestore {
     try {
       const target = await context.points.verify(id)
       await assertBackupCompatible(context, target)
-      const safetyPoint = await capturePoint(context, {
-        kind: 'pre-destructive',
-        reason: `before-restore:${id}`,
-        resumeAfterCapture: false,
-        protectIds: [id],
+      await holdApp(context, 'restore', async (app) => {
+        const safetyPoint = await capturePoint(context, {
+          kind: 'pre-destructive',
+          reason: `before-restore:${id}`,
+          resumeAfterCapture: false,
+          protectIds: [id],
+        })
+        rollbackId = safetyPoint.id
+        await this.#replaceWith(target, this.#begin(id, rollbackId))
+        app?.wantRunning()
+        await this.#clearLocalRestore()
+        await context.hooks.afterRestore?.(target)
       })
-      rollbackId = safetyPoint.id
-      await this.#replaceWith(target, await this.#begin(id, rollbackId))
-      await this.#clearLocalRestore()
-      await context.hooks.resume?.()
-      await context.hooks.afterRestore?.(target)
       entry?.succeed({ message: 'Recovery point restored', detail: { id, rollbackId } })
-      return { restored: id, rollbackId }
+      return { restored: id, rollbackId: rollbackId! }
     } catch (error) {
       entry?.fail({
         message: 'Recovery restore failed',
@@ -97,17 +99,11 @@ export class PointRestore {
     }
   }
 
-  async #begin(targetId: string, rollbackId: string): Promise<LocalRestoreRecord> {
+  #begin(targetId: string, rollbackId: string): LocalRestoreRecord {
     const { workspaceId } = this.#context.workspace
     const record: LocalRestoreRecord = { version: 1, workspaceId, targetId, rollbackId, phase: 'pending' }
-    try {
-      this.#writeRecord(record)
-      return record
-    } catch (error) {
-      // Nothing has changed yet, and the safety capture has left the app stopped.
-      await resumeQuietly(this.#context)
-      throw error
-    }
+    this.#writeRecord(record)
+    return record
   }
 
   async #replaceWith(target: RecoveryPointManifest, record: LocalRestoreRecord): Promise<void> {
@@ -165,7 +161,6 @@ export class PointRestore {
     await this.startSafetyPoint(record.rollbackId)
     this.#writeRecord({ ...record, phase: 'complete' })
     await this.#clearLocalRestore()
-    await resumeQuietly(this.#context)
   }
 
   async startSafetyPoint(id: string): Promise<void> {
@@ -214,8 +209,10 @@ export class PointRestore {
     if (record?.phase === 'complete') await this.#clearLocalRestore()
     if (record?.phase !== 'pending') return
     try {
-      await this.#context.hooks.quiesce?.()
-      await this.#rollBackOrStop(record)
+      await holdApp(this.#context, 'restore', async () => {
+        await this.#context.hooks.quiesce?.()
+        await this.#rollBackOrStop(record)
+      })
     } finally {
       this.#runtimeStartAllowed = false
     }

@@ -89,21 +89,21 @@ export async function recoveryPoint(): Promise<string> {
   await using folder = await benchFolder()
   const id = randomUUID()
   await using guest = await openAppInGuest({ localWorkspaceId: id, dataRoot: folder.path })
-  const { runtime, backend } = guest
+  const { life, runtime, backend } = guest
   const nothing = () => {}
   await using app = await openRecoverableApp(folder.path, {
     id,
     backups: { backend, chunkBytes: MIB },
     hooks: createAppHooks({
+      life,
       runtime,
       getAssistant: () => null,
       applyDeclaredPackages: nothing,
-      onCapture: nothing,
       onPreferencesRestored: nothing,
     }),
   })
   await backend.startShell('head -c 50M /dev/urandom >/state/noise').result
-  await runtime.start()
+  await life.start()
   const point = await timed(() => app.recovery.capture())
   const archive = join(folder.path, 'archive')
   const exported = await timed(() => app.recovery.export(point.value.id, archive, 'bench'))

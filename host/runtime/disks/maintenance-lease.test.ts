@@ -36,11 +36,11 @@ async function captureAndMoveOn() {
 
 test('a capture costs the data on the disk, changes none of it, and the guest runs again', async () => {
   await using large = await openAppInGuest({ quotas: { volumesMib: { state: 2048 } } })
-  const { backend, runtime } = large
+  const { backend, life } = large
   await large.shell('umask 077; mkdir /state/private; head -c 10M /dev/urandom > /state/private/data')
   const digest = await backend.readStateContentDigest()
 
-  await runtime.start()
+  await life.start()
   const {
     storedBytes,
     captureMethod: _,
@@ -57,7 +57,7 @@ test('a capture costs the data on the disk, changes none of it, and the guest ru
     missingFiles: 0,
   })
   assert.ok(storedBytes >= 10 * MIB && storedBytes < 32 * MIB, `${storedBytes} bytes are stored`)
-  assert.deepEqual([backend.backendState, runtime.status().state], ['ready', 'stopped'])
+  assert.deepEqual([backend.backendState, life.status().state], ['ready', 'stopped'])
   assert.equal(await backend.readStateContentDigest(), digest)
 })
 

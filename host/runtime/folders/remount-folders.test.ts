@@ -11,7 +11,7 @@ import { createFolderRemount } from './remount-folders.ts'
 test('after a change of folders the app runs if it ran, unless the person has stopped it', async () => {
   await using app = await openAppInGuest()
   using folder = mkdtempDisposableSync(join(realpathSync(tmpdir()), 'quorlin-granted-'))
-  const { runtime } = app
+  const { life, runtime } = app
   const id = crypto.randomUUID()
   const mount = {
     id,
@@ -20,10 +20,13 @@ test('after a change of folders the app runs if it ran, unless the person has st
     mode: 'write' as const,
     platformAccessRef: null,
   }
-  const remount = createFolderRemount(runtime, () => runtime.start())
+  const remount = createFolderRemount(life, runtime)
   const add = () => remount([mount], { reason: 'grant-added' })
   const revoke = () => remount([], { reason: 'grant-revoked' })
-  const settledState = () => runtime.serialize(async () => runtime.status().state)
+  const settledState = async () => {
+    await life.settled()
+    return life.state.name
+  }
 
   await add()
   assert.equal(await settledState(), 'stopped')
@@ -32,17 +35,16 @@ test('after a change of folders the app runs if it ran, unless the person has st
   await remount([{ ...mount, mode: 'read' }], { reason: 'grant-added' })
   await assert.rejects(app.shell(`rm ${mount.guestPath}/written`), /Read-only file system/)
 
-  await runtime.start()
-  const stopped = new Promise((resolve) => runtime.appRuntime.once('status', resolve))
-  await Promise.all([add(), stopped.then(revoke)])
+  await life.start()
+  await Promise.all([add(), revoke()])
   assert.equal(await settledState(), 'live')
 
-  await Promise.all([add(), runtime.stop()])
+  await Promise.all([add(), life.stop()])
   assert.equal(await settledState(), 'stopped')
 
   folder.remove()
   await app.backend.stopProject()
-  assert.equal((await runtime.start()).state, 'live')
+  assert.equal((await life.start()).state, 'live')
 })
 
 testAsOrdinaryUser(import.meta.filename)

@@ -1,66 +1,55 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { normalizeAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
-import type { ExecutionHandle, ExecutionResult } from '../contract/execution-contract.ts'
 import { ScriptedBackend } from '../testing/scripted-backend.ts'
-import { AppRuntime } from './app-runtime.ts'
+import { AppRuntime, type AppRuntimeOptions } from './app-runtime.ts'
 
-test('an app that is stopped while its failed start is cleaned up has stopped, not crashed', async () => {
-  const cleaning = Promise.withResolvers<void>()
-  const cleaned = Promise.withResolvers<void>()
-  const slowToStop = new (class extends ScriptedBackend {
-    override async stopApp(handle: ExecutionHandle): Promise<ExecutionResult> {
-      cleaning.resolve()
-      await cleaned.promise
-      return handle.stop()
-    }
-  })()
-  const app = new AppRuntime({
-    backend: slowToStop,
-    appRoot: '/nowhere',
-    loadConfig: async () => normalizeAppRuntimeConfig({ app: { readyTimeoutMs: 10 } }),
-    healthCheck: async () => false,
+const patient = new AbortController().signal
+
+function scriptedServer(app: object, healthCheck: NonNullable<AppRuntimeOptions['healthCheck']>) {
+  const backend = new ScriptedBackend()
+  const loadConfig = async () => normalizeAppRuntimeConfig({ app })
+  return { backend, server: new AppRuntime({ backend, appRoot: '/nowhere', loadConfig, healthCheck }) }
+}
+
+test('a start that is called off leaves no server behind', async () => {
+  const calledOff = new AbortController()
+  const { server, backend } = scriptedServer({}, async () => {
+    calledOff.abort()
+    return false
   })
-  const starting = app.start()
-  await cleaning.promise
-  const stopping = app.stop()
-  cleaned.resolve()
-  assert.equal((await stopping).state, 'stopped')
-  await starting
-  const { state, error } = app.status()
-  assert.deepEqual([state, error], ['stopped', null])
+  await assert.rejects(server.start(calledOff.signal), { name: 'AbortError' })
+  assert.deepEqual(backend.handles[0]?.reasons, ['stopped'])
+})
+
+test('a server that ends before it answers fails the start with its exit code', async () => {
+  const { server, backend } = scriptedServer({}, async () => {
+    backend.handles[0]?.end('failed', 3)
+    return false
+  })
+  const message = 'App process exited unexpectedly (exit code 3)'
+  await assert.rejects(server.start(patient), { code: 'APP_START_FAILED', message })
 })
 
 test('a server that logs every failed probe is probed early five times, then at the interval', async () => {
-  const backend = new ScriptedBackend()
   let probes = 0
-  const app = new AppRuntime({
-    backend,
-    appRoot: '/nowhere',
-    loadConfig: async () =>
-      normalizeAppRuntimeConfig({ app: { readyTimeoutMs: 1000, healthIntervalMs: 500 } }),
-    healthCheck: async () => {
-      probes++
-      const server = backend.handles[0]!
-      setImmediate(() => server.emit('log', server.logs.append('stderr', 'GET / 500\n')!))
-      return false
-    },
+  const limits = { readyTimeoutMs: 1000, healthIntervalMs: 500 }
+  const { server, backend } = scriptedServer(limits, async () => {
+    probes++
+    const process = backend.handles[0]!
+    setImmediate(() => process.emit('log', process.logs.append('stderr', 'GET / 500\n')!))
+    return false
   })
-  await assert.rejects(app.start(), /did not become ready/)
+  await assert.rejects(server.start(patient), /did not become ready/)
   assert.ok(probes <= 3 + 5, `${probes} probes`)
 })
 
 test('a clock that is set forward does not end the wait for an app', async ({ mock }) => {
   const later = Date.now() + 3_600_000
   let probes = 0
-  const app = new AppRuntime({
-    backend: new ScriptedBackend(),
-    appRoot: '/nowhere',
-    loadConfig: async () => normalizeAppRuntimeConfig({}),
-    healthCheck: async () => {
-      mock.method(Date, 'now', () => later)
-      return ++probes > 1
-    },
+  const { server } = scriptedServer({}, async () => {
+    mock.method(Date, 'now', () => later)
+    return ++probes > 1
   })
-  assert.equal((await app.start()).state, 'running')
+  assert.match(await server.start(patient), /^http:/)
 })

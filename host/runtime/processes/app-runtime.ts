@@ -7,7 +7,8 @@ import {
   guestCwdToProjectPath,
   loadAppRuntimeConfig,
 } from '../../core/app-config/app-runtime-config.ts'
-import { abortError, CodedError, errorMessage, isAbortError } from '../../core/coded-error.ts'
+import { untilAborted } from '../../core/async/until-aborted.ts'
+import { CodedError, errorMessage } from '../../core/coded-error.ts'
 import type { AppProcessStatus } from '../../core/records/runtime-records.ts'
 import { ExecutionLogBuffer } from '../backend/execution-log-buffer.ts'
 import {
@@ -38,15 +39,12 @@ export interface AppRuntimeOptions {
   sourceSignature?: () => string | Promise<string>
 }
 
-/** One start of the app's server. Once a later start or a stop has superseded it, it no longer changes the status. */
-interface Run {
-  generation: number
-  readiness: AbortController
-}
-
 /** Output brings the next health probe forward, but only so often: a server may log every probe that it fails. */
 const MAX_EARLY_PROBES = 5
 const AFTER_OUTPUT_MS = 20
+
+/** What the server's process is and was. */
+export type ServerStatus = Omit<AppProcessStatus, 'state' | 'revision' | 'changedAt' | 'error'>
 
 const CLEARED = {
   pid: null,
@@ -58,8 +56,7 @@ const CLEARED = {
   stoppedAt: null,
   exitCode: null,
   signal: null,
-  error: null,
-} satisfies Partial<AppProcessStatus>
+} satisfies Partial<ServerStatus>
 
 const now = () => new Date().toISOString()
 
@@ -68,16 +65,26 @@ function exitReason({ error, exitCode, signal }: ExecutionResult): string {
   return Number.isInteger(exitCode) ? `exit code ${exitCode}` : `signal ${signal ?? 'unknown'}`
 }
 
-/** The generated app's server: started in the guest, known to answer, stopped. */
-export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: [ExecutionLogEntry] }> {
+const endOf = ({ exitCode, signal, finishedAt }: ExecutionResult) => ({
+  pid: null,
+  exitCode: Number.isInteger(exitCode) ? exitCode : null,
+  signal: signal ?? null,
+  stoppedAt: finishedAt ?? now(),
+})
+
+const exitError = (result: ExecutionResult) => `App process exited unexpectedly (${exitReason(result)})`
+
+/**
+ * The generated app's server: started in the guest, known to answer, stopped. There is one at most; whoever starts and
+ * stops it does so one call after the other. `ended` tells of an end that nobody has asked for, with the error unless
+ * the guest was taken away.
+ */
+export class AppRuntime extends EventEmitter<{ ended: [error: string | null]; log: [ExecutionLogEntry] }> {
   readonly #backend: ExecutionBackend
   readonly #appRoot: string
   readonly #options: AppRuntimeOptions
   readonly #logs: ExecutionLogBuffer
-  #status: AppProcessStatus = {
-    state: 'stopped',
-    revision: 0,
-    changedAt: now(),
+  #status: ServerStatus = {
     configPath: null,
     configExists: false,
     host: '127.0.0.1',
@@ -87,12 +94,7 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
   /** The server's source as it was when the latest start began. */
   startedSource = ''
   config: AppRuntimeConfig | null = null
-  #generation = 0
-  #stopRequested = false
-  #handle: ExecutionHandle | null = null
-  #readiness: AbortController | null = null
-  #starting: Promise<AppProcessStatus> | null = null
-  #stopping: Promise<AppProcessStatus> | null = null
+  #server: ExecutionHandle | null = null
 
   constructor(options: AppRuntimeOptions) {
     super()
@@ -103,7 +105,7 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
     this.#logs = new ExecutionLogBuffer({ maxBytes: options.maxLogBytes, maxEntries: options.maxLogEntries })
   }
 
-  status(): AppProcessStatus {
+  status(): ServerStatus {
     const { command } = this.#status
     return { ...this.#status, command: command && [...command] }
   }
@@ -112,99 +114,53 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
     return this.#logs.list(options)
   }
 
-  start(): Promise<AppProcessStatus> {
-    const { state } = this.#status
-    if (state === 'running') return Promise.resolve(this.status())
-    if (state === 'starting' && this.#starting) return this.#starting
-    if (state === 'stopping' && this.#stopping) return this.#stopping.then(() => this.start())
-    const starting = this.#start()
-    this.#starting = starting
-    const forget = () => {
-      if (this.#starting === starting) this.#starting = null
-    }
-    starting.then(forget, forget)
-    return starting
-  }
-
-  stop(): Promise<AppProcessStatus> {
-    this.#stopRequested = true
-    if (this.#status.state === 'stopped' && !this.#handle) return Promise.resolve(this.status())
-    if (this.#stopping) return this.#stopping
-    const stopping = this.#stop()
-    this.#stopping = stopping
-    const forget = () => {
-      if (this.#stopping === stopping) this.#stopping = null
-    }
-    stopping.then(forget, forget)
-    return stopping
-  }
-
-  async restart(): Promise<AppProcessStatus> {
-    const starting = this.#starting
+  /** Answers the app's address once the app answers. After a failure or an abort nothing of the server is left. */
+  async start(signal: AbortSignal): Promise<string> {
+    signal.throwIfAborted()
+    this.#options.readiness?.assertReady('Instance app start')
+    // One that could not be stopped holds the app's port.
     await this.stop()
-    await starting?.catch(() => {
-      // That start was overtaken; the one below tells how the app fares.
-    })
-    return this.start()
-  }
-
-  dispose(): Promise<AppProcessStatus> {
-    return this.stop()
-  }
-
-  #move(state: AppProcessStatus['state'], fields: Partial<AppProcessStatus> = {}): void {
-    this.#status = {
-      ...this.#status,
-      ...fields,
-      state,
-      revision: this.#status.revision + 1,
-      changedAt: now(),
-    }
-    this.emit('status', this.status())
-  }
-
-  #isOvertaken(run: Run, handle?: ExecutionHandle): boolean {
-    if (this.#stopRequested || this.#generation !== run.generation) return true
-    return handle !== undefined && this.#handle !== handle
-  }
-
-  async #start(): Promise<AppProcessStatus> {
+    this.#update({ ...CLEARED, startedAt: now() })
     try {
-      this.#options.readiness?.assertReady('Instance app start')
+      const server = await this.#spawn(signal)
+      await this.#answer(server, signal)
+      this.#update({ readyAt: now() })
+      return this.#status.previewUrl!
     } catch (error) {
-      this.#move('failed', { pid: null, error: errorMessage(error), stoppedAt: now() })
+      await this.stop().catch((stopError) =>
+        this.#logs.append('stderr', `Could not stop failed app handle: ${errorMessage(stopError)}\n`),
+      )
+      signal.throwIfAborted()
+      throw new CodedError('APP_START_FAILED', errorMessage(error), { cause: error })
+    }
+  }
+
+  async stop(): Promise<void> {
+    const server = this.#server
+    if (!server) return
+    this.#server = null
+    try {
+      await this.#backend.stopApp(server)
+      this.#update(endOf(await server.result))
+    } catch (error) {
+      this.#server = server
       throw error
     }
-    const run: Run = { generation: ++this.#generation, readiness: new AbortController() }
-    this.#stopRequested = false
-    this.#readiness = run.readiness
-    this.#move('starting', { ...CLEARED, startedAt: now() })
-    let handle: ExecutionHandle | undefined
-    try {
-      handle = await this.#spawn(run)
-      if (handle) await this.#becomeReady(run, handle)
-    } catch (error) {
-      if (!this.#isOvertaken(run) && this.#status.state !== 'stopping' && this.#status.state !== 'stopped') {
-        await this.#fail(run, error)
-      }
-    } finally {
-      if (this.#generation === run.generation) this.#readiness = null
-    }
-    return this.status()
   }
 
-  async #spawn(run: Run): Promise<ExecutionHandle | undefined> {
-    const signature = await this.#options.sourceSignature?.()
-    if (this.#isOvertaken(run)) return
-    this.startedSource = signature ?? ''
-    const { loadConfig = loadAppRuntimeConfig, integrationEnv = {} } = this.#options
+  #update(fields: Partial<ServerStatus>): void {
+    this.#status = { ...this.#status, ...fields }
+  }
+
+  async #spawn(signal: AbortSignal): Promise<ExecutionHandle> {
+    const { loadConfig = loadAppRuntimeConfig, integrationEnv = {}, sourceSignature } = this.#options
+    this.startedSource = (await sourceSignature?.()) ?? ''
     const config = await loadConfig(this.#appRoot)
     this.config = config
-    if (this.#isOvertaken(run)) return
     const integration = typeof integrationEnv === 'function' ? await integrationEnv(config) : integrationEnv
-    if (this.#isOvertaken(run)) return
+    signal.throwIfAborted()
     const { app } = config
-    const handle = this.#backend.spawnApp(app.command, {
+    const server = this.#backend.spawnApp(app.command, {
       cwd: guestCwdToProjectPath(app.cwd),
       env: {
         ...app.env,
@@ -219,17 +175,16 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
       source: 'app',
       stopTimeoutMs: app.stopTimeoutMs,
     })
-    this.#handle = handle
-    this.#watch(run, handle)
-    const started = await handle.started
-    if (this.#isOvertaken(run, handle)) return
-    const status = handle.getStatus()
+    this.#server = server
+    server.on('log', (entry) => this.emit('log', this.#logs.adopt(entry, 'app')))
+    const started = await untilAborted(server.started, signal)
+    const status = server.getStatus()
     const endpoint: PublishedEndpoint | null =
-      handle.publishedEndpoint ?? started.publishedEndpoint ?? status.publishedEndpoint
+      server.publishedEndpoint ?? started.publishedEndpoint ?? status.publishedEndpoint
     if (!endpoint) {
       throw new ExecutionContractError('Execution backend started the app without a published endpoint')
     }
-    this.#move('starting', {
+    this.#update({
       pid: started.processId ?? status.processId,
       command: [...app.command],
       configPath: config.configPath,
@@ -238,28 +193,40 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
       port: endpoint.port,
       ...appRuntimeUrls(config, endpoint),
     })
-    return handle
+    return server
   }
 
-  async #becomeReady(run: Run, handle: ExecutionHandle): Promise<void> {
+  /** Fails when the server ends first. From its first answer on, its end is an event. */
+  async #answer(server: ExecutionHandle, signal: AbortSignal): Promise<void> {
+    const ended = new AbortController()
+    let isReady = false
+    void server.result.then((result) => {
+      if (this.#server !== server) return
+      if (!isReady) return ended.abort(new CodedError('APP_EXITED', exitError(result)))
+      this.#server = null
+      this.#update(endOf(result))
+      this.emit('ended', result.status === 'stopped' ? null : exitError(result))
+    })
+    await this.#probe(server, AbortSignal.any([signal, ended.signal]))
+    ended.signal.throwIfAborted()
+    isReady = true
+  }
+
+  async #probe(server: ExecutionHandle, signal: AbortSignal): Promise<void> {
     const { healthCheck = probeHttpHealth } = this.#options
-    const { signal } = run.readiness
     const { readyTimeoutMs, healthIntervalMs, healthRequestTimeoutMs } = this.config!.app
     const healthUrl = this.#status.healthUrl!
     const deadline = performance.now() + readyTimeoutMs
     let earlyProbes = 0
     while (performance.now() < deadline) {
-      if (signal.aborted || this.#isOvertaken(run)) throw abortError('App readiness check was canceled')
-      if (this.#handle !== handle || this.#status.state === 'failed') {
-        throw new CodedError('APP_EXITED', this.#status.error ?? 'App process exited before becoming ready')
-      }
-      if (await this.#answers(healthCheck(healthUrl, { signal, timeoutMs: healthRequestTimeoutMs }))) {
-        if (!this.#isOvertaken(run, handle)) this.#move('running', { readyAt: now(), error: null })
-        return
-      }
+      const answers = await healthCheck(healthUrl, { signal, timeoutMs: healthRequestTimeoutMs }).catch(
+        () => false,
+      )
+      signal.throwIfAborted()
+      if (answers) return
       const pause = Math.min(healthIntervalMs, deadline - performance.now())
       if (pause <= 0) continue
-      const endedEarly = await this.#pause(pause, signal, earlyProbes < MAX_EARLY_PROBES ? handle : null)
+      const endedEarly = await this.#pause(pause, signal, earlyProbes < MAX_EARLY_PROBES ? server : null)
       if (endedEarly) earlyProbes++
     }
     throw new CodedError(
@@ -277,82 +244,11 @@ export class AppRuntime extends EventEmitter<{ status: [AppProcessStatus]; log: 
       await sleep(longest, undefined, { signal: AbortSignal.any([signal, output.signal]) })
       return false
     } catch {
-      // An aborted start is noticed before the next probe.
-      if (!signal.aborted) await sleep(AFTER_OUTPUT_MS)
+      signal.throwIfAborted()
+      await sleep(AFTER_OUTPUT_MS)
       return true
     } finally {
       server?.off('log', onOutput)
     }
-  }
-
-  async #answers(probe: Promise<boolean>): Promise<boolean> {
-    try {
-      return await probe
-    } catch (error) {
-      if (isAbortError(error)) throw error
-      return false
-    }
-  }
-
-  async #fail(run: Run, cause: unknown): Promise<void> {
-    const handle = this.#handle
-    if (handle) {
-      try {
-        await this.#backend.stopApp(handle)
-        await handle.result
-      } catch (error) {
-        this.#logs.append('stderr', `Could not stop failed app handle: ${errorMessage(error)}\n`)
-      }
-    }
-    // Whoever stopped the app meanwhile is not told that it crashed.
-    if (this.#isOvertaken(run)) return
-    const error = errorMessage(cause)
-    this.#move('failed', { pid: null, error, stoppedAt: now() })
-    throw new CodedError('APP_START_FAILED', error, { cause })
-  }
-
-  #watch(run: Run, handle: ExecutionHandle): void {
-    handle.on('log', (entry) => this.emit('log', this.#logs.adopt(entry, 'app')))
-    handle.result.then(
-      (result) => this.#exited(run, handle, result),
-      (error) => {
-        if (this.#handle !== handle || this.#generation !== run.generation || this.#stopRequested) return
-        this.#handle = null
-        this.#move('failed', { pid: null, error: errorMessage(error), stoppedAt: now() })
-      },
-    )
-  }
-
-  #exited(run: Run, handle: ExecutionHandle, result: ExecutionResult): void {
-    if (this.#handle !== handle || this.#generation !== run.generation) return
-    this.#handle = null
-    const { state } = this.#status
-    const end: Partial<AppProcessStatus> = {
-      pid: null,
-      exitCode: Number.isInteger(result.exitCode) ? result.exitCode : null,
-      signal: result.signal ?? null,
-      stoppedAt: result.finishedAt ?? now(),
-    }
-    if (state === 'stopping') Object.assign(this.#status, end)
-    else if (this.#stopRequested || result.status === 'stopped')
-      this.#move('stopped', { ...end, error: null })
-    else if (state !== 'failed') {
-      this.#move('failed', { ...end, error: `App process exited unexpectedly (${exitReason(result)})` })
-    }
-  }
-
-  async #stop(): Promise<AppProcessStatus> {
-    this.#readiness?.abort()
-    this.#move('stopping', { error: null })
-    const handle = this.#handle
-    if (handle) {
-      await this.#backend.stopApp(handle)
-      await handle.result
-    }
-    if (this.#status.state === 'stopping') {
-      this.#handle = null
-      this.#move('stopped', { pid: null, stoppedAt: now(), error: null })
-    }
-    return this.status()
   }
 }

@@ -37,7 +37,7 @@ function installing() {
           return { result: Promise.resolve(answer()) }
         },
       } as unknown as WorkspaceCommands,
-    }).ensure(() => {})
+    }).ensure()
   return { files, ran, ensure, [Symbol.dispose]: () => folder.remove() }
 }
 

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
+import { untilAborted } from '../../core/async/until-aborted.ts'
 import { CodedError } from '../../core/coded-error.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import type { AppRuntimePhase } from '../../core/records/runtime-records.ts'
@@ -37,15 +38,24 @@ export interface DependencyInstallerOptions {
   journal?: DiagnosticJournal
 }
 
-/** Reports the phase; throws when a newer operation has superseded this start. */
-export type Progress = (phase?: AppRuntimePhase) => void
+export interface InstallOptions {
+  /** Installs whatever the marker file says. */
+  force?: boolean
+  signal?: AbortSignal
+  show?(phase: AppRuntimePhase): void
+}
+
+interface Progress {
+  signal: AbortSignal | undefined
+  /** Throws when the start that needs the packages was called off. */
+  show(phase: AppRuntimePhase): void
+}
 
 /** Brings an app's packages to what its package files say, and knows when there is nothing to do. */
 export class DependencyInstaller {
   readonly #options: DependencyInstallerOptions
   readonly #guestImage: GuestImageIdentity | null
   #invalidated = false
-  #command: AbortController | null = null
 
   constructor(options: DependencyInstallerOptions) {
     this.#options = options
@@ -64,20 +74,23 @@ export class DependencyInstaller {
     this.#invalidated = true
   }
 
-  abort(): void {
-    this.#command?.abort()
-  }
-
-  async ensure(progress: Progress, { force = false } = {}): Promise<WorkspaceCommandResult | null> {
-    progress()
+  async ensure({ force = false, signal, show }: InstallOptions = {}): Promise<WorkspaceCommandResult | null> {
+    signal?.throwIfAborted()
+    const progress: Progress = {
+      signal,
+      show(phase) {
+        signal?.throwIfAborted()
+        show?.(phase)
+      },
+    }
     const { sourceDir, unfinishedInstallPath } = this.#options
     if (!hasPackageFile(sourceDir)) return null
     const { packageManager } = await loadAppRuntimeConfig(sourceDir)
-    progress('checking dependencies')
+    progress.show('checking dependencies')
     const fingerprint = this.#fingerprint(packageManager)
     const marker = this.#marker()
-    const found = (await marker?.read()) ?? 'missing'
-    progress()
+    // It may have to wait for the guest to boot, which goes on for the next start.
+    const found = (await untilAborted(Promise.resolve(marker?.read()), signal)) ?? 'missing'
     const halfInstalled =
       typeof found === 'object' ? found.state !== 'ready' : existsSync(unfinishedInstallPath)
     if (marker && !force && !this.#invalidated) {
@@ -95,15 +108,12 @@ export class DependencyInstaller {
 
   /** The package manager takes the half-built packages of an interrupted install for complete and would keep them. */
   async #clearPackages(progress: Progress): Promise<void> {
-    const result = await this.#run(CLEAR_COMMAND, VERIFY_TIMEOUT_MS)
-    progress()
-    requireInstalled(result)
+    requireInstalled(await this.#run(CLEAR_COMMAND, VERIFY_TIMEOUT_MS, progress))
   }
 
   async #verify(packageManager: PackageManager, marker: DependencyMarkerFile, progress: Progress) {
-    progress('verifying existing dependencies')
-    const result = await this.#run(verifyCommand(packageManager), VERIFY_TIMEOUT_MS)
-    progress()
+    progress.show('verifying existing dependencies')
+    const result = await this.#run(verifyCommand(packageManager), VERIFY_TIMEOUT_MS, progress)
     if (result.status !== 'succeeded') return null
     await marker.write('ready', this.#fingerprint(packageManager), packageManager)
     this.#invalidated = false
@@ -116,7 +126,7 @@ export class DependencyInstaller {
     marker: DependencyMarkerFile | null,
     progress: Progress,
   ): Promise<WorkspaceCommandResult> {
-    progress('installing dependencies')
+    progress.show('installing dependencies')
     const { unfinishedInstallPath } = this.#options
     const command = installCommand(packageManager)
     const { manager, install: mode } = packageManager
@@ -130,13 +140,10 @@ export class DependencyInstaller {
     try {
       if (marker) await writeFileAtomic(unfinishedInstallPath, '')
       await marker?.write('installing', fingerprint, packageManager)
-      progress()
-      result = await this.#run(command, INSTALL_TIMEOUT_MS)
-      progress()
+      result = await this.#run(command, INSTALL_TIMEOUT_MS, progress)
       requireInstalled(result)
       // Else a power cut can leave empty packages beside a marker file that takes them for ready.
-      if (marker) await this.#run(FLUSH_COMMAND, INSTALL_TIMEOUT_MS)
-      progress()
+      if (marker) await this.#run(FLUSH_COMMAND, INSTALL_TIMEOUT_MS, progress)
       // The install may have written the lock file.
       await marker?.write('ready', this.#fingerprint(packageManager), packageManager)
       await rm(unfinishedInstallPath, { force: true })
@@ -163,15 +170,10 @@ export class DependencyInstaller {
     }
   }
 
-  async #run(command: string[], timeoutMs: number): Promise<WorkspaceCommandResult> {
-    const controller = new AbortController()
-    this.#command = controller
-    try {
-      const { signal } = controller
-      return await this.#options.commands.startWorkspaceCommand({ command, timeoutMs, signal }).result
-    } finally {
-      if (this.#command === controller) this.#command = null
-    }
+  async #run(command: string[], timeoutMs: number, { signal }: Progress): Promise<WorkspaceCommandResult> {
+    const result = await this.#options.commands.startWorkspaceCommand({ command, timeoutMs, signal }).result
+    signal?.throwIfAborted()
+    return result
   }
 
   #fingerprint(packageManager: PackageManager): string {

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { CodedError } from '../../core/coded-error.ts'
 import { globalPaths } from '../../workspaces/paths.ts'
+import { AppLife } from '../app-life.ts'
 import { resolveRuntimeQuotas } from '../policy/runtime-quotas.ts'
 import { RuntimeService } from '../runtime-service.ts'
 import { SourceWork } from '../source/source-work.ts'
@@ -45,7 +46,9 @@ test('an app opens on a computer that runs none, and says why nothing runs', asy
     ['degraded', 'RELEASE_CORRUPT', 'manual-development-setup'],
   )
 
+  const life = new AppLife()
   const runtime = new RuntimeService({
+    life,
     paths: { sourceDir: root, runtimeCacheDir: root },
     runtimeSetup,
     backend,
@@ -57,8 +60,8 @@ test('an app opens on a computer that runs none, and says why nothing runs', asy
     code: 'RUNTIME_UNAVAILABLE',
     message: 'Secure guest Bash is unavailable.',
   })
-  await assert.rejects(runtime.start(), /Instance app start is unavailable/)
-  assert.equal(runtime.status().state, 'crashed')
+  await assert.rejects(life.start(), /Instance app start is unavailable/)
+  assert.equal(life.status().state, 'crashed')
   await runtime.disposeWorkloads()
   await runtime.disposeBackend()
 

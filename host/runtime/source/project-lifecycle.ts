@@ -1,4 +1,4 @@
-import { CodedError, errorMessage, isAbortError } from '../../core/coded-error.ts'
+import { CodedError, errorMessage } from '../../core/coded-error.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import type { Interruption } from '../../core/records/assistant-records.ts'
@@ -6,6 +6,7 @@ import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
 import type { CheckpointEntry, CheckpointMeta } from '../../core/records/source-records.ts'
 import type { DiagnosticsRecorder } from '../../workspaces/diagnostics/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../../workspaces/paths.ts'
+import type { AppLife, HeldApp } from '../app-life.ts'
 import type { RuntimeService } from '../runtime-service.ts'
 import type { SourceWork } from './source-work.ts'
 
@@ -18,19 +19,13 @@ export interface ProjectReplacement {
   rollback?: () => unknown
 }
 
-/** The part of the assistant that stops its turn before the source is replaced. */
-export interface QuietAssistant {
-  abort(by: Interruption): Promise<unknown>
-  waitForIdle(): Promise<unknown>
-}
-
 export interface ProjectLifecycleOptions {
   paths: Pick<WorkspacePaths, 'sourceDir' | 'checkpointsDir'>
-  runtime: RuntimeService
+  life: Pick<AppLife, 'hold' | 'status'>
+  runtime: Pick<RuntimeService, 'backend' | 'invalidateDependencies'>
   sourceWork: SourceWork
-  diagnostics?: DiagnosticsRecorder
+  diagnostics?: Pick<DiagnosticsRecorder, 'record'>
   sendEvent?: SendShellEvent
-  getAssistant?: () => QuietAssistant | null
   resetPreview?: () => unknown
   resetAssistant?: () => unknown
   onSourceStateChange?: (sourceState: WorkspaceRecord['sourceState']) => unknown
@@ -56,7 +51,7 @@ async function ignoringFailure(step: (() => unknown) | undefined): Promise<void>
 export class ProjectLifecycle {
   readonly paths: ProjectLifecycleOptions['paths']
   readonly #options: ProjectLifecycleOptions
-  readonly #runtime: RuntimeService
+  readonly #runtime: ProjectLifecycleOptions['runtime']
   #revision = 0
 
   constructor(options: ProjectLifecycleOptions) {
@@ -115,94 +110,82 @@ export class ProjectLifecycle {
     })
   }
 
-  async replace<T extends ProjectReplacement>(
+  /**
+   * Runs the step that replaces the source while nobody else acts on the app, and starts the app on the new one. Once
+   * `signal` aborts, nobody waits to see it run. Answers only the status when a newer replacement has come first.
+   */
+  replace<T extends ProjectReplacement>(
     name: string,
     step: () => Promise<T>,
+    { signal }: { signal?: AbortSignal } = {},
   ): Promise<Replaced<T> | AppRuntimeStatus> {
-    const runtime = this.#runtime
-    const intent = runtime.nextIntent()
-    runtime.closeForegroundCommands(intent, 'quiescing project')
-    // Begins at once: a long install or a running turn is cut short, not waited for.
-    const quiet = this.#quiesce(intent, name)
-    quiet.catch(() => {
-      // The operation reports it when its turn comes, if it still has one.
-    })
-    return runtime.enqueue(
-      { intent, name, state: 'restarting', phase: 'waiting for active app work' },
-      async () => {
-        await quiet
-        runtime.assertIntent(intent)
-        runtime.updateOperation(intent, { phase: 'checkpointing and replacing project' })
-        const replacement = await this.#runStep(intent, step)
-        return this.#activate(intent, replacement)
-      },
-    )
-  }
-
-  async #quiesce(intent: number, name: string): Promise<void> {
-    const assistant = this.#options.getAssistant?.()
-    const quieted = async () => {
-      await assistant?.abort(INTERRUPTIONS[name] ?? 'design-change')
-      await assistant?.waitForIdle()
+    const { life } = this.#options
+    const replaceIn = async (app: HeldApp) => {
+      await this.#stopGuest(app)
+      if (app.outdated) return life.status()
+      app.wantRunning()
+      app.show('checkpointing and replacing project')
+      const replacement = await this.#runStep(app, step)
+      return this.#activate(app, replacement, AbortSignal.any([app.unwanted, ...(signal ? [signal] : [])]))
     }
-    // Side by side: the run may itself be waiting for an app that will never answer.
-    await Promise.all([quieted(), this.#runtime.requestOrderedStop()])
-    // A newer action may have started the app meanwhile, and nobody would reopen its commands after this one.
-    this.#runtime.assertIntent(intent)
-    await this.#runtime.stopWorkloads({ intent, name: 'quiescing project' })
+    return life.hold('replaced source', replaceIn, { name, endsRun: INTERRUPTIONS[name] })
   }
 
-  async #runStep<T>(intent: number, step: () => Promise<T>): Promise<T> {
-    const runtime = this.#runtime
+  async #stopGuest(app: HeldApp): Promise<void> {
+    await app.stop()
+    await this.#runtime.backend.stopProject()
+  }
+
+  async #runStep<T>(app: HeldApp, step: () => Promise<T>): Promise<T> {
     try {
       return await step()
     } catch (error) {
-      if (intent === runtime.intent) {
-        runtime.updateOperation(intent, { phase: 'restarting unchanged project after replacement failure' })
-        try {
-          await runtime.startUnlocked({ intent })
-        } catch (restartError) {
-          this.#options.diagnostics?.record({
-            kind: 'app-runtime',
-            level: 'error',
-            message: `Project replacement failed and the unchanged app could not restart: ${errorMessage(restartError)}`,
-          })
-        }
+      app.show('restarting unchanged project after replacement failure')
+      try {
+        if (!app.unwanted.aborted) await app.start({ signal: app.unwanted })
+      } catch (restartError) {
+        this.#options.diagnostics?.record({
+          kind: 'app-runtime',
+          level: 'error',
+          message: `Project replacement failed and the unchanged app could not restart: ${errorMessage(restartError)}`,
+        })
       }
       throw error
     }
   }
 
-  async #activate<T extends ProjectReplacement>(intent: number, replacement: T): Promise<Replaced<T>> {
-    const runtime = this.#runtime
+  async #activate<T extends ProjectReplacement>(
+    app: HeldApp,
+    replacement: T,
+    unwanted: AbortSignal,
+  ): Promise<Replaced<T>> {
     const { sourceState, dependenciesChanged = true, rollback, ...result } = replacement
-    runtime.assertIntent(intent)
-    if (dependenciesChanged) runtime.invalidateDependencies()
+    if (dependenciesChanged) this.#runtime.invalidateDependencies()
     this.#options.sendEvent?.('checkpoints-changed', {})
     await ignoringFailure(this.#options.resetPreview)
     await ignoringFailure(this.#options.resetAssistant)
-    runtime.updateOperation(intent, { phase: 'reinstalling project dependencies' })
-    let status: AppRuntimeStatus
+    app.show('reinstalling project dependencies')
     try {
-      status = await runtime.startUnlocked({ intent, forceInstall: dependenciesChanged })
+      if (!unwanted.aborted) await app.start({ signal: unwanted, reinstall: dependenciesChanged })
     } catch (error) {
-      if (!rollback || intent !== runtime.intent || isAbortError(error)) throw error
-      throw await this.#rollBack(intent, rollback, error)
+      // A trial that nobody waits for says nothing about the new source.
+      if (!unwanted.aborted && !app.closing.aborted) {
+        throw rollback ? await this.#rollBack(app, rollback, error) : error
+      }
     }
     this.#revision++
     if (sourceState === 'blank' || sourceState === 'shaped') this.#options.onSourceStateChange?.(sourceState)
-    return { ...result, runtime: status }
+    return { ...result, runtime: this.#options.life.status() }
   }
 
   /** Brings the previous source back to life and answers the error that tells the caller so. */
-  async #rollBack(intent: number, rollback: () => unknown, cause: unknown): Promise<CodedError> {
-    const runtime = this.#runtime
-    runtime.updateOperation(intent, { phase: 'activation failed; restoring the previous source' })
+  async #rollBack(app: HeldApp, rollback: () => unknown, cause: unknown): Promise<CodedError> {
+    app.show('activation failed; restoring the previous source')
     try {
-      await runtime.stopWorkloads({ intent })
+      await this.#stopGuest(app)
       await rollback()
-      runtime.invalidateDependencies()
-      await runtime.startUnlocked({ intent, forceInstall: true })
+      this.#runtime.invalidateDependencies()
+      await app.start({ reinstall: true })
     } catch (error) {
       const reason = errorMessage(error)
       this.#options.diagnostics?.record({

@@ -5,7 +5,7 @@ import { openAppInGuest, SMALL_APP } from './app-in-guest.ts'
 // Does what its arguments say with the app that they name, until the test kills it.
 const [dataRoot, localWorkspaceId, action, mark] = process.argv.slice(2) as [string, string, string, string]
 const app = { command: ['node', 'server.mjs', mark] }
-const { backend, runtime, project, events, paths, write } = await openAppInGuest({
+const { backend, life, project, events, paths, write } = await openAppInGuest({
   dataRoot,
   localWorkspaceId,
   files: { ...SMALL_APP, 'quorlin.json': JSON.stringify({ version: 2, app }) },
@@ -19,7 +19,7 @@ if (action === 'install') {
   await backend.startShell('echo install > /state/kept').result
   write({ 'package.json': JSON.stringify({ scripts: { preinstall: `sh -c "sleep 73; : ${mark}"` } }) })
 }
-await runtime.start()
+await life.start()
 if (action === 'restore') {
   const { id } = await project.create('kept')
   for (;;) await project.restore(id)

@@ -7,6 +7,7 @@ import { writeTree } from '../../../tests/support/write-tree.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
 import { ensureWorkspaceDirectories, globalPaths, workspacePaths } from '../../workspaces/paths.ts'
+import { AppLife } from '../app-life.ts'
 import { MicrosandboxExecutionBackend } from '../backend/execution-backend.ts'
 import { type QuotaOverrides, resolveRuntimeQuotas } from '../policy/runtime-quotas.ts'
 import { RuntimeService } from '../runtime-service.ts'
@@ -85,17 +86,19 @@ export async function openAppInGuest({
   const sendEvent: SendShellEvent = (name, payload) => {
     events.push({ name, status: payload as AppRuntimeStatus })
   }
+  const life = new AppLife({ sendEvent })
   const runtime = new RuntimeService({
     paths: workspace,
+    life,
     runtimeSetup: secure.runtimeSetup,
     backend,
     backendKind: secure.kind,
     sourceWork,
     integrationEnv: { QUORLIN_APP_SYNC_RUNTIME_ROOT: secure.appSyncRuntimeRoot },
-    sendEvent,
   })
   const project = new ProjectLifecycle({
     paths: workspace,
+    life,
     runtime,
     sourceWork,
     sendEvent,
@@ -109,6 +112,7 @@ export async function openAppInGuest({
   }
   return {
     backend,
+    life,
     runtime,
     project,
     paths: workspace,
@@ -123,7 +127,7 @@ export async function openAppInGuest({
     },
     /** Another app in the same place. */
     async startOver(tree: Record<string, string>) {
-      await runtime.stop()
+      await life.stop()
       await backend.stopProject()
       for (const name of readdirSync(sourceDir)) rmSync(join(sourceDir, name), { recursive: true })
       write(tree)

@@ -14,7 +14,7 @@ async function usualTime(times: number, work: () => Promise<unknown>): Promise<n
 
 async function toLive(options: AppInGuestOptions) {
   const app = await openAppInGuest(options)
-  await app.runtime.start()
+  await app.life.start()
   return app
 }
 
@@ -65,13 +65,13 @@ export async function diskCapture(): Promise<string> {
 
 export async function longestBlock(): Promise<string> {
   await using app = await openAppInGuest()
-  const { backend, paths, runtime, project } = app
+  const { backend, paths, life, runtime, project } = app
   for (let folder = 0; folder < 500; folder++) {
     const path = join(paths.sourceDir, 'src', `${folder}`)
     mkdirSync(path, { recursive: true })
     for (let file = 0; file < 100; file++) writeFileSync(join(path, `${file}.ts`), 'export {}')
   }
-  await runtime.start()
+  await life.start()
   const longest = watchLoop()
   const busy = 'for i in $(seq 40); do head -c 2000 /dev/urandom | base64; sleep 0.01; done'
   await Promise.all([

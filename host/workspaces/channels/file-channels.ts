@@ -5,13 +5,13 @@ import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
 
 export function registerFileChannels(
   ipc: ValidatedIpc,
-  { record, collaboration, runtime, view, audit }: WorkspaceKernel,
+  { record, collaboration, life, audit }: WorkspaceKernel,
   { dialogs }: KernelContext,
 ): void {
   const saveCopy = createFileCopier({
     localWorkspaceId: record.localWorkspaceId,
     // The bridge outlives a stopped app, since the Mesh goes on without it.
-    getAppBridge: () => (view.runtimeAllowed() && runtime.status().url ? collaboration.appBridge : null),
+    getAppBridge: () => (life.runtimeAllowed && life.url ? collaboration.appBridge : null),
     chooseFileCopy: (name) => dialogs.chooseFileCopy(name),
     audit,
   })

@@ -12,17 +12,17 @@ const BLOCKED_SETUP: RuntimeSetupStatus = {
 
 export function registerRuntimeChannels(
   ipc: ValidatedIpc,
-  { runtime, audit, view, app }: WorkspaceKernel,
+  { life, runtime, audit, app }: WorkspaceKernel,
   { application, sendEvent }: KernelContext,
 ): void {
-  const whileAllowed = <T>(act: () => T): T | AppRuntimeStatus =>
-    view.runtimeAllowed()
-      ? act()
-      : { ...runtime.status(), state: 'blocked', url: null, error: 'Access removed' }
+  const acted = async (act: () => Promise<unknown>): Promise<AppRuntimeStatus> => {
+    if (life.runtimeAllowed) await act()
+    return life.shownStatus()
+  }
 
   ipc.handle('runtime-setup-status', () => runtime.setupStatus({ developmentMode: !application.packaged }))
   ipc.handle('runtime-setup-prepare', async () => {
-    if (!view.runtimeAllowed()) return BLOCKED_SETUP
+    if (!life.runtimeAllowed) return BLOCKED_SETUP
     try {
       return await runtime.prepareSetup({
         onStatus: (status) => sendEvent('runtime-setup-status', status),
@@ -36,9 +36,9 @@ export function registerRuntimeChannels(
       throw error
     }
   })
-  ipc.handle('workspace-url', () => (view.runtimeAllowed() ? app.url() : ''))
-  ipc.handle('app-runtime-status', () => whileAllowed(() => view.shownStatus(runtime.status())))
-  ipc.handle('app-runtime-start', () => whileAllowed(() => app.startApp()))
-  ipc.handle('app-runtime-stop', () => runtime.stop())
-  ipc.handle('app-runtime-restart', () => whileAllowed(() => app.restartApp()))
+  ipc.handle('workspace-url', () => (life.runtimeAllowed ? app.url() : ''))
+  ipc.handle('app-runtime-status', () => life.shownStatus())
+  ipc.handle('app-runtime-start', () => acted(app.startApp))
+  ipc.handle('app-runtime-stop', () => acted(() => life.stop()))
+  ipc.handle('app-runtime-restart', () => acted(app.restartApp))
 }

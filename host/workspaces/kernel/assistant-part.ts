@@ -3,6 +3,7 @@ import { createHarness } from '../../assistant/harness/create-harness.ts'
 import type { ModelAccess } from '../../assistant/models/model-access.ts'
 import type { ConnectionApprovals } from '../../assistant/tools/connection-approvals.ts'
 import type { ToolServices } from '../../assistant/tools/tool-services.ts'
+import type { AppLife } from '../../runtime/app-life.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { SourceWork } from '../../runtime/source/source-work.ts'
 import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
@@ -11,6 +12,7 @@ import type { KernelContext } from './kernel-context.ts'
 import { setSourceState } from './project-part.ts'
 
 interface Needs {
+  life: AppLife
   models: ModelAccess
   toolServices: ToolServices
   approvals: ConnectionApprovals
@@ -22,7 +24,7 @@ interface Needs {
 
 export async function buildAssistant(context: KernelContext, needs: Needs): Promise<AssistantService> {
   const { paths, modelService, sendEvent, stopIn } = context
-  const { models, toolServices, approvals, turnWatch, project, sourceWork, diagnostics } = needs
+  const { life, models, toolServices, approvals, turnWatch, project, sourceWork, diagnostics } = needs
   const assistant = new AssistantService({
     paths,
     models,
@@ -33,7 +35,7 @@ export async function buildAssistant(context: KernelContext, needs: Needs): Prom
     approvals,
     diagnostics,
     sendEvent,
-    appReleased: async () => {},
+    appReleased: () => life.releasedForPrompt(),
     sourceSignature: () => sourceWork.run('sourceSignature', paths.sourceDir),
     onSourceChanged: () => setSourceState(context, 'shaped'),
   })

@@ -1,32 +1,32 @@
 import type { AssistantService } from '../../assistant/assistant-service.ts'
+import type { DesignPackService } from '../../assistant/design/design-pack-service.ts'
 import { WorkspaceCollaboration } from '../../collaboration/collaboration.ts'
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import type { StateBackupScheduler } from '../../recovery/retention/backup-scheduler.ts'
-import type { RuntimeService } from '../../runtime/runtime-service.ts'
+import type { AppLife } from '../../runtime/app-life.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
 import { createWorkspaceIdentity } from '../registry/workspace-identity.ts'
-import type { AppView } from './app-operations.ts'
 import type { KernelContext } from './kernel-context.ts'
 import { setSourceState } from './project-part.ts'
 
-/** The collaboration asks for none of these until the kernel is complete. */
+/** What earlier services ask of later ones. Each is missing until it is built, and some apps never have it. */
 export interface LaterServices {
-  view: AppView
-  runtime: RuntimeService
   project: ProjectLifecycle
   preview: { reset(): unknown }
-  assistant: AssistantService | null
-  recovery: RecoveryService | null
-  recoverySchedule: StateBackupScheduler | null
+  designPacks: DesignPackService
+  assistant: AssistantService
+  recovery: RecoveryService
+  recoverySchedule: StateBackupScheduler
 }
 
 interface Needs {
   diagnostics: DiagnosticsRecorder
-  later(): LaterServices
+  life: AppLife
+  later: Partial<LaterServices>
 }
 
-export async function buildCollaboration(context: KernelContext, { diagnostics, later }: Needs) {
+export async function buildCollaboration(context: KernelContext, { diagnostics, life, later }: Needs) {
   const { appRecord, record, paths, sendEvent, stopIn } = context
   const identity = createWorkspaceIdentity({
     record: appRecord,
@@ -40,24 +40,22 @@ export async function buildCollaboration(context: KernelContext, { diagnostics, 
     connect: context.connect ?? null,
     diagnostics,
     sendEvent,
-    getRuntime: () => later().runtime,
-    getProject: () => later().project,
-    getRecovery: () => later().recovery,
+    life,
+    getProject: () => later.project ?? null,
+    getRecovery: () => later.recovery ?? null,
     onShaped: () => setSourceState(context, 'shaped'),
-    onBootstrapped: () => later().view.reloadApp(),
+    onBootstrapped: () => life.onReady(),
     adoptSharedNames({ appName, deviceNames }) {
       if (appName) identity.adoptSharedName(appName)
       if (deviceNames) identity.adoptSharedDeviceNames(deviceNames)
     },
     async quiesceLocalRuntime() {
-      const { recoverySchedule, assistant } = later()
-      recoverySchedule?.stop()
-      await assistant?.abort('removed-access')
-      await assistant?.waitForIdle()
+      later.recoverySchedule?.stop()
+      await later.assistant?.abort('removed-access')
+      await later.assistant?.waitForIdle()
     },
     async stopLocalRuntime() {
-      const { runtime, preview } = later()
-      await Promise.all([runtime.stop(), preview.reset()])
+      await Promise.all([life.stop(), later.preview?.reset()])
     },
   })
   stopIn('pause-schedules', () => collaboration.pause())

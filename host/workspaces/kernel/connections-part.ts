@@ -8,11 +8,11 @@ import {
 import type { WorkspaceConnections } from '../../connections/workspace-connections.ts'
 import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
 import { errorMessage } from '../../core/coded-error.ts'
+import type { AppLife } from '../../runtime/app-life.ts'
 import type { WorkspaceConfigStore } from '../config-store.ts'
 import type { Audit } from '../diagnostics/audit.ts'
 import type { DiagnosticJournal } from '../diagnostics/diagnostic-journal.ts'
 import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
-import type { AppView } from './app-operations.ts'
 import type { KernelContext } from './kernel-context.ts'
 
 interface Needs {
@@ -20,12 +20,12 @@ interface Needs {
   journal: DiagnosticJournal
   diagnostics: DiagnosticsRecorder
   audit: Audit
-  view: AppView
+  life: AppLife
 }
 
 export function buildConnections(context: KernelContext, needs: Needs) {
   const { record, paths, globalConnections, stopIn } = context
-  const { config, journal, diagnostics, audit, view } = needs
+  const { config, journal, diagnostics, audit, life } = needs
   const loadDeclaration = () => loadAppRuntimeConfig(paths.sourceDir)
   const connections = globalConnections.forWorkspace({
     localWorkspaceId: record.localWorkspaceId,
@@ -38,11 +38,11 @@ export function buildConnections(context: KernelContext, needs: Needs) {
   const connectionBridge = new ConnectionBridgeKeeper({
     facade: connections,
     loadDeclaration,
-    runtimeAllowed: view.runtimeAllowed,
+    appUrl: () => (life.runtimeAllowed ? life.url : null),
     onError: (error) =>
       diagnostics.record({ kind: 'connections', level: 'error', message: errorMessage(error) }),
   })
-  view.onAppReady(() => void connectionBridge.restart())
+  life.onGone = () => connectionBridge.stop()
   stopIn('stop-bridges', () => connectionBridge.dispose())
   return { connections, connectionBridge, turnWatch: watchTurns(context, connections, needs) }
 }

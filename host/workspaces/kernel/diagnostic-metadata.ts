@@ -1,7 +1,7 @@
 import type { WorkspaceKernel } from './workspace-kernel.ts'
 
 /** How the open app describes itself in a diagnostics export or a bug report. */
-export function diagnosticMetadata({ application, record, runtime, collaboration }: WorkspaceKernel) {
+export function diagnosticMetadata({ application, record, life, runtime, collaboration }: WorkspaceKernel) {
   const { localWorkspaceId, workspaceId, name } = record
   return {
     application: { version: application.version, packaged: application.packaged },
@@ -14,7 +14,7 @@ export function diagnosticMetadata({ application, record, runtime, collaboration
     },
     runtime: {
       backend: runtime.backendKind,
-      status: runtime.status(),
+      status: life.status(),
       setup: runtime.setupStatus({ developmentMode: !application.packaged }),
     },
     synchronization: collaboration.mesh?.diagnosticSummary() ?? null,

@@ -11,7 +11,7 @@ import type { KernelContext } from './kernel-context.ts'
 test('on macOS the window hears of the system’s question and can cancel it; without access no folder is added', async () => {
   await using app = await openAppInGuest()
   using folder = mkdtempDisposableSync(join(realpathSync(tmpdir()), 'quorlin-granted-'))
-  const { runtime, paths } = app
+  const { life, runtime, paths } = app
   const events: unknown[] = []
   const context = {
     record: { localWorkspaceId: paths.localWorkspaceId },
@@ -23,19 +23,20 @@ test('on macOS the window hears of the system’s question and can cancel it; wi
       allowed.folderAccess!.cancel()
     },
   } as unknown as KernelContext
-  const build = (runtimeAllowed: boolean) =>
-    buildFolders(
+  const build = (runtimeAllowed: boolean) => {
+    life.sharing = { runtimeAllowed, joining: null }
+    return buildFolders(
       context,
       {
         runtime,
         config: createConfigStore(paths),
         audit: () => null,
-        view: { runtimeAllowed: () => runtimeAllowed },
-        app: { startApp: () => runtime.start() },
+        life,
       },
       // `yes` never ends, like a read that waits for the person's answer.
       { platform: 'darwin', listProgram: 'yes' },
     )
+  }
 
   const allowed = await build(true)
   assert.deepEqual(await allowed.hostFolders.add('read'), { cancelled: true })

@@ -1,6 +1,7 @@
 import { basename, resolve } from 'node:path'
 import { CodedError, hasErrorCode, userError } from '../../core/coded-error.ts'
 import type { FolderGrantAnswer } from '../../core/records/source-records.ts'
+import type { AppLife } from '../../runtime/app-life.ts'
 import { createFolderAccessCheck } from '../../runtime/folders/folder-access-check.ts'
 import {
   createFolderGrantService,
@@ -11,15 +12,13 @@ import { createFolderRemount } from '../../runtime/folders/remount-folders.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import type { WorkspaceConfigStore } from '../config-store.ts'
 import type { Audit } from '../diagnostics/audit.ts'
-import type { AppView } from './app-operations.ts'
 import type { KernelContext, WorkspaceDialogs } from './kernel-context.ts'
 
 interface Needs {
   config: WorkspaceConfigStore
   runtime: RuntimeService
   audit: Audit
-  view: Pick<AppView, 'runtimeAllowed'>
-  app: { startApp(): Promise<unknown> }
+  life: AppLife
 }
 
 interface HostSystem {
@@ -62,8 +61,8 @@ export async function buildFolders(
   { platform, listProgram }: HostSystem = process,
 ) {
   const { record, registry, dialogs, sendEvent, stopIn } = context
-  const { config, runtime, audit, view, app } = needs
-  if (runtime.backendKind !== 'microsandbox' || !view.runtimeAllowed()) {
+  const { config, runtime, audit, life } = needs
+  if (runtime.backendKind !== 'microsandbox' || !life.runtimeAllowed) {
     return { folderGrants: null, folderAccess: null, hostFolders: createHostFolders(null, dialogs) }
   }
   const folderAccess =
@@ -78,7 +77,7 @@ export async function buildFolders(
     localWorkspaceId: record.localWorkspaceId,
     globalPaths: { globalRoot: registry.paths.globalRoot },
     configStore: config,
-    applyGrants: createFolderRemount(runtime, () => app.startApp()),
+    applyGrants: createFolderRemount(life, runtime),
     confirmAccess: folderAccess?.confirm,
     platform,
     audit: (operation, detail) => audit('folder-grants', operation, `Folder grant: ${operation}`, detail),

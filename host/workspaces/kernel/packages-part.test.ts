@@ -7,7 +7,7 @@ import { testAsOrdinaryUser } from '../../../platform/sandbox/testing/test-as-or
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import { type AppInGuest, openAppInGuest, SMALL_APP } from '../../runtime/testing/app-in-guest.ts'
 import type { Audit } from '../diagnostics/audit.ts'
-import { buildSystemPackages, settleSystemPackages } from './packages-part.ts'
+import { buildSystemPackages } from './packages-part.ts'
 
 // One app through several openings, with Debian's real packages: the tests follow each other.
 const dataRoot = mkdtempSync(join(tmpdir(), 'quorlin-packages-'))
@@ -33,11 +33,11 @@ async function reopen(systemPackages: string[], files: Record<string, string> = 
     return null
   }
   const needs = { runtime: app.runtime, audit }
-  const packages = buildSystemPackages(app, needs)!
-  const startCommand = test.mock.method(app.backend, 'startCommand')
   const steps: unknown[] = []
   const sendEvent: SendShellEvent = (_, payload) => steps.push(Reflect.get(Object(payload), 'step'))
-  const notice = await settleSystemPackages({ sendEvent }, packages, needs)
+  const packages = buildSystemPackages({ ...app, sendEvent }, needs)!
+  const startCommand = test.mock.method(app.backend, 'startCommand')
+  const notice = await packages.settle(app.life)
   const programs = startCommand.mock.calls.map(({ arguments: [argv] }) => argv[0]!)
   const ledger = packages.ledger()
   return {
@@ -70,7 +70,7 @@ test('declared packages are installed at the opening, into one small layer', asy
 test('the next opening has them without apt, also when the code is broken', async () => {
   const sound = await reopen(DECLARED)
   assert.deepEqual([sound.failures, sound.steps, sound.askedApt], [[], [], false])
-  assert.equal((await sound.app.runtime.start()).state, 'live')
+  assert.equal((await sound.app.life.start()).state, 'live')
   assert.match(await sound.app.shell('jq --version'), /^jq-/)
 
   const broken = await reopen(DECLARED, { 'server.mjs': 'throw new Error("broken")' })

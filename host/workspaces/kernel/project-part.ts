@@ -2,6 +2,7 @@ import type { AssistantService } from '../../assistant/assistant-service.ts'
 import { DesignPackService } from '../../assistant/design/design-pack-service.ts'
 import type { PreviewHarness } from '../../assistant/preview/preview-harness.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
+import type { AppLife } from '../../runtime/app-life.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { SourceWork } from '../../runtime/source/source-work.ts'
@@ -11,6 +12,7 @@ import type { KernelContext } from './kernel-context.ts'
 
 interface Needs {
   preview: PreviewHarness
+  life: AppLife
   runtime: RuntimeService
   sourceWork: SourceWork
   diagnostics: DiagnosticsRecorder
@@ -31,16 +33,16 @@ export function setSourceState(
 
 export function buildProject(
   context: KernelContext,
-  { preview, runtime, sourceWork, diagnostics, audit, getAssistant }: Needs,
+  { preview, life, runtime, sourceWork, diagnostics, audit, getAssistant }: Needs,
 ) {
   const { paths, record, registry, sendEvent, stopIn } = context
   const project = new ProjectLifecycle({
     paths,
+    life,
     runtime,
     sourceWork,
     diagnostics,
     sendEvent,
-    getAssistant,
     resetPreview: preview.reset,
     resetAssistant() {
       designPacks.sourceReplaced()
@@ -53,6 +55,7 @@ export function buildProject(
     workspaceId: record.localWorkspaceId,
     starterDir: registry.templateDir,
     project,
+    life,
     runtime,
     registry,
     getAssistant,

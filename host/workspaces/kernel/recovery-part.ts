@@ -8,25 +8,24 @@ import { createStateBackupService } from '../../recovery/backups/state-backup-se
 import { pointEntries } from '../../recovery/points/point-folder.ts'
 import { RecoveryService } from '../../recovery/recovery-service.ts'
 import { createRecoverySettingsStore } from '../../recovery/retention/recovery-settings.ts'
+import type { AppLife } from '../../runtime/app-life.ts'
 import { MicrosandboxExecutionBackend } from '../../runtime/backend/execution-backend.ts'
-import type { SystemPackageService } from '../../runtime/packages/system-package-service.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import { SourceWork } from '../../runtime/source/source-work.ts'
 import type { Audit } from '../diagnostics/audit.ts'
 import type { DiagnosticJournal } from '../diagnostics/diagnostic-journal.ts'
-import type { AppView } from './app-operations.ts'
 import type { KernelContext } from './kernel-context.ts'
-import { restoreSystemPackages } from './packages-part.ts'
+import type { SystemPackages } from './packages-part.ts'
 
 interface Needs
   extends Pick<AppHookOptions, 'getAssistant' | 'interruptDesignChange' | 'onPreferencesRestored'> {
+  life: AppLife
   runtime: RuntimeService
   sourceWork: SourceWork
-  systemPackages: SystemPackageService | null
+  systemPackages: SystemPackages | null
   collaboration: WorkspaceCollaboration
   journal: DiagnosticJournal
   audit: Audit
-  view: AppView
 }
 
 /** Puts the files of an interrupted restore's safety point back, before any service reads source or settings. */
@@ -59,8 +58,8 @@ export async function finishRecoveryImport(
 
 /** Null without the secure runtime. */
 export async function buildRecovery(context: KernelContext, needs: Needs): Promise<RecoveryService | null> {
-  const { paths, record, registry, sendEvent, stopIn } = context
-  const { runtime, sourceWork, systemPackages, collaboration, journal, audit, view } = needs
+  const { paths, record, registry, stopIn } = context
+  const { runtime, sourceWork, systemPackages, collaboration, journal, audit } = needs
   const { backend } = runtime
   if (!(backend instanceof MicrosandboxExecutionBackend)) return null
 
@@ -86,15 +85,11 @@ export async function buildRecovery(context: KernelContext, needs: Needs): Promi
     role: () => collaboration.membershipCertificate.role,
     isShared: () => collaboration.isSharedWorkspace(),
     sharedRestoreCoordinator: ({ id }) => collaboration.restoreSharedGeneration(id),
-    captureSyncIdentity: () => collaboration.generations.captureSyncIdentity(),
     protectedPointIds: () => collaboration.generations.referencedRecoveryPointIds(),
     hooks: createAppHooks({
       ...needs,
-      applyDeclaredPackages: () => systemPackages && restoreSystemPackages(systemPackages, audit),
-      onCapture(capturing) {
-        collaboration.savingRecoveryPoint = capturing
-        sendEvent('app-runtime-status', view.shownStatus(runtime.status()))
-      },
+      applyDeclaredPackages: (app) => systemPackages?.restore(app),
+      captureSyncIdentity: (app) => collaboration.generations.captureSyncIdentity(app),
     }),
     importPrivateCopy: context.importRecoveryPrivateCopy,
     async openPrivateCopy({ workspace, createdAt }, directory) {
@@ -105,6 +100,7 @@ export async function buildRecovery(context: KernelContext, needs: Needs): Promi
       return context.openRecoveryPrivateCopy({ sourceDir: pointEntries(directory).source, name })
     },
   })
+  needs.life.assertStartAllowed = () => recovery.assertRuntimeStartAllowed()
   stopIn('stop-recovery', () => recovery.stop())
   stopIn('drain-backups', () => stateBackups.dispose())
   await stateBackups.reconcile()

@@ -5,9 +5,9 @@ import {
   createStateBackupScheduler,
   type StateBackupScheduler,
 } from '../../recovery/retention/backup-scheduler.ts'
+import type { AppLife } from '../../runtime/app-life.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
-import type { AppView } from './app-operations.ts'
 import type { KernelContext } from './kernel-context.ts'
 
 interface Needs {
@@ -15,13 +15,13 @@ interface Needs {
   runtime: RuntimeService
   assistant: AssistantService
   diagnostics: DiagnosticsRecorder
-  view: AppView
+  life: AppLife
 }
 
 /** The daily Recovery point. Its first check comes a minute after the app is first ready. */
 export function buildRecoverySchedule(
   { record, sendEvent, stopIn, getIdleSeconds, isWindowInUse }: KernelContext,
-  { recovery, runtime, assistant, diagnostics, view }: Needs,
+  { recovery, runtime, assistant, diagnostics, life }: Needs,
 ): StateBackupScheduler {
   const schedule = createStateBackupScheduler({
     backupService: {
@@ -32,7 +32,7 @@ export function buildRecoverySchedule(
       sendEvent('recovery-changed', { reason: 'automatic', id })
       return { created: true }
     },
-    isRuntimeBusy: () => runtime.isBusy() || recovery.busy,
+    isRuntimeBusy: () => life.busy || recovery.busy,
     hasActiveCommands: () => runtime.workspaceCommands.listActive().length > 0,
     isAssistantStreaming: () => assistant.profileStatus().running,
     isWindowInUse,
@@ -41,14 +41,6 @@ export function buildRecoverySchedule(
     onError: (error) =>
       diagnostics.record({ kind: 'recovery', level: 'error', message: errorMessage(error) }),
   })
-  let closing = false
-  view.onAppReady(() => {
-    // A capture that ends during the shut-down starts the app once more.
-    if (!closing) schedule.start()
-  })
-  stopIn('pause-schedules', () => {
-    closing = true
-    schedule.stop()
-  })
+  stopIn('pause-schedules', () => schedule.stop())
   return schedule
 }

@@ -1,26 +1,22 @@
 import { statfsSync } from 'node:fs'
 import type { WorkspaceCollaboration } from '../../collaboration/collaboration.ts'
 import type { ConnectionBridgeKeeper } from '../../connections/bridge/bridge-keeper.ts'
-import { userError } from '../../core/coded-error.ts'
+import type { AppLife } from '../../runtime/app-life.ts'
 import { resolveRuntimeQuotas } from '../../runtime/policy/runtime-quotas.ts'
 import { RuntimeService } from '../../runtime/runtime-service.ts'
 import { createSecureRuntime } from '../../runtime/setup/secure-runtime.ts'
 import { SourceWork } from '../../runtime/source/source-work.ts'
 import type { Audit } from '../diagnostics/audit.ts'
 import type { DiagnosticJournal } from '../diagnostics/diagnostic-journal.ts'
-import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
-import type { AppView } from './app-operations.ts'
 import { guestAppEnvironment } from './guest-environment.ts'
 import type { KernelContext } from './kernel-context.ts'
 
 interface Needs {
   journal: DiagnosticJournal
-  diagnostics: DiagnosticsRecorder
   audit: Audit
   collaboration: WorkspaceCollaboration
   connectionBridge: ConnectionBridgeKeeper
-  view: AppView
-  assertStartAllowed?: () => void
+  life: AppLife
 }
 
 const DEFAULT_FILE_SYSTEM_BYTES = 256 * 1024 ** 3
@@ -35,8 +31,8 @@ function fileSystemBytes(folder: string): number {
 }
 
 export async function buildRuntime(context: KernelContext, needs: Needs) {
-  const { application, record, paths, sendEvent, stopIn } = context
-  const { journal, diagnostics, audit, collaboration, connectionBridge, view } = needs
+  const { application, record, paths, stopIn } = context
+  const { journal, audit, collaboration, connectionBridge, life } = needs
   const sourceWork = new SourceWork()
   stopIn('flush-state', () => sourceWork.dispose())
   await sourceWork.run('removeUnfinishedCheckpoints', paths.checkpointsDir)
@@ -57,7 +53,7 @@ export async function buildRuntime(context: KernelContext, needs: Needs) {
     backend: secure.backend,
     backendKind: secure.kind,
     sourceWork,
-    diagnostics,
+    life,
     journal,
     integrationEnv: () =>
       guestAppEnvironment({
@@ -67,19 +63,6 @@ export async function buildRuntime(context: KernelContext, needs: Needs) {
         appSyncRuntimeRoot: secure.appSyncRuntimeRoot,
         connectionsBridgeToken: connectionBridge.newToken(),
       }),
-    sendEvent(name, status) {
-      connectionBridge.follow(status)
-      sendEvent(name, view.shownStatus(status))
-    },
-    assertStartAllowed() {
-      if (!view.runtimeAllowed()) {
-        throw userError('WORKSPACE_ACCESS_REMOVED', 'Access to this workspace was removed')
-      }
-      needs.assertStartAllowed?.()
-    },
-    onAppReady: () => {
-      if (!collaboration.syncBootstrapPending) view.reloadApp()
-    },
   })
   stopIn('stop-app', () => runtime.disposeWorkloads())
   stopIn('stop-vm', () => runtime.disposeBackend())

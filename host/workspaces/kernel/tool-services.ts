@@ -2,19 +2,19 @@ import type { PreviewHarness } from '../../assistant/preview/preview-harness.ts'
 import { type AppConnections, approvedConnections } from '../../assistant/tools/approved-connections.ts'
 import type { ConnectionApprovals } from '../../assistant/tools/connection-approvals.ts'
 import type { ToolServices } from '../../assistant/tools/tool-services.ts'
+import type { AppLife } from '../../runtime/app-life.ts'
 import type { FolderGrantService } from '../../runtime/folders/folder-grant-service.ts'
 import { resolveGuestPath } from '../../runtime/policy/guest-paths.ts'
 import type { RuntimeService } from '../../runtime/runtime-service.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
-import type { AppView } from './app-operations.ts'
 import type { KernelContext } from './kernel-context.ts'
 
 export interface ToolServicesNeeds {
   runtime: RuntimeService
   diagnostics: DiagnosticsRecorder
   project: ProjectLifecycle
-  view: Pick<AppView, 'runtimeAllowed'>
+  life: AppLife
   preview: PreviewHarness
   approvals: ConnectionApprovals
   /** Null for an app without Connections. */
@@ -25,9 +25,8 @@ export interface ToolServicesNeeds {
 
 export function createToolServices(
   { paths, record, renameApp }: Pick<KernelContext, 'paths' | 'record' | 'renameApp'>,
-  { runtime, diagnostics, project, view, preview, approvals, connections, folderGrants }: ToolServicesNeeds,
+  { runtime, diagnostics, project, life, preview, approvals, connections, folderGrants }: ToolServicesNeeds,
 ): ToolServices {
-  const { runtimeAllowed } = view
   return {
     ...(renameApp && { appName: { current: () => record.name, rename: renameApp } }),
     workspaceDir: paths.sourceDir,
@@ -44,13 +43,13 @@ export function createToolServices(
     },
     grantedFolders: { list: () => folderGrants?.activeForAssistant() ?? [] },
     runtime: {
-      status: runtime.status.bind(runtime),
+      status: () => life.status(),
       logs: runtime.logs.bind(runtime),
-      start: runtime.start.bind(runtime),
-      stop: runtime.stop.bind(runtime),
-      restart: runtime.restart.bind(runtime),
-      restartIfBackendChanged: async () => (runtimeAllowed() ? runtime.restartIfBackendChanged() : null),
-      cancelBackendRestart: runtime.cancelBackendRestart.bind(runtime),
+      start: () => life.forAssistant('the start', () => life.start()),
+      stop: () => life.forAssistant('the stop', () => life.stop()),
+      restart: () => life.forAssistant('the restart', () => life.restart()),
+      restartIfBackendChanged: async () => (life.runtimeAllowed ? runtime.restartIfBackendChanged() : null),
+      cancelBackendRestart: () => life.cancelRestartAfterTurn(),
     },
     diagnostics,
     checkpoints: {
@@ -64,6 +63,6 @@ export function createToolServices(
         return preview.run(args, signal)
       },
     },
-    connections: approvedConnections({ connections, approvals, runtimeAllowed }),
+    connections: approvedConnections({ connections, approvals, runtimeAllowed: () => life.runtimeAllowed }),
   }
 }

@@ -2,25 +2,22 @@ import { installBrowserRequestPolicy } from '../../app/window/browser-request-po
 import { createPreviewHarness } from '../../assistant/preview/preview-harness.ts'
 import { createConnectionApprovals } from '../../assistant/tools/connection-approvals.ts'
 import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
-import type { AppView } from './app-operations.ts'
 import type { KernelContext } from './kernel-context.ts'
 import { createToolServices, type ToolServicesNeeds } from './tool-services.ts'
 
 interface PreviewNeeds {
   app: { url(): string }
-  view: AppView
   diagnostics: DiagnosticsRecorder
 }
 
 /** The agent's own window on the app. It opens at the agent's first look. */
-export function buildPreview(context: KernelContext, { app, view, diagnostics }: PreviewNeeds) {
+export function buildPreview(context: KernelContext, { app, diagnostics }: PreviewNeeds) {
   const preview = createPreviewHarness({
     workspaceUrl: app.url,
     diagnostics,
     createWindow: context.createOffscreenWindow,
     installRequestPolicy: installBrowserRequestPolicy,
   })
-  view.onAppReady(() => void preview.reload())
   context.stopIn('close-preview', preview.close)
   return preview
 }

@@ -25,14 +25,11 @@ const printed: string[] = []
 mock.method(console, 'log', (line: string) => printed.push(line))
 
 /** In the place of the sandbox: commands begin and wait, and nothing of an app ever runs. */
-const buildScriptedRuntime: KernelParts['buildRuntime'] = async (
-  { paths, stopIn },
-  { diagnostics, journal },
-) => {
+const buildScriptedRuntime: KernelParts['buildRuntime'] = async ({ paths, stopIn }, { journal, life }) => {
   const sourceWork = new SourceWork()
   const runtime = new RuntimeService({
     paths,
-    diagnostics,
+    life,
     journal,
     sourceWork,
     backend: new ScriptedBackend(),
@@ -172,12 +169,12 @@ test('sharing connects to an app that is ready, but not to one that a health che
   const connect = mock.fn()
   await using host = openHost((context, needs) => {
     needs.collaboration.connectAppBridge = connect
-    needs.view.reloadApp()
+    needs.life.onReady()
     return buildScriptedRuntime(context, needs)
   })
   await host.call('workspace-create', { name: 'First' })
   assert.equal(connect.mock.callCount(), 0)
-  host.kernel.activeSession!.kernel.view.reloadApp()
+  host.kernel.activeSession!.kernel.life.onReady()
   assert.equal(connect.mock.callCount(), 1)
 })
 

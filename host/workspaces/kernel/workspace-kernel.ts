@@ -1,15 +1,12 @@
-import type { AssistantService } from '../../assistant/assistant-service.ts'
-import type { DesignPackService } from '../../assistant/design/design-pack-service.ts'
-import type { RecoveryService } from '../../recovery/recovery-service.ts'
-import { createAppOperations, createAppView } from './app-operations.ts'
 import { buildAssistant } from './assistant-part.ts'
 import { buildCollaboration, type LaterServices } from './collaboration-part.ts'
 import { buildConnections } from './connections-part.ts'
 import { buildDiagnostics } from './diagnostics-part.ts'
 import { buildFolders } from './folders-part.ts'
 import type { KernelContext } from './kernel-context.ts'
+import { appIsReady, buildAppLife, createAppOperations } from './life-part.ts'
 import { buildModels } from './models-part.ts'
-import { buildSystemPackages, settleSystemPackages } from './packages-part.ts'
+import { buildSystemPackages } from './packages-part.ts'
 import { buildProject } from './project-part.ts'
 import { buildRecovery, finishRecoveryImport, prepareInterruptedRestore } from './recovery-part.ts'
 import { buildRecoverySchedule } from './recovery-schedule-part.ts'
@@ -28,82 +25,83 @@ export interface KernelParts {
  */
 export async function buildKernel(context: KernelContext, parts: KernelParts = { buildRuntime }) {
   const { record, paths, application } = context
-  let assistant: AssistantService | null = null
-  let designs: DesignPackService | null = null
-  let recovery: RecoveryService | null = null
-  const getAssistant = () => assistant
+  const later: Partial<LaterServices> = {}
+  const getAssistant = () => later.assistant ?? null
   await prepareInterruptedRestore(context)
   const { journal, diagnostics, audit } = buildDiagnostics(context)
   const { config, zen, reloadPreferences } = buildSettings(context, { diagnostics })
-  const { identity, collaboration, members } = await buildCollaboration(context, {
+  const life = buildAppLife(context, {
+    journal,
     diagnostics,
-    later: (): LaterServices => ({ view, runtime, project, preview, assistant, recovery, recoverySchedule }),
+    async endAssistantRun(by) {
+      await getAssistant()?.abort(by)
+      await getAssistant()?.waitForIdle()
+    },
   })
-  const view = createAppView(context, { collaboration })
+  const { identity, collaboration, members } = await buildCollaboration(context, { diagnostics, life, later })
   const { connections, connectionBridge, turnWatch } = buildConnections(context, {
     config,
     journal,
     diagnostics,
     audit,
-    view,
+    life,
   })
   const { runtime, sourceWork } = await parts.buildRuntime(context, {
     journal,
-    diagnostics,
     audit,
     collaboration,
     connectionBridge,
-    view,
-    assertStartAllowed: () => recovery?.assertRuntimeStartAllowed(),
+    life,
   })
-  const app = createAppOperations({ runtime, collaboration })
   const { folderGrants, folderAccess, hostFolders } = await buildFolders(context, {
     config,
     runtime,
     audit,
-    view,
-    app,
+    life,
   })
-  const systemPackages = view.runtimeAllowed() ? buildSystemPackages(context, { runtime, audit }) : null
-  if (view.runtimeAllowed()) {
+  const systemPackages = life.runtimeAllowed ? buildSystemPackages(context, { runtime, audit }) : null
+  if (life.runtimeAllowed) {
     await runtime.prepareProject({ projectId: record.localWorkspaceId })
     await finishRecoveryImport(context, { runtime, sourceWork, collaboration })
-    recovery = await buildRecovery(context, {
-      runtime,
-      sourceWork,
-      systemPackages,
-      collaboration,
-      journal,
-      audit,
-      view,
-      getAssistant,
-      interruptDesignChange: () => designs?.interrupt('recovery-point'),
-      onPreferencesRestored: reloadPreferences,
-    })
   }
-  const openingNotice =
-    systemPackages && (await settleSystemPackages(context, systemPackages, { runtime, audit }))
-  const preview = buildPreview(context, { app, view, diagnostics })
+  const recovery = life.runtimeAllowed
+    ? await buildRecovery(context, {
+        life,
+        runtime,
+        sourceWork,
+        systemPackages,
+        collaboration,
+        journal,
+        audit,
+        getAssistant,
+        interruptDesignChange: () => later.designPacks?.interrupt('recovery-point'),
+        onPreferencesRestored: reloadPreferences,
+      })
+    : null
+  const openingNotice = (await systemPackages?.settle(life)) ?? null
+  const app = createAppOperations(life, collaboration)
+  const preview = buildPreview(context, { app, diagnostics })
   const { project, designPacks } = buildProject(context, {
     preview,
+    life,
     runtime,
     sourceWork,
     diagnostics,
     audit,
     getAssistant,
   })
-  designs = designPacks
   const { approvals, toolServices } = buildTools(context, {
     runtime,
     diagnostics,
     project,
-    view,
+    life,
     preview,
     connections,
     folderGrants,
   })
   const models = buildModels(context, { config })
-  assistant = await buildAssistant(context, {
+  const assistant = await buildAssistant(context, {
+    life,
     models,
     toolServices,
     approvals,
@@ -113,9 +111,11 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     diagnostics,
   })
   const recoverySchedule =
-    recovery && buildRecoverySchedule(context, { recovery, runtime, assistant, diagnostics, view })
-  // Only now: the health checks of packages and of a restore start the app before `later` has its services.
-  view.onAppReady(() => collaboration.connectAppBridge())
+    recovery && buildRecoverySchedule(context, { recovery, runtime, assistant, diagnostics, life })
+  Object.assign(later, { project, preview, designPacks, assistant, recovery, recoverySchedule })
+  // Only now: the health checks of packages and of a restore have started the app before there was anyone to tell.
+  life.onReady = () =>
+    appIsReady(context, life, { preview, collaboration, connectionBridge, recoverySchedule })
   collaboration.startAuthorityRefresh()
 
   return {
@@ -128,9 +128,9 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     config,
     zen,
     identity,
+    life,
     collaboration,
     members,
-    view,
     runtime,
     app,
     folderAccess,

@@ -10,13 +10,12 @@ import { toolCalls } from './tool-calls.ts'
 export async function openToolsInGuest(options?: AppInGuestOptions) {
   await using owned = new AsyncDisposableStack()
   const app = owned.use(await openAppInGuest(options))
-  const { runtime, project, paths } = app
-  const { preview, around, diagnostics } = owned.use(openPreview(() => runtime.status().url ?? ''))
+  const { life, runtime, project, paths } = app
+  const { preview, around, diagnostics } = owned.use(openPreview(() => life.url ?? ''))
   const services = createToolServices(
     { paths, record: {} as WorkspaceRecord },
     {
-      ...{ runtime, project, preview, diagnostics, connections: null, folderGrants: null },
-      view: { runtimeAllowed: () => true },
+      ...{ life, runtime, project, preview, diagnostics, connections: null, folderGrants: null },
       approvals: createConnectionApprovals(() => {}),
     },
   )

@@ -1,0 +1,61 @@
+import type {
+  AppProcessStatus,
+  AppRuntimePhase,
+  AppRuntimeState,
+  AppRuntimeStatus,
+} from '../core/records/runtime-records.ts'
+
+/** What an app is, whoever acts on it. */
+export type AppState =
+  | { name: 'stopped' }
+  | { name: 'starting' }
+  | { name: 'live'; url: string }
+  | { name: 'stopping' }
+  | { name: 'crashed'; error: string }
+
+export const RAW_STATES: Record<AppState['name'], AppProcessStatus['state']> = {
+  stopped: 'stopped',
+  starting: 'starting',
+  live: 'running',
+  stopping: 'stopping',
+  crashed: 'failed',
+}
+
+/** What sharing has to say about an app's status. */
+export interface SharingView {
+  /** False once this device's access was removed. */
+  readonly runtimeAllowed: boolean
+  /** The first start of an app that this device has joined: it runs, or has failed. */
+  readonly joining: 'running' | { error: string } | null
+}
+
+const OVER: AppRuntimeStatus = { state: 'stopped', url: null, phase: null, error: null }
+const GETTING_DATA = {
+  state: 'starting',
+  url: null,
+  error: null,
+  phase: 'getting shared data',
+} satisfies {
+  state: AppRuntimeState
+  phase: AppRuntimePhase
+  url: null
+  error: null
+}
+
+/** A status as the window shows it. */
+export function shownStatus(
+  status: AppRuntimeStatus,
+  sharing: SharingView | null,
+  isClosing: boolean,
+): AppRuntimeStatus {
+  if (isClosing) return OVER
+  if (sharing?.runtimeAllowed === false) {
+    return { ...status, state: 'blocked', url: null, phase: null, error: 'Access removed' }
+  }
+  const joining = sharing?.joining ?? null
+  if (joining === 'running') {
+    return ['live', 'stopped', 'stopping'].includes(status.state) ? { ...status, ...GETTING_DATA } : status
+  }
+  if (joining && status.state === 'stopped') return { ...status, state: 'crashed', error: joining.error }
+  return status
+}
