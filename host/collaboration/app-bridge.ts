@@ -30,7 +30,7 @@ export async function createAppBridge(session: SharingSession): Promise<SyncBrid
     if (!url || new URL(url).origin !== new URL(String(target)).origin) {
       throw new Error('The app is not running')
     }
-    return untilAborted(fetch(target, request), session.appPatience.signal)
+    return untilAborted(fetch(target, request), session.patience.signal)
   }
   const bridge = new SyncBridgeClient({ ...endpoint, token: session.syncBridgeToken, fetchImpl })
   bridge.on('open', () => {

@@ -40,6 +40,31 @@ test('a shared app closes while Connect is silent', { timeout: 60_000 }, async (
   await member.close()
 })
 
+for (const [change, operation] of [
+  ['approval', 'POST /v1/joins/approve'],
+  ['removal', 'POST /v1/membership-transitions'],
+] as const) {
+  test(`a shared app closes while Connect is silent during the ${change} of a member`, async (t) => {
+    const { devices, owner, join, eventually } = await shareApp(t)
+    const member = await join()
+    const requestId = await devices.requestJoin(devices.addDevice())
+    await owner.collaboration.connected()
+    const before = devices.service.count(operation)
+    using _silent = devices.service.misbehave(operation, 'hang')
+    const { collaboration } = owner
+    const changing =
+      change === 'approval'
+        ? collaboration.approveSharingJoin(requestId)
+        : collaboration.removeSharingMember(member.device.deviceId)
+    const cutOff = assert.rejects(changing, /Workspace session is closing/)
+    await eventually('the request', () => devices.service.count(operation) > before)
+    const begun = performance.now()
+    await owner.close()
+    assert.ok(performance.now() - begun < 8_000, 'the closing has waited for Connect')
+    await cutOff
+  })
+}
+
 test('a shared app that hangs is closed before its requests are overdue', async (t) => {
   const { owner, eventually } = await shareApp(t)
   const signals: AbortSignal[] = []

@@ -233,10 +233,10 @@ export class WorkspaceCollaboration {
   }
 
   async stop(): Promise<void> {
-    const { appPatience } = this.#session
+    const { patience } = this.#session
     this.#session.paused = true
-    // The Mesh waits for its requests to the app, which is stopped only later and may hang.
-    using _patience = setTimeout(() => appPatience.abort(new Error(CLOSING)), STOP_PATIENCE_MS)
+    // The Mesh waits for the app, which is stopped only later and may hang, and for changes of membership.
+    using _patience = setTimeout(() => patience.abort(new Error(CLOSING)), STOP_PATIENCE_MS)
     await this.#meshes.stopMesh(CLOSING)
   }
 

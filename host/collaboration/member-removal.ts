@@ -1,3 +1,4 @@
+import { untilAborted } from '../core/async/until-aborted.ts'
 import { userError } from '../core/coded-error.ts'
 import type { MeshLifecycle } from './mesh-lifecycle.ts'
 import { onlyAwaitsMembers } from './shared-recovery/generation-details.ts'
@@ -19,14 +20,17 @@ export async function removeSharingMember(
     throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before changing membership')
   }
 
+  // What the closing of the app cuts off goes on at its next opening.
+  const { signal } = session.patience
   return meshes.withoutMesh('Workspace membership is changing', async () => {
     try {
-      const { authority, ...result } = await connect.removeMember(record, deviceId)
+      const { authority, ...result } = await untilAborted(connect.removeMember(record, deviceId), signal)
       session.adopt(authority)
       return result
     } catch (error) {
       // The removal may have got as far as the new key.
-      session.adopt(await connect.prepareWorkspace(record).catch(() => connect.localAuthority(record)))
+      const known = untilAborted(connect.prepareWorkspace(record), signal)
+      session.adopt(await known.catch(() => connect.localAuthority(record)))
       throw error
     }
   })

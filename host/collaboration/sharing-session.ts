@@ -52,8 +52,8 @@ export class SharingSession {
   meshStopping = false
   /** Set when the app begins to close, and never cleared. */
   paused = false
-  /** Aborted when the closing no longer waits for the app's answers. */
-  readonly appPatience = new AbortController()
+  /** Aborted when the closing no longer waits for answers of the app or of Connect. */
+  readonly patience = new AbortController()
 
   constructor(options: SharingSessionOptions, { authority, access }: WorkspaceStanding) {
     this.paths = options.paths

@@ -10,7 +10,9 @@ export interface RecoveryAssistant {
 
 export interface AppHookOptions extends Pick<RecoveryHooks, 'onPreferencesRestored'> {
   life: Pick<AppLife, 'hold'>
-  runtime: Pick<RuntimeService, 'invalidateDependencies'>
+  runtime: Pick<RuntimeService, 'invalidateDependencies'> & {
+    backend: Pick<RuntimeService['backend'], 'stopProject'>
+  }
   applyDeclaredPackages(app: HeldApp): unknown
   captureSyncIdentity?(app: HeldApp): unknown
   /** Left alone, a design change whose agent is stopped would restore its checkpoint in the middle of ours. */
@@ -47,6 +49,10 @@ export function createAppHooks(options: AppHookOptions): RecoveryHooks {
       })
     },
     quiesce: () => app().stop(),
+    endGuest: () =>
+      runtime.backend.stopProject().catch(() => {
+        // The next stage of closing stops it again, and tells of a failure.
+      }),
     captureSyncIdentity: () => options.captureSyncIdentity?.(app()),
     preparePackages,
     onPreferencesRestored: options.onPreferencesRestored,

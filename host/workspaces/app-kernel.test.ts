@@ -195,22 +195,14 @@ test('renaming the open app reaches its session, the window and the list', async
   assert.ok(app.log.includes('share After'))
 })
 
-test('a failed health check shows the app as crashed, but never an app that is closed already', async () => {
+test('an app that does not start is open all the same', async () => {
   using app = openKernel()
-  const failure = Promise.withResolvers<unknown>()
-  app.healthChecks.Slow = () => failure.promise
   app.healthChecks.Ill = async () => {
     throw new Error('port taken')
   }
-  await app.kernel.createWorkspace({ name: 'Slow' })
-  const closing = app.kernel.createWorkspace({ name: 'Ill' })
-  while (!app.log.includes('close Slow')) await new Promise(setImmediate)
-  failure.reject(new Error('too late'))
-  await closing
+  await app.kernel.createWorkspace({ name: 'Ill' })
   await app.kernel.activeWarmup?.promise
-  assert.deepEqual(app.sent('app-runtime-status'), [
-    { state: 'crashed', url: null, phase: null, error: 'port taken' },
-  ])
+  assert.equal(app.kernel.current()?.name, 'Ill')
 })
 
 test('a private copy has a name of at most 120 characters and fresh identities', async () => {

@@ -434,17 +434,9 @@ export class AppKernel<S extends Session = Session> {
   }
 
   async #warmUp(session: S): Promise<void> {
-    try {
-      await session.healthCheck()
-    } catch (error) {
-      if (this.disposed || this.activeSession !== session) return
-      this.#options.emit('app-runtime-status', {
-        state: 'crashed',
-        url: null,
-        phase: null,
-        error: explainFailure(error, errorMessage(error)),
-      })
-    }
+    await session.healthCheck().catch(() => {
+      // The app's own status tells the window what is wrong.
+    })
   }
 
   async #join(requestId: string) {

@@ -1,3 +1,4 @@
+import { untilAborted } from '../../core/async/until-aborted.ts'
 import { CodedError, errorCode, errorMessage, userError } from '../../core/coded-error.ts'
 import { isRefusedForGood } from '../../membership/connect/connect-errors.ts'
 import type { DesktopConnect } from '../../membership/desktop-connect.ts'
@@ -225,7 +226,10 @@ export class JoinApprovals {
     const { approval, shape, initialState } = payloadOf(job)
 
     async function commitConnect() {
-      const committed = await connect.commitJoinApproval(session.record, parsePreparedJoinApproval(approval))
+      const committed = await untilAborted(
+        connect.commitJoinApproval(session.record, parsePreparedJoinApproval(approval)),
+        session.patience.signal,
+      )
       session.adopt(committed.authority)
       const syncProtocol = peerSyncProtocol(committed.request)
       mesh.addMember(committed.certificate, { syncProtocol, capabilitySource: 'authenticated-join' })

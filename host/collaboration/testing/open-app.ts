@@ -200,7 +200,7 @@ export class OpenApp {
     const nothing = () => {}
     const hooks = createAppHooks({
       life: this.life,
-      runtime: { invalidateDependencies: nothing },
+      runtime: { invalidateDependencies: nothing, backend: { stopProject: async () => undefined as never } },
       getAssistant: () => null,
       applyDeclaredPackages: nothing,
       captureSyncIdentity: (app) => generations.captureSyncIdentity(app),

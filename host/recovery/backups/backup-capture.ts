@@ -21,7 +21,7 @@ import {
   summarizeBackup,
 } from './backup-metadata.ts'
 import { type BackupOperation, MAX_ERROR_LENGTH } from './backup-queue.ts'
-import type { StorageUsage } from './backup-storage.ts'
+import { hasRoom, noRoom, type StorageUsage } from './backup-storage.ts'
 import { extentBytes, type RecoveryExtentManifest } from './extent-manifest.ts'
 
 export interface BackupRequest {
@@ -31,6 +31,8 @@ export interface BackupRequest {
   resumeAfter: boolean
   /** Backups that this capture's retention must not delete. */
   retainIds: readonly string[]
+  /** Ends the backup as soon as may be. */
+  signal?: AbortSignal
 }
 
 type Deferral = 'cleanup-deferred' | 'global-maintenance'
@@ -62,22 +64,13 @@ function describeVolume(disk: StateDiskCapture, manifest: RecoveryExtentManifest
   }
 }
 
-function noRoom({ hostFreeSpaceSafe, totalStoredBytes, quotaBytes }: StorageUsage): Error {
-  if (!hostFreeSpaceSafe) {
-    return recoveryFailure('RECOVERY_DISK_LOW', 'Automatic Recovery paused to preserve host free space')
-  }
-  const message = `State backup quota exceeded (${totalStoredBytes} of ${quotaBytes} stored bytes)`
-  return recoveryFailure('RECOVERY_LIMIT_REACHED', message)
-}
-
-const hasRoom = (usage: StorageUsage) => usage.withinQuota && usage.hostFreeSpaceSafe
-
 /** One backup, from the decision whether it is needed to the retention pass after it. */
 export class BackupCapture {
   readonly #context: BackupContext
   readonly #operation: BackupOperation
   readonly #request: BackupRequest
   readonly #automatic: boolean
+  #usageBefore: StorageUsage | null = null
 
   constructor(context: BackupContext, operation: BackupOperation, request: BackupRequest) {
     ensure(isBackupKind(request.kind), 'State backup kind is invalid')
@@ -93,7 +86,7 @@ export class BackupCapture {
     const { backups, usage } = await storage.applyRetention(this.#request.retainIds)
     const reference = backups.find((backup) => isCompatible(this.#context, backup))
     if (this.#automatic && reference) {
-      this.#operation.enter('checking')
+      this.#enter('checking')
       const digest = await backend.readStateContentDigest()
       ensure(isDigest(digest), 'Managed-state preflight returned an invalid digest')
       if (digest === reference.metadata.volume.contentSha256) return unchanged(reference)
@@ -105,11 +98,17 @@ export class BackupCapture {
         'Recovery storage is full, and space cannot be reclaimed until the damaged Recovery point is deleted',
       )
     }
+    this.#usageBefore = usage
     // The copy would take what is left, only to be deleted again.
     if (!usage.hostFreeSpaceSafe) throw noRoom(usage)
     if (holdsHostLease) return this.#capture(reference)
     using lease = hostLease.tryAcquire()
     return lease ? await this.#capture(reference) : deferred('global-maintenance', reference)
+  }
+
+  #enter(phase: Parameters<BackupOperation['enter']>[0]): void {
+    this.#request.signal?.throwIfAborted()
+    this.#operation.enter(phase)
   }
 
   async #capture(reference?: StateBackup): Promise<BackupResult> {
@@ -122,7 +121,7 @@ export class BackupCapture {
     try {
       await mkdir(staging, { mode: 0o700 })
       if (!this.#automatic) audit('state_backup_started', { ...detail, outcome: 'started' })
-      this.#operation.enter('capturing')
+      this.#enter('capturing')
       return await backend.withMaintenance(
         'app-data capture',
         (lease) => this.#copyAndStore(lease, staging, identity, reference),
@@ -158,11 +157,14 @@ export class BackupCapture {
       return unchanged(reference)
     }
     if (resumeAfter) {
-      this.#operation.enter('resuming')
+      this.#enter('resuming')
       await lease.release()
     }
-    this.#operation.enter('finalizing')
-    const { manifest } = await storage.chunks.captureFile(image, { signal: this.#operation.signal })
+    this.#enter('finalizing')
+    const { signal = this.#operation.signal } = this.#request
+    const { manifest } = await storage.chunks.captureFile(image, {
+      signal: AbortSignal.any([signal, this.#operation.signal]),
+    })
     ensure(manifest.logicalBytes === logicalBytes, 'Captured state disk size changed during finalization')
     await rm(image)
     const metadata: StateBackupMetadata = {
@@ -184,6 +186,7 @@ export class BackupCapture {
     const { usage } = await storage.applyRetention([published.id, ...this.#request.retainIds])
     if (!hasRoom(usage)) {
       await storage.remove(published)
+      if (this.#usageBefore) storage.noteRefusal(this.#usageBefore)
       throw noRoom(usage)
     }
     const backup = summarizeBackup(published)

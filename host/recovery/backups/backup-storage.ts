@@ -54,6 +54,18 @@ export interface StorageUsage {
   protectionState: 'active' | 'paused'
 }
 
+const REFUSAL_LASTS_MS = 24 * 60 * 60_000
+
+export function noRoom({ hostFreeSpaceSafe, totalStoredBytes, quotaBytes }: StorageUsage): Error {
+  if (!hostFreeSpaceSafe) {
+    return recoveryFailure('RECOVERY_DISK_LOW', 'Automatic Recovery paused to preserve host free space')
+  }
+  const message = `State backup quota exceeded (${totalStoredBytes} of ${quotaBytes} stored bytes)`
+  return recoveryFailure('RECOVERY_LIMIT_REACHED', message)
+}
+
+export const hasRoom = (usage: StorageUsage) => usage.withinQuota && usage.hostFreeSpaceSafe
+
 /** One app's `backups` folder: the backups in it, their chunks, and the removal of both. */
 export class BackupStorage {
   readonly root: string
@@ -61,6 +73,8 @@ export class BackupStorage {
   quotaBytes: number
   readonly #options: BackupStorageOptions
   #cleanupDeferred = false
+  /** How full it was when the last backup did not fit. */
+  #refusedAt: { usage: StorageUsage; time: number } | null = null
 
   constructor(options: BackupStorageOptions) {
     this.#options = options
@@ -149,6 +163,19 @@ export class BackupStorage {
       hostFreeSpaceSafe,
       protectionState: withinQuota && hostFreeSpaceSafe && !this.#cleanupDeferred ? 'active' : 'paused',
     }
+  }
+
+  noteRefusal(usage: StorageUsage): void {
+    this.#refusedAt = { usage, time: performance.now() }
+  }
+
+  /** Fails when another backup is sure or likely to find no room. It is tried once a day all the same. */
+  async assertRoom(): Promise<void> {
+    const usage = await this.usage((await this.scan()).complete)
+    if (!hasRoom(usage)) throw noRoom(usage)
+    if (!this.#refusedAt || performance.now() - this.#refusedAt.time > REFUSAL_LASTS_MS) return
+    const { totalStoredBytes, quotaBytes } = this.#refusedAt.usage
+    if (usage.totalStoredBytes >= totalStoredBytes && usage.quotaBytes <= quotaBytes) throw noRoom(usage)
   }
 
   async assertHostSpace(): Promise<void> {

@@ -86,6 +86,10 @@ test('a backup that does not fit into the quota fails and leaves nothing', async
     userMessage: /Increase the storage limit/,
   })
   assert.deepEqual([await ids(), chunkCount(), readdirSync(backupsDir).length], [[id], 1, 2])
+  // The app need not stop to learn the same again.
+  await assert.rejects(service.assertRoom(), { code: 'RECOVERY_LIMIT_REACHED' })
+  await service.setQuotaBytes(2 * GIB)
+  await service.assertRoom()
 })
 
 test('below the reserve of free space no disk is copied, and a backup that reaches it is not kept', async (t) => {

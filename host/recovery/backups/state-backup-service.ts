@@ -91,6 +91,8 @@ export function createStateBackupService(options: StateBackupServiceOptions) {
     /** For other work that fills the disk, too. */
     assertHostSpace: () => storage.assertHostSpace(),
 
+    assertRoom: () => storage.assertRoom(),
+
     async assertRestoreCompatible(id: string): Promise<void> {
       await findRestorableBackup(context, id)
     },
@@ -100,9 +102,10 @@ export function createStateBackupService(options: StateBackupServiceOptions) {
       reason = 'scheduled',
       resumeAfter = true,
       retainIds = [],
+      signal,
     }: Partial<BackupRequest> = {}) =>
       queue.run('backup', (operation) =>
-        new BackupCapture(context, operation, { kind, reason, resumeAfter, retainIds }).run(),
+        new BackupCapture(context, operation, { kind, reason, resumeAfter, retainIds, signal }).run(),
       ),
 
     restore: (id: string, { createRecovery = true } = {}) =>

@@ -1,3 +1,4 @@
+import { addAbortListener } from 'node:events'
 import { mkdir } from 'node:fs/promises'
 import { validateRecoverySyncIdentity } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import { errorMessage, errorStack } from '../../core/coded-error.ts'
@@ -28,12 +29,14 @@ async function backUpState(
   { stateBackups }: PointContext,
   { kind, reason, resumeAfterCapture }: CaptureRequest,
   syncIdentity: unknown,
+  signal?: AbortSignal,
 ): Promise<PointState | null> {
   if (!stateBackups) return null
   const result = await stateBackups.createBackup({
     kind: kind === 'automatic' ? 'automatic' : 'pre-operation',
     reason: `recovery:${reason}`,
     resumeAfter: resumeAfterCapture,
+    signal,
   })
   ensure(!result.deferred, 'Recovery capture requires a completed app-data backup')
   const { id: backupId, rawSha256, contentSha256, missingFiles } = result.backup
@@ -51,16 +54,19 @@ async function writePoint(
   id: string,
   request: CaptureRequest,
   syncIdentity: unknown,
+  signal?: AbortSignal,
 ): Promise<RecoveryPointManifest> {
   const { points, paths, sourceWork } = context
   await using staging = scratchPath(points.transientPath('capture', id))
   await mkdir(staging.path, { mode: 0o700 })
   const { source } = pointEntries(staging.path)
+  signal?.throwIfAborted()
   await sourceWork.run('copyRecoverySource', paths.sourceDir, source)
+  signal?.throwIfAborted()
   // Before the backup, so that a config that can't be read leaves no backup that nothing refers to.
   const settings = await savePointSettings(paths, staging.path)
   const files = await sourceWork.run('recoverySourceInventory', source)
-  const state = await backUpState(context, request, syncIdentity)
+  const state = await backUpState(context, request, syncIdentity, signal)
   const { localWorkspaceId, workspaceId, name } = context.workspace
   const manifest: RecoveryPointManifest = {
     version: RECOVERY_POINT_VERSION,
@@ -110,12 +116,18 @@ export async function capturePoint(
     message: 'Capture Recovery point',
     detail: { id, kind, reason },
   })
+  const isUnasked = kind === 'automatic'
   try {
-    const manifest = await holdApp(context, 'recovery point', async () => {
+    // The app need not stop for a point that can't be kept.
+    if (isUnasked) await context.stateBackups?.assertRoom()
+    const manifest = await holdApp(context, 'recovery point', async (app) => {
+      // Nobody waits for this one when the app closes.
+      const signal = isUnasked ? app?.closing : undefined
+      using _cutOff = signal && addAbortListener(signal, () => context.hooks.endGuest?.())
       // Only the running app can tell it.
       const syncIdentity = await readSyncIdentity(context)
       await context.hooks.quiesce?.()
-      return writePoint(context, id, request, syncIdentity)
+      return await writePoint(context, id, request, syncIdentity, signal)
     })
     // With the clock set back the new point is the oldest, and would be the first to go.
     await applyRetention(context, kind, [id, ...protectIds])

@@ -17,6 +17,8 @@ export interface RecoveryHooks {
    */
   hold<T>(reason: 'recovery point' | 'restore', work: (app: HeldApp) => Promise<T>): Promise<T>
   quiesce(): unknown
+  /** Cuts off whatever still runs in the guest. */
+  endGuest(): unknown
   /** Asks the app, which must run for that, whose data it has. */
   captureSyncIdentity(): unknown
   beforeActivate(): unknown
