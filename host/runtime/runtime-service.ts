@@ -1,3 +1,4 @@
+import { addAbortListener } from 'node:events'
 import { join } from 'node:path'
 import { runCleanUps } from '../core/async/clean-up.ts'
 import { CodedError } from '../core/coded-error.ts'
@@ -210,9 +211,17 @@ export class RuntimeService implements AppControl {
     this.readiness.assertReady(label)
   }
 
-  async prepareProject({ projectId }: { projectId: string }): Promise<void> {
+  /** An abort ends the guest that boots for it. */
+  async prepareProject({ projectId, signal }: { projectId: string; signal?: AbortSignal }): Promise<void> {
     if (this.backendKind === 'unavailable') return
+    signal?.throwIfAborted()
+    const endBoot = () =>
+      this.backend.stopProject().catch(() => {
+        // The shut-down stops it again, and tells of a failure.
+      })
+    using _onAbort = signal && addAbortListener(signal, endBoot)
     await this.backend.prepareProject({ projectId, workspaceHostPath: this.#sourceDir })
+    signal?.throwIfAborted()
   }
 
   async disposeWorkloads(): Promise<void> {

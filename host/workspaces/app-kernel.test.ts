@@ -23,10 +23,13 @@ function openKernel(options: Partial<AppKernelOptions<Session>> = {}) {
   const broken = new Map<string, Error>()
   const notices = new Map<string, SwitchNotice>()
   const healthChecks: Record<string, () => Promise<unknown>> = {}
+  /** What happens while an app is being opened. */
+  const meanwhile: Record<string, () => unknown> = {}
   const createSession = ({ record }: { record: AppRecord }): Session => ({
     record,
     notice: notices.get(record.current.name) ?? null,
     initialize: async () => {
+      await meanwhile[record.current.name]?.()
       const error = broken.get(record.current.name)
       if (error) throw error
       log.push(`open ${record.current.name}`)
@@ -53,6 +56,7 @@ function openKernel(options: Partial<AppKernelOptions<Session>> = {}) {
     broken,
     notices,
     healthChecks,
+    meanwhile,
     events,
     sent: (name: string) => events.filter(([event]) => event === name).map(([, payload]) => payload),
     [Symbol.dispose]: () => folder.remove(),
@@ -252,6 +256,18 @@ test('joining a shared app twice resumes it, and a removed device stays out', as
   await assert.rejects(app.kernel.joinWorkspace('r2'), { code: 'WORKSPACE_DETACHED' })
 })
 
+test('once quitting has begun, no other app is opened or made in the place of one that was cut off', async () => {
+  using app = openKernel()
+  for (const name of ['Other', 'Previous', 'Cut off']) await app.registry.create({ name })
+  const known = app.registry.list().map(({ name }) => name)
+  app.meanwhile[known[0]!] = () => {
+    void app.kernel.shutdown()
+    throw new Error('The guest ended while it started')
+  }
+  assert.deepEqual(await app.kernel.openAtStartup(), [])
+  assert.deepEqual([app.log, app.registry.list().map(({ name }) => name)], [[`close ${known[0]}`], known])
+})
+
 test('shut-down waits for a running switch, closes once and refuses what follows', async () => {
   using app = openKernel({
     auth: {
@@ -260,11 +276,9 @@ test('shut-down waits for a running switch, closes once and refuses what follows
       },
     },
   })
-  const opening = app.kernel.createWorkspace({ name: 'Last' })
-  const first = app.kernel.shutdown()
-  assert.equal(app.kernel.shutdown(), first)
-  await opening
-  const { errors } = await first
+  app.meanwhile.Last = () => void app.kernel.shutdown()
+  await app.kernel.createWorkspace({ name: 'Last' })
+  const { errors } = await app.kernel.shutdown()
   assert.deepEqual(
     errors.map(({ stage }) => stage),
     ['auth'],

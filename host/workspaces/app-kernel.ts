@@ -145,11 +145,14 @@ export class AppKernel<S extends Session = Session> {
           return await this.#switchTo(record.localWorkspaceId)
         } catch (error) {
           // It ends this start. The next one must find the same app, and no new one.
-          if (hasErrorCode(error, 'CONNECT_IDENTITY_MISMATCH')) throw error
+          if (this.disposed || hasErrorCode(error, 'CONNECT_IDENTITY_MISMATCH')) throw error
           failures.push({ record, error })
         }
       }
       return this.#openNewOrDiscard(await this.registry.create({ pendingOnboarding: true }))
+    }).catch((error) => {
+      // Quitting has cut it off. The next start finds the same apps.
+      if (!this.disposed) throw error
     })
     if (failures.length > 0) this.#notice = startupNotice(failures)
     return failures
@@ -276,13 +279,13 @@ export class AppKernel<S extends Session = Session> {
   shutdown(): Promise<{ errors: StageError[] }> {
     if (!this.shutdownPromise) {
       console.log('[shutdown] requested')
+      this.disposed = true
       this.shutdownPromise = this.#transitions.run(() => this.#close())
     }
     return this.shutdownPromise
   }
 
   async #close(): Promise<{ errors: StageError[] }> {
-    this.disposed = true
     this.#options.onSwitchBegin?.()
     const session = this.activeSession
     this.activeSession = null
@@ -318,6 +321,7 @@ export class AppKernel<S extends Session = Session> {
       const previous = this.activeSession
       let notice: SwitchNotice | null = success ? { tone: 'success', message: success } : null
       try {
+        this.#assertOpen()
         return await operation()
       } catch (error) {
         const back =
@@ -361,6 +365,11 @@ export class AppKernel<S extends Session = Session> {
     await this.permanentlyDeleteWorkspace(localWorkspaceId)
   }
 
+  /** Once quitting has begun, no app is opened or made any more. */
+  #assertOpen(): void {
+    if (this.disposed) throw new CodedError('KERNEL_DISPOSED', 'AppKernel is disposed')
+  }
+
   #currentRecord(): WorkspaceRecord {
     const record = this.current()
     if (!record) throw new WorkspaceSwitchingError('No workspace is open.')
@@ -368,7 +377,7 @@ export class AppKernel<S extends Session = Session> {
   }
 
   async #switchTo(localWorkspaceId: string): Promise<WorkspaceRecord> {
-    if (this.disposed) throw new CodedError('KERNEL_DISPOSED', 'AppKernel is disposed')
+    this.#assertOpen()
     // A target that can't be opened must not cost the running app.
     const target = this.registry.requireOpenable(localWorkspaceId)
     const previous = this.activeSession
@@ -380,7 +389,7 @@ export class AppKernel<S extends Session = Session> {
       const session = await this.#openSession(target.localWorkspaceId, { markOpened: true })
       return this.#activate(session)
     } catch (error) {
-      if (previous) await this.#reopen(previous.record.current.localWorkspaceId, error)
+      if (previous && !this.disposed) await this.#reopen(previous.record.current.localWorkspaceId, error)
       throw error
     }
   }

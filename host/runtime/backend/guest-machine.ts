@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { RunningSandbox, SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
 import { withDeadline } from '../../core/async/deadline.ts'
 import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
@@ -19,6 +20,7 @@ import { initializeOwnership, startGuest } from './guest-boot.ts'
 import { allocateLoopbackPort } from './loopback-port.ts'
 
 const MAX_FAILURE = 2000
+const BOOT_LOOK_MS = 100
 const PORT_IN_USE = /address already in use|eaddrinuse|\bport\b.*in use|\bbind\b.*failed/is
 /** How a start fails when the image has lost files that every guest needs. */
 const CANNOT_RUN = /^The guest ended while it started|^Could not initialize|getpwnam/
@@ -253,10 +255,25 @@ export class GuestMachine {
   }
 
   async stop(): Promise<void> {
-    // An overtaken boot ends its guest itself; until then the source may still be in use.
-    await this.#boot?.sandbox.catch(() => {})
+    await this.#endBoot()
     await this.#endSandbox('project stop')
     this.state = 'stopped'
+  }
+
+  /** Ends an overtaken boot, wherever it stands. Until it has ended, the source may still be in use. */
+  async #endBoot(): Promise<void> {
+    const boot = this.#boot
+    const ended = boot?.sandbox.then(
+      () => true,
+      () => true,
+    )
+    while (ended && !(await Promise.race([ended, sleep(BOOT_LOOK_MS, false)]))) {
+      // Its guest may not exist yet, or end by itself just now.
+      if (this.#library)
+        await this.#owned(this.#library)
+          .endSandbox()
+          .catch(() => {})
+    }
   }
 
   async #endSandbox(reason: string): Promise<void> {

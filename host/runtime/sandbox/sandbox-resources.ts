@@ -66,6 +66,14 @@ export class SandboxResources {
     }
   }
 
+  /** Ends the app's sandbox if there is one, also while it starts. */
+  async endSandbox(): Promise<void> {
+    const record = await this.#options.library.Sandbox.get(this.#name).catch((error) => {
+      if (!hasErrorCode(error, 'sandboxNotFound')) throw error
+    })
+    if (record && isLive(record)) await this.#end(record)
+  }
+
   async #end(record: SandboxRecord): Promise<void> {
     const { stopTimeoutMs, instanceId, audit } = this.#options
     try {

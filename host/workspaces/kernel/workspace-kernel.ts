@@ -61,7 +61,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
   })
   const systemPackages = life.runtimeAllowed ? buildSystemPackages(context, { runtime, audit }) : null
   if (life.runtimeAllowed) {
-    await runtime.prepareProject({ projectId: record.localWorkspaceId })
+    await runtime.prepareProject({ projectId: record.localWorkspaceId, signal: context.quitting })
     await finishRecoveryImport(context, { runtime, sourceWork, collaboration })
   }
   const recovery = life.runtimeAllowed
