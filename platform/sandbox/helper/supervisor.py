@@ -36,6 +36,8 @@ class Supervisor:
         self.groups = []
         self.made_folders = []
         self.detached = False
+        # No process of the guest is left. What still takes time is its data on the way to the disk.
+        self.is_empty = False
 
     def run(self, plan, agent_program, agent_sockets):
         self.plan = plan
@@ -155,6 +157,8 @@ class Supervisor:
 
         def end():
             self.selector.unregister(empty)
+            self.is_empty = True
+            self.note_end()
             if self.pasta:
                 self.pasta.process.kill()
 
@@ -178,16 +182,19 @@ class Supervisor:
                 self.end_guest(signal.SIGTERM)
 
     def end_guest(self, how):
-        try:
-            self.note('draining')
-        except OSError:
-            # The disk is full, and the earlier note stays.
-            pass
+        self.note_end()
         if 'init' in self.processes:
             inside.send_signal(self.processes['init'], how)
         else:
             # The inner process ends a half-started guest when the link closes.
             self.link.shutdown(socket.SHUT_RDWR)
+
+    def note_end(self):
+        try:
+            self.note('writing' if self.is_empty else 'draining')
+        except OSError:
+            # The disk is full, and the earlier note stays.
+            pass
 
     def take_down(self):
         if 'inner' in self.processes:

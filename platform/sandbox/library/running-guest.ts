@@ -14,7 +14,8 @@ interface ProcessIdentity {
 
 /** `running.json`, which the supervisor keeps in a sandbox's folder while its guest runs. */
 interface RunningNote {
-  phase: 'starting' | 'running' | 'draining'
+  /** `writing`: no process of the guest is left, but data on its way to the disk. */
+  phase: 'starting' | 'running' | 'draining' | 'writing'
   supervisor: ProcessIdentity
   processes: Record<string, ProcessIdentity>
   madeFolders: string[]
@@ -24,6 +25,9 @@ interface RunningNote {
 
 const NOTE = 'running.json'
 const ORDERLY_END_MS = 2000
+/** A disk that has written nothing for so long is taken for one that hangs. */
+const DISK_SILENCE_MS = 30_000
+const SECTORS_WRITTEN = 9
 
 function isAlive({ pid, started }: ProcessIdentity): boolean {
   try {
@@ -45,6 +49,23 @@ function imageBehind(loopDevice: string): string | null {
 /** The kernel detaches a loop device only when all its data is in the image file. */
 function hasDiskInUse({ loopDevices }: RunningNote): boolean {
   return Object.entries(loopDevices).some(([device, image]) => imageBehind(device) === image)
+}
+
+/** Moves its deadline on as long as any disk of this computer writes. */
+class DiskPatience {
+  #written = -1
+  #deadline = 0
+
+  deadline(): number {
+    const disks = readFileSync('/proc/diskstats', 'utf8').trim().split('\n')
+    const written = disks.reduce(
+      (sum, disk) => sum + Number(disk.trim().split(/\s+/)[SECTORS_WRITTEN] ?? 0),
+      0,
+    )
+    if (written !== this.#written) this.#deadline = performance.now() + DISK_SILENCE_MS
+    this.#written = written
+    return this.#deadline
+  }
 }
 
 function send(signal: NodeJS.Signals, target: ProcessIdentity): void {
@@ -74,12 +95,15 @@ export class RunningGuest {
   async state(): Promise<SandboxState> {
     const note = await this.#note()
     if (!note) return 'stopped'
-    if (isAlive(note.supervisor)) return note.phase
+    if (isAlive(note.supervisor)) return note.phase === 'writing' ? 'draining' : note.phase
     // Its supervisor was killed, and something it had started lives on, or its data is still being written.
     return Object.values(note.processes).some(isAlive) || hasDiskInUse(note) ? 'running' : 'crashed'
   }
 
-  /** Rejects after the time; the guest then goes on ending and can still be killed. */
+  /**
+   * Rejects after the time; the guest then goes on ending and can still be killed. The time is for processes that don't
+   * end: a disk is waited for as long as it writes.
+   */
   async stop(timeoutMs: number): Promise<void> {
     const note = await this.#note()
     if (note) send('SIGTERM', note.supervisor)
@@ -105,8 +129,9 @@ export class RunningGuest {
 
   async #ended(deadline: number): Promise<void> {
     let note = await this.#note()
+    const disk = new DiskPatience()
     while (note && isAlive(note.supervisor)) {
-      await pause(deadline)
+      await pause(note.phase === 'writing' ? Math.max(deadline, disk.deadline()) : deadline)
       note = await this.#note()
     }
     // The supervisor removes `running.json` when the guest's last process has ended.
