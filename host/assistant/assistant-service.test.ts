@@ -258,8 +258,13 @@ test('a stop does not wait for an engine that never gets ready', async (t) => {
 
 test('a prompt waits for the models and the app, and only the person, or another chat, ends its waiting', async (t) => {
   const released = Promise.withResolvers<void>()
+  let free = true
   const { assistant, id, harnesses, nextTurn, stored } = await openAssistant(t, {
-    appReleased: () => released.promise,
+    async appReleased() {
+      if (!free) return released.promise
+      free = false
+      await assistant.abort('recovery-point')
+    },
   })
   for (const end of [() => assistant.abort(), () => assistant.conversationCreate()]) {
     const waiting = assistant.prompt({ text: 'One' })

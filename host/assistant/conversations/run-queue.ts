@@ -73,6 +73,8 @@ interface Run {
   prompts: QueuedPrompt[]
   /** The opener of a turn that can't begin yet. It isn't in the chat. */
   waiting: ConversationMessage | null
+  /** Somebody has asked for the app during the wait. */
+  overtaken: boolean
   done: Promise<void> | null
 }
 
@@ -154,7 +156,8 @@ export class RunQueue {
 
   /** For whoever needs the app to stand still. A prompt that can't begin yet just goes on waiting. */
   async interrupt(by: Interruption): Promise<void> {
-    if (!this.#run?.waiting) await this.end(by)
+    if (this.#run?.waiting) this.#run.overtaken = true
+    else await this.end(by)
   }
 
   /** Resolves when no turn is under way. */
@@ -181,6 +184,7 @@ export class RunQueue {
       endedBy: null,
       prompts: [],
       waiting: null,
+      overtaken: false,
       done: null,
     }
     run.done = this.#workOff(run)
@@ -215,7 +219,11 @@ export class RunQueue {
     run.waiting = opener
     try {
       const choice = await untilAborted(this.#app.models.modelForTurn(), signal)
-      await untilAborted(this.#app.appReleased(), signal)
+      do {
+        run.overtaken = false
+        await untilAborted(this.#app.appReleased(), signal)
+        // The next may have taken the app in the very moment of its release.
+      } while (run.overtaken)
       return choice
     } catch (error) {
       if (signal.aborted) return null
