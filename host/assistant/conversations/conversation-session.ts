@@ -6,7 +6,6 @@ import type {
   ConversationInfo,
   ConversationMessage,
   ModelInfo,
-  RunEnd,
 } from '../../core/records/assistant-records.ts'
 import { parseProviderId } from '../engines/engine-catalog.ts'
 import {
@@ -16,12 +15,13 @@ import {
   type Conversation,
   type ConversationRun,
   conversationInfo,
+  type Ending,
   newConversation,
   newMessage,
   now,
+  type TurnEnd,
 } from './conversation.ts'
 import type { ConversationStore } from './conversation-store.ts'
-import type { Ending } from './run-queue.ts'
 import { TranscriptRecorder } from './transcript-recorder.ts'
 
 export interface SessionOptions {
@@ -33,8 +33,6 @@ export interface SessionOptions {
   /** Takes the failure of an operation that nobody waits for. */
   warn(operation: string, error: unknown): void
 }
-
-export type TurnEnd = Exclude<RunEnd, { outcome: 'refused' }>
 
 const STATUS: Record<TurnEnd['outcome'], ConversationRun['status']> = {
   finished: 'completed',

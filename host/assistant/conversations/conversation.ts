@@ -9,6 +9,7 @@ import type {
   ConversationInfo,
   ConversationMessage,
   Interruption,
+  RunEnd,
 } from '../../core/records/assistant-records.ts'
 
 const MAX_NAME_LENGTH = 160
@@ -73,6 +74,10 @@ export const conversationSchema = z.object({
 
 export type Conversation = z.output<typeof conversationSchema>
 export type ConversationRun = z.output<typeof runSchema>
+
+/** Who ends a run before it is done: the person, or something that needs the app or the engine. */
+export type Ending = 'stop' | Interruption
+export type TurnEnd = Exclude<RunEnd, { outcome: 'refused' }>
 
 /** The conversation of the file at `path`, which is named by its id. */
 export function parseConversation(text: string, path: string): Conversation {

@@ -12,8 +12,8 @@ import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts
 import type { AgentHarness, HarnessEvent, TurnRequest } from '../harness/agent-harness.ts'
 import type { ModelAccess } from '../models/model-access.ts'
 import type { ToolServices } from '../tools/tool-services.ts'
-import { type Conversation, now } from './conversation.ts'
-import type { ConversationSession, TurnEnd } from './conversation-session.ts'
+import { type Conversation, type Ending, now, type TurnEnd } from './conversation.ts'
+import type { ConversationSession } from './conversation-session.ts'
 
 const CHECKPOINT_LABEL_LENGTH = 60
 
@@ -46,9 +46,6 @@ export interface Prompt {
   text: string
   images?: TurnRequest['images']
 }
-
-/** Who ends a run before it is done: the person, or something that needs the app or the engine. */
-export type Ending = 'stop' | Interruption
 
 interface QueuedPrompt extends Prompt {
   ended: PromiseWithResolvers<RunEnd>
