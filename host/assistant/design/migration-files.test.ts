@@ -15,7 +15,9 @@ import {
 import {
   finalizeDesignPackTransition,
   prepareDesignPackTransition,
+  stagedDifferences,
   DESIGN_MIGRATION_TARGET_PATH as TARGET,
+  writeMigrationTarget,
 } from './migration-files.ts'
 import { removeTailwindPlugin } from './shadcn-foundation.ts'
 
@@ -78,6 +80,16 @@ test('on the way to a Theme the agent’s components stay, and the tokens are wr
   assert.equal(readAppText(root, 'src/components/ui/button.tsx'), 'its own')
   assert.equal(readAppText(root, 'src/theme.css'), staged)
   assert.deepEqual(readAppJson(root, 'quorlin.json').packageManager, { manager: 'npm', install: 'install' })
+})
+
+test('after a change of the Theme, only what the app has otherwise is left to adopt', (t) => {
+  const root = newApp(t)
+  writeMigrationTarget(root, MONO, TEMPLATE)
+  applyDesignPack(root, MONO.id, { starterDir: TEMPLATE })
+  assert.deepEqual(stagedDifferences(root), [])
+  writeAppText(root, 'src/components/ui/button.tsx', 'its own')
+  removeAppPath(root, 'src/lib/utils.ts')
+  assert.deepEqual(stagedDifferences(root), ['src/components/ui/button.tsx', 'src/lib/utils.ts'])
 })
 
 test('the migration skill names every file of the template that is a finding', (t) => {

@@ -1,6 +1,6 @@
 // biome-ignore-all lint/correctness/useHookAtTopLevel: `useNpmInstall` is no React hook in spite of its name
-import { mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { mkdirSync, readdirSync } from 'node:fs'
+import { join, relative } from 'node:path'
 import {
   type AppPackage,
   installsFromLockFile,
@@ -10,7 +10,14 @@ import {
   useNpmInstall,
   withoutPackages,
 } from './app-package.ts'
-import { copyIntoApp, designPackPath, removeAppPath, writeAppJson, writeAppText } from './app-source.ts'
+import {
+  copyIntoApp,
+  designPackPath,
+  readAppText,
+  removeAppPath,
+  writeAppJson,
+  writeAppText,
+} from './app-source.ts'
 import { curatedStarterDir } from './apply-design-pack.ts'
 import type { DesignPack } from './design-catalog.ts'
 import { type DesignPackManifest, designPackManifest, recordActivePack } from './design-manifest.ts'
@@ -44,6 +51,29 @@ export function writeMigrationTarget(root: string, pack: DesignPack, starterDir:
   writeAppJson(folder, 'design-pack.json', designPackManifest(pack))
   writeAppText(folder, 'README.md', TARGET_README)
   return folder
+}
+
+/** The staged files of a Theme that the app lacks or has otherwise, by their places in the app. */
+export function stagedDifferences(root: string): string[] {
+  const staged = designPackPath(root, DESIGN_MIGRATION_TARGET_PATH)
+  const files = readdirSync(staged, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => relative(staged, join(parentPath, name)))
+    .filter((path) => path !== 'README.md' && path !== 'design-pack.json')
+  return files.filter((path) => !appHasStaged(root, staged, path)).sort()
+}
+
+function appHasStaged(root: string, staged: string, path: string): boolean {
+  try {
+    if (path !== 'package.json') return readAppText(root, path) === readAppText(staged, path)
+    const [app, wanted] = [readAppPackage(root), readAppPackage(staged)]
+    return (['dependencies', 'devDependencies'] as const).every((kind) =>
+      Object.entries(wanted[kind]).every(([name, version]) => app[kind][name] === version),
+    )
+  } catch {
+    // A link, which is never followed, or a damaged package.json.
+    return false
+  }
 }
 
 /** Leaves the app's own code alone and gives it the packages of both designs, so it runs while it is rewritten. */

@@ -12,12 +12,17 @@ function designSkillPreamble(pack: DesignPack): string {
   return `Before editing, call skill_read for ${FIRST_SKILLS.join(' and ')}${then}. Follow the migration checklist and the target adapter together.`
 }
 
-export function migrationAction(sourceLabel: string, pack: DesignPack): HostAction {
+/** `differing` are the staged files that are not in the app as they are. */
+export function migrationAction(sourceLabel: string, pack: DesignPack, differing: string[]): HostAction {
+  const comparison =
+    differing.length > 0
+      ? `These staged files differ from the app's: ${differing.join(', ')}.`
+      : "No staged file differs from the app's, so its set-up needs nothing more."
   const instructions = [
     `This is an explicit design migration: ${sourceLabel} → ${pack.label}.`,
     `Read ${DESIGN_PACK_MANIFEST_PATH}, ${DESIGN_MIGRATION_TARGET_PATH} and APP.md.`,
     pack.kind === 'theme'
-      ? 'Adopt the reviewed shadcn foundation and the Theme staged in the target folder. Keep the managed src/theme.css contract, and use the local components and semantic utilities.'
+      ? `Adopt the reviewed shadcn foundation and the Theme staged in the target folder. ${comparison} Keep the managed src/theme.css contract, and use the local components and semantic utilities.`
       : `Use ${pack.label}'s native components and conventions. The staged files are an API and setup example, not replacement content.`,
     'Preserve every workflow, route, backend interaction, state shape, user datum, connection declaration and responsive behaviour.',
     "Remove the old library's UI usage and setup without removing unrelated dependencies.",

@@ -3,6 +3,7 @@ import type { AssistantService, HostAction } from '../assistant-service.ts'
 import type { DesignPack } from './design-catalog.ts'
 import type { DesignTransition } from './design-transition.ts'
 import { designMigrationFindings } from './migration-checks.ts'
+import { stagedDifferences } from './migration-files.ts'
 import { correctionAction, migrationAction } from './migration-prompts.ts'
 import type { ReversibleChange } from './reversible-change.ts'
 
@@ -16,13 +17,14 @@ export interface Migration {
 
 /** Has the agent rewrite the app. A Theme is in place already, so it can do without. */
 export async function promptDesignMigration(migration: Migration): Promise<void> {
-  const { pack, transition, assistant, change } = migration
+  const { root, pack, transition, assistant, change } = migration
   if (!assistant) {
     if (transition.fullMigration) throw new Error('Design migration assistant is unavailable')
     return
   }
   try {
-    await takeTurn(assistant, migrationAction(transition.sourceLabel, pack), change)
+    const differing = pack.kind === 'theme' ? stagedDifferences(root) : []
+    await takeTurn(assistant, migrationAction(transition.sourceLabel, pack, differing), change)
   } catch (error) {
     if (transition.fullMigration || !hasErrorCode(error, 'NO_MODEL_PROVIDER')) throw error
   }
