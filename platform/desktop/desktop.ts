@@ -236,6 +236,8 @@ export interface OffscreenWindow {
   readonly destroyed: boolean
   /** URL of the page shown; empty before the first load. */
   readonly url: string
+  /** Whether the page still waits for an answer. Event streams and web sockets, which never end, don't count. */
+  readonly fetching: boolean
 
   loadUrl(url: string): Promise<void>
   /** Value of an expression in the page, as if run by a person's gesture; promises are awaited. JSON values only. */

@@ -64,8 +64,22 @@ function compact(text, max) {
   return line.length > max ? `${line.slice(0, max - 1)}…` : line
 }
 
+/** What a person sees of the drop-downs: the chosen option, not the list behind it. */
+function withoutClosedOptions(text) {
+  let result = ''
+  let from = 0
+  for (const select of document.querySelectorAll('select:not([multiple])')) {
+    const options = select.size > 1 ? '' : select.innerText.trim()
+    const at = options === '' ? -1 : text.indexOf(options, from)
+    if (at === -1) continue
+    result += text.slice(from, at) + (select.selectedOptions[0]?.text ?? '')
+    from = at + options.length
+  }
+  return result + text.slice(from)
+}
+
 function pageText() {
-  return (document.body?.innerText ?? '')
+  return withoutClosedOptions(document.body?.innerText ?? '')
     .replace(/[ \t]+/g, ' ')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
@@ -77,6 +91,37 @@ function isVisible({ element, box }) {
   const { display, visibility, opacity } = getComputedStyle(element)
   // Component libraries draw a checkbox themselves, and lay the real one over it without opacity.
   return display !== 'none' && visibility !== 'hidden' && (Number(opacity) !== 0 || isToggle(element))
+}
+
+const OPEN_DIALOG = 'dialog[open], [role="dialog"], [role="alertdialog"], [aria-modal="true"]'
+
+function deepestAt(x, y) {
+  let hit = document.elementFromPoint(x, y)
+  for (;;) {
+    const inner = hit?.shadowRoot?.elementFromPoint(x, y)
+    if (!inner || !hit.shadowRoot.contains(inner)) return hit
+    hit = inner
+  }
+}
+
+/**
+ * Whether an open dialog keeps a person from clicking this element. Lists that a dialog opens lie outside it in the
+ * document and above it on the screen, so what counts is what a click there would meet.
+ */
+function isBehindDialog(element, dialog) {
+  if (!dialog || dialog.contains(element)) return false
+  const { x, y } = centreOf(boxOf(element))
+  const reached = [element, ...(element.labels ?? [])]
+  for (let node = deepestAt(x, y); node; node = node.assignedSlot ?? node.parentNode ?? node.host) {
+    if (reached.includes(node)) return false
+  }
+  return true
+}
+
+function openDialog() {
+  return [...document.querySelectorAll(OPEN_DIALOG)].findLast((element) =>
+    isVisible({ element, box: element.getBoundingClientRect() }),
+  )
 }
 
 function roleOf(element) {
@@ -141,9 +186,9 @@ function selectorOf(element) {
 
 function statesOf(element) {
   const states = {}
-  for (const state of ['disabled', 'checked', 'selected']) {
-    if (state in element) states[state] = Boolean(element[state])
-  }
+  if ('disabled' in element) states.disabled = Boolean(element.disabled)
+  if (isToggle(element)) states.checked = element.checked
+  if ('selected' in element) states.selected = Boolean(element.selected)
   if (element.hasAttribute('aria-disabled'))
     states.disabled = element.getAttribute('aria-disabled') === 'true'
   const value = isField(element) ? shownValue(element) : undefined
@@ -170,13 +215,15 @@ function elementRecord({ element, box }, index) {
 }
 
 function snapshot() {
-  const shown = [...interactiveElements(document)]
+  const dialog = openDialog()
+  const found = [...interactiveElements(document)]
     .map((element) => ({ element, box: element.getBoundingClientRect() }))
     .sort((a, b) => a.box.top - b.box.top || a.box.left - b.box.left)
     .values()
-    .filter(isVisible)
-    .take(MAX_ELEMENTS)
+    .filter((candidate) => isVisible(candidate) && !isBehindDialog(candidate.element, dialog))
+    .take(MAX_ELEMENTS + 1)
     .toArray()
+  const shown = found.slice(0, MAX_ELEMENTS)
   const elements = shown.map(elementRecord)
   window.__quorlinPreviewRefs = new Map(elements.map(({ ref }, index) => [ref, shown[index].element]))
   const text = pageText()
@@ -191,7 +238,7 @@ function snapshot() {
     visibleText: text.slice(0, MAX_VISIBLE_TEXT),
     visibleTextTruncated: text.length > MAX_VISIBLE_TEXT,
     elements,
-    elementCount: elements.length,
+    elementsTruncated: found.length > shown.length,
   }
 }
 
@@ -232,6 +279,10 @@ function elementInView(ref) {
   const element = attachedElement(ref)
   if (!element) throw new Error('Preview ref is stale; take a new snapshot.')
   element.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+  if (isBehindDialog(element, openDialog()))
+    throw new Error(
+      'A dialog lies over this element. Use or close the dialog first, then take a new snapshot.',
+    )
   return element
 }
 
@@ -245,15 +296,16 @@ function clickTarget(element) {
   return (isToggle(element) && boxOf(element).width <= 1 && element.labels[0]) || element
 }
 
+/** The centre of a box, or what of the view is nearest to it. */
+function centreOf({ x, y, width, height }) {
+  const within = (position, size) => Math.min(size - 1, Math.max(1, position))
+  return { x: within(x + width / 2, window.innerWidth), y: within(y + height / 2, window.innerHeight) }
+}
+
 function pointForRef(ref) {
   const rect = boxOf(clickTarget(elementInView(ref)))
   if (rect.width <= 0 || rect.height <= 0) throw new Error('Preview ref is not visible.')
-  const within = (position, size) => Math.min(size - 1, Math.max(1, position))
-  return {
-    x: within(rect.x + rect.width / 2, window.innerWidth),
-    y: within(rect.y + rect.height / 2, window.innerHeight),
-    rect,
-  }
+  return { ...centreOf(rect), rect }
 }
 
 function dispatchChange(ref) {

@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { once } from 'node:events'
+import type { RequestListener } from 'node:http'
 import { after, test } from 'node:test'
 import { until } from '../../../tests/support/until.ts'
 import { toolResultText } from '../tools/guest-tool.ts'
@@ -15,7 +16,11 @@ const opened = openPreview(() => appUrl)
 const { around, preview, diagnostics, limitCallsTo } = opened
 after(() => opened[Symbol.asyncDispose]())
 
-const app = await around.serve((_request, response) => {
+/** What else the app answers, by its path. */
+let answers: Record<string, RequestListener> = {}
+const app = await around.serve((request, response) => {
+  const answer = answers[request.url ?? '']
+  if (answer) return answer(request, response)
   response.setHeader('content-type', 'text/html; charset=utf-8').end(`<!doctype html>${html}`)
 })
 const calls = toolCalls([createPreviewTool({ preview })])
@@ -53,6 +58,7 @@ test('of 300 buttons the first 120 visible ones are listed in reading order, bes
     [...snapshot.matchAll(/^- (e\d+ \w+ "\w+")/gm)].map(([, line]) => line),
     Array.from({ length: 120 }, (_, at) => `e${at + 1} button "b${at + 1}"`),
   )
+  assert.match(snapshot, /"b120" .*\n…\(more elements; only the first 120 are listed\)\n/)
   assert.match(
     snapshot,
     /^Preview snapshot: 1024x768\nURL: http.*\n\nInteractive elements:\n- e1 button "b1" at x=0 y=0 w=48 h=20\n/,
@@ -88,7 +94,7 @@ test('every kind of field is filled as a person would, and a password is never s
     Notes: 'new notes',
     Name: 'Fern',
   }
-  await act({ action: 'fill', ref: /- (e\d+) textbox \[/.exec(snapshot)![1], text: 'hunter2' })
+  await act({ action: 'fill', ref: /- (e\d+) textbox at/.exec(snapshot)![1], text: 'hunter2' })
   for (const [name, text] of Object.entries(fields)) await act(fill(name, text))
   await act({ ...fill('Name', 's'), action: 'type' })
   assert.equal(
@@ -100,6 +106,7 @@ test('every kind of field is filled as a person would, and a password is never s
   assert.match(await failure(fill('Photo', 'a.png')), /cannot choose files/)
 
   const filled = await act({})
+  assert.doesNotMatch(filled, /^- .*textbox.*checked\]|^Hall$/m)
   assert.match(filled, /textbox "Name" .* value="Ferns"\n/)
   assert.match(filled, /checkbox "Watered" \[unchecked\]/)
   assert.match(filled, /button "Save" \[disabled\]/)
@@ -118,6 +125,54 @@ test('controls inside web components, and drawn checkboxes, can be used', async 
   await act({ action: 'fill', ref: refNamed(snapshot, 'Name'), text: 'Fern' })
   for (const name of ['Watered', 'Fed', 'Save']) await act({ action: 'click', ref: refNamed(snapshot, name) })
   assert.match(await act({}), /Fern watered fed saved$/)
+})
+
+test('what lies behind an open dialog is neither listed nor clicked, and the list that it opens is', async () => {
+  for (const dialog of ['<dialog id="dialog">', '<div id="dialog" role="dialog" hidden>']) {
+    const overlay = dialog.includes('div')
+      ? '<div id="overlay" hidden style="position:fixed;inset:0">'
+      : '<p id="overlay">'
+    const snapshot =
+      await show(`<button onclick="open_()">Open</button><a href="#">Slot</a>${overlay}</p></div>
+      ${dialog}<button>Book</button><button onclick="list.hidden = false">Choose</button></div></dialog>
+      <ul id="list" hidden popover="manual" role="listbox"><li role="option">Monday</ul>
+      <style>#dialog, #list { position: fixed; inset: auto; top: 99px; z-index: 1 } #list { top: 300px }</style>
+      <script>open_ = () => { overlay.hidden = dialog.hidden = false; dialog.showModal?.(); list.hidden = false; list.showPopover() }</script>`)
+    await act({ action: 'click', ref: refNamed(snapshot, 'Open') })
+    assert.match(
+      await failure({ action: 'click', ref: refNamed(snapshot, 'Slot') }),
+      /A dialog lies over this element/,
+    )
+    const names = [...(await act({})).matchAll(/^- e\d+ (?:button|link|option) "(\w+)"/gm)].map(
+      ([, name]) => name,
+    )
+    assert.deepEqual(names, dialog.includes('div') ? ['Book', 'Choose', 'Monday'] : ['Book', 'Choose'])
+  }
+})
+
+test('a fresh page is looked at when it has its data, and again when its server had to bundle anew', async () => {
+  const later =
+    (text: string, ms: number): RequestListener =>
+    (_, response) =>
+      void setTimeout(() => response.end(text), ms)
+  let bundled = false
+  answers = {
+    '/plants': later('Fern', 400),
+    '/days': later('Monday', 400),
+    '/events': (_, response) => void response.setHeader('content-type', 'text/event-stream').write(':\n\n'),
+    '/package.js': (_, response) => {
+      response
+        .writeHead(bundled ? 200 : 504, { 'content-type': 'text/javascript' })
+        .end('export default "Plants "')
+      bundled = true
+    },
+  }
+  const snapshot = await show(`<body><script type="module">
+    import title from '/package.js'
+    new EventSource('/events')
+    const text = (path) => fetch(path).then((answer) => answer.text())
+    document.body.append(title, await text('/plants'), ' ', await text('/days'))</script>`)
+  assert.match(snapshot, /\nPlants Fern Monday$/)
 })
 
 test('a scroll moves the panel in the middle of the view, else the page', async () => {

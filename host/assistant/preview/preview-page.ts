@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { OffscreenWindow } from '../../../platform/desktop/desktop.ts'
 import { runWithDeadline } from '../../core/async/deadline.ts'
-import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
+import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
 import { VISIBLE_TEXT_SCRIPT } from './preview-script.ts'
 import { INVALID_DATA } from './preview-snapshot.ts'
@@ -17,10 +17,31 @@ export const PREVIEW_TIME_LIMITS = {
 }
 export type PreviewTimeLimits = typeof PREVIEW_TIME_LIMITS
 
-const SETTLE_AFTER_LOAD_MS = 120
+const QUIET_MS = 120
+const MAX_SETTLE_MS = 3000
 
 const READY_SCRIPT = `document.readyState !== 'loading' ||
   new Promise((resolve) => document.addEventListener('DOMContentLoaded', () => resolve(true)))`
+
+/** Resolves when nothing in the page has changed for a moment, or after `ms`. */
+const quietScript = (ms: number) => `new Promise((resolve) => {
+  const moment = () => setTimeout(end, ${QUIET_MS})
+  let quiet = moment()
+  const observer = new MutationObserver(() => {
+    clearTimeout(quiet)
+    quiet = moment()
+  })
+  const last = setTimeout(end, ${ms})
+  function end() {
+    observer.disconnect()
+    clearTimeout(last)
+    resolve(true)
+  }
+  observer.observe(document, { subtree: true, childList: true, characterData: true, attributes: true })
+})`
+
+/** Vite answers so for a package that it bundles anew meanwhile, and the reload that it announces can come too early. */
+const OUTDATED_SCRIPT = `performance.getEntriesByType('resource').some(({ responseStatus }) => responseStatus === 504)`
 
 export function sameOrigin(url: string, appUrl: string): boolean {
   const origin = URL.parse(url)?.origin
@@ -34,6 +55,7 @@ export class PreviewPage {
   /** Of the latest snapshot; none after a navigation. */
   refs: ReadonlySet<string> = new Set()
   #pendingLoad: Promise<void> | null = null
+  #settled = false
   #lastCallTimedOut = false
 
   constructor(window: OffscreenWindow, limits = PREVIEW_TIME_LIMITS) {
@@ -41,6 +63,7 @@ export class PreviewPage {
     this.window = window
     window.onNavigated(() => {
       this.refs = new Set()
+      this.#settled = false
     })
   }
 
@@ -114,20 +137,39 @@ export class PreviewPage {
     return answer
   }
 
-  async #load(url: string): Promise<void> {
+  async #load(url: string, isRepeated = false): Promise<void> {
     try {
       await this.#limited('load', this.limits.load, () => this.window.loadUrl(url))
     } catch (error) {
-      // A development server reloads its page by itself when it finds new dependencies.
-      if (!hasErrorCode(error, 'LOAD_REPLACED')) throw error
+      // A development server reloads its page by itself, when it starts anew or finds new dependencies.
+      if (!hasErrorCode(error, 'LOAD_REPLACED') && !errorMessage(error).startsWith('ERR_ABORTED')) throw error
     }
     await this.#ready()
+    const { quickScript } = this.limits
+    const isOutdated =
+      !isRepeated && (await this.runPreviewScript(OUTDATED_SCRIPT, quickScript).catch(() => false))
+    if (isOutdated === true) await this.#load(url, true)
   }
 
   async #ready(): Promise<void> {
     await this.runPreviewScript(READY_SCRIPT, this.limits.ready).catch(() => {
       // The call that follows meets the same trouble and reports it.
     })
-    await pause(SETTLE_AFTER_LOAD_MS)
+    if (this.#settled) await pause(QUIET_MS)
+    else await this.#settle()
+  }
+
+  /** Until the page has its data: nothing is being fetched, and nothing has changed for a moment. */
+  async #settle(): Promise<void> {
+    const deadline = performance.now() + MAX_SETTLE_MS
+    do {
+      this.#settled = true
+      const left = Math.max(0, Math.round(deadline - performance.now()))
+      // A page that is just being replaced can't answer; its successor is looked at next.
+      await this.runPreviewScript(quietScript(left), left + this.limits.quickScript).catch(() =>
+        pause(QUIET_MS),
+      )
+    } while ((this.window.fetching || !this.#settled) && performance.now() < deadline)
+    this.#settled = true
   }
 }

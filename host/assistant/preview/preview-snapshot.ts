@@ -41,7 +41,7 @@ const snapshotSchema = z.object(
     viewport: z.object({ ...size, devicePixelRatio: coordinate }, INVALID_DATA),
     visibleText: text,
     visibleTextTruncated: z.boolean(INVALID_SNAPSHOT),
-    elementCount: z.number(INVALID_SNAPSHOT),
+    elementsTruncated: z.boolean(INVALID_SNAPSHOT),
     elements: listOf(elementSchema, INVALID_SNAPSHOT),
   },
   INVALID_DATA,

@@ -31,13 +31,14 @@ function previewElementLine(element: PreviewElement): string {
 }
 
 export function previewSnapshotText(snapshot: PreviewSnapshot): string {
-  const { viewport, url, elements, visibleText, visibleTextTruncated } = snapshot
+  const { viewport, url, elements, elementsTruncated, visibleText, visibleTextTruncated } = snapshot
   return [
     `Preview snapshot: ${Math.round(viewport.width)}x${Math.round(viewport.height)}`,
     ...(url ? [`URL: ${url}`] : []),
     '',
     'Interactive elements:',
     elements.map(previewElementLine).join('\n') || '(none found)',
+    ...(elementsTruncated ? [`…(more elements; only the first ${elements.length} are listed)`] : []),
     '',
     'Visible text:',
     visibleText.trim() || '(no visible text)',

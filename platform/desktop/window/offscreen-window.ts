@@ -23,6 +23,7 @@ const KEY_EVENTS = { down: 'keyDown', up: 'keyUp', char: 'char' } as const
 export class ChromiumOffscreenWindow implements OffscreenWindow {
   readonly #browser: RunningBrowser
   readonly #page: GuardedPage
+  readonly #requests: ReadonlySet<string>
   #destroyed = false
   #rendererGone = new Listeners<[{ reason: string; exitCode: number }]>()
 
@@ -31,6 +32,7 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
     options: OffscreenWindowOptions,
   ): Promise<ChromiumOffscreenWindow> {
     const { width, height } = options
+    const requests = new Set<string>()
     const page = await GuardedPage.open({
       connection: parts.browser.connection,
       proxy: parts.proxy,
@@ -43,15 +45,16 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
         return { targetId, browserContextId }
       },
       prepare: async (session, _frameId, isMainFrame) => {
-        if (isMainFrame) await setLook(session, options)
+        if (isMainFrame) await Promise.all([setLook(session, options), followRequests(session, requests)])
       },
     })
-    return new ChromiumOffscreenWindow(parts.browser, page)
+    return new ChromiumOffscreenWindow(parts.browser, page, requests)
   }
 
-  private constructor(browser: RunningBrowser, page: GuardedPage) {
+  private constructor(browser: RunningBrowser, page: GuardedPage, requests: ReadonlySet<string>) {
     this.#browser = browser
     this.#page = page
+    this.#requests = requests
     page.crashed.add((details) => this.#rendererGone.tell(details))
     browser.connection.closed.then(() => {
       const expected = this.#destroyed
@@ -68,6 +71,9 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
   }
   get url(): string {
     return this.#page.url
+  }
+  get fetching(): boolean {
+    return this.#requests.size > 0
   }
 
   loadUrl(url: string): Promise<void> {
@@ -131,6 +137,16 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
   onRendererGone(listener: (details: { reason: string; exitCode: number }) => void): Unsubscribe {
     return this.#rendererGone.add(listener)
   }
+}
+
+async function followRequests(session: ProtocolSession, requests: Set<string>): Promise<void> {
+  session.on('Network.requestWillBeSent', ({ requestId, type }) => {
+    if (type !== 'EventSource') requests.add(requestId)
+  })
+  for (const end of ['Network.loadingFinished', 'Network.loadingFailed']) {
+    session.on(end, ({ requestId }) => requests.delete(requestId))
+  }
+  await session.send('Network.enable')
 }
 
 async function setLook(session: ProtocolSession, options: OffscreenWindowOptions): Promise<void> {
