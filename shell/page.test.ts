@@ -312,6 +312,24 @@ test('what fails in the app is reported with its place in the source', async () 
   await app.evaluate(() => console.error(new Error('Nothing answers at http://[fd00:1:2::3]/')))
 })
 
+test('an app whose server bundled a package anew meanwhile is loaded once more, and no oftener', async () => {
+  const app = await showApp()
+  await page.route(`${stage.appOrigin}/package.js`, (route) => route.fulfill({ status: 504 }))
+  const importPackage = () =>
+    app.evaluate(() => {
+      const script = Object.assign(document.createElement('script'), { type: 'module', src: '/package.js' })
+      document.head.append(script)
+    })
+  const loadedAgain = page.waitForEvent('framenavigated')
+  await importPackage()
+  await loadedAgain
+  await app.waitForLoadState()
+  const reports = (await calls('reportDiag')).length
+  await importPackage()
+  await page.waitForFunction((before) => scriptedHost.callsOf('reportDiag').length > before, reports)
+  assert.equal(await app.locator('script[src="/package.js"]').count(), 1)
+})
+
 test('an app that floods the window with reports gets few of them through', async () => {
   const app = await showApp()
   await app.evaluate(() => {
