@@ -16,6 +16,8 @@ const opened = openPreview(() => appUrl)
 const { around, preview, diagnostics, limitCallsTo } = opened
 after(() => opened[Symbol.asyncDispose]())
 
+let state = 'live'
+const output = [{ stream: 'stderr', text: 'No soil\n' }]
 /** What else the app answers, by its path. */
 let answers: Record<string, RequestListener> = {}
 const app = await around.serve((request, response) => {
@@ -23,7 +25,9 @@ const app = await around.serve((request, response) => {
   if (answer) return answer(request, response)
   response.setHeader('content-type', 'text/html; charset=utf-8').end(`<!doctype html>${html}`)
 })
-const calls = toolCalls([createPreviewTool({ preview })])
+const calls = toolCalls([
+  createPreviewTool({ preview, runtime: { status: () => ({ state }), logs: () => output } as never }),
+])
 const act = (args: PreviewArgs) => calls.answer('preview', args)
 const failure = (args: PreviewArgs) => calls.failure('preview', args)
 
@@ -37,6 +41,12 @@ async function show(page: string): Promise<string> {
 
 test('without a running app or a snapshot, an action says what is missing', async () => {
   assert.equal(await failure({}), 'preview.snapshot failed: Preview target URL is not allowed: ')
+  state = 'crashed'
+  assert.match(
+    await failure({}),
+    /the app's state is "crashed"\..*\n\nThe app's last output:\n\[stderr\] No soil$/,
+  )
+  state = 'live'
   assert.match(await failure({ action: 'click' }), /requires ref .* Coordinate clicks are not supported\.$/)
   assert.match(
     await failure({ action: 'fill', ref: 'e1' }),

@@ -1,6 +1,12 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { createAppNameTool, createAppRuntimeTool, createGrantedFoldersTool } from './app-tools.ts'
+import { createDiagnosticsRecorder } from '../../workspaces/diagnostics/diagnostics-recorder.ts'
+import {
+  createAppDiagnosticsTool,
+  createAppNameTool,
+  createAppRuntimeTool,
+  createGrantedFoldersTool,
+} from './app-tools.ts'
 import { toolCalls } from './testing/tool-calls.ts'
 import type { ToolServices } from './tool-services.ts'
 
@@ -25,6 +31,48 @@ test('granted folders are told by their guest path alone', async () => {
   assert.deepEqual(JSON.parse(await answer('granted_folders')), [
     { label: 'Folder', guestPath, mode: 'read-only' },
   ])
+})
+
+test('the logs come in whole lines, and a failed restart with the last of them', async () => {
+  const pieces = [
+    { stream: 'stdout', text: 'App rea' },
+    { stream: 'stdout', text: 'dy\nWaiting\n' },
+    { stream: 'stderr', text: 'Oops\nat api.mjs:1\n' },
+  ]
+  const runtime = {
+    logs: () => pieces,
+    restart: () => Promise.reject(new Error('exit code 1')),
+  } as unknown as ToolServices['runtime']
+  const { answer, failure } = toolCalls([createAppRuntimeTool({ runtime })])
+  const logs = (limit?: number) => answer('app_runtime', { action: 'logs', limit })
+  assert.equal(await logs(), '[stdout] App ready\nWaiting\n[stderr] Oops\nat api.mjs:1')
+  assert.equal(await logs(1), '[stderr] at api.mjs:1')
+  assert.match(
+    await failure('app_runtime', { action: 'restart' }),
+    /failed: exit code 1\n\n.*\n\[stdout\].*api\.mjs:1$/s,
+  )
+})
+
+test('diagnostics tell of equal errors once, leave out the oldest, and can be placed in time', async () => {
+  const diagnostics = createDiagnosticsRecorder({ max: 200 })
+  const fail = (message: string, detail: object = {}) =>
+    diagnostics.record({ kind: 'app-runtime', message, detail })
+  for (let at = 0; at < 90; at++) fail(`Crash ${at}`, { status: { pid: at }, outputTail: 'x'.repeat(2000) })
+  for (const pid of [1, 2, 3]) fail('Again', { status: { pid } })
+  const runtime = { status: () => ({ startedAt: '2026-03-01T10:00:00Z' }) } as ToolServices['runtime']
+  const text = await toolCalls([createAppDiagnosticsTool({ diagnostics, runtime })]).answer(
+    'app_diagnostics',
+    { limit: 200 },
+  )
+  const { now, appStartedAt, olderLeftOut, records } = JSON.parse(text)
+  assert.ok(
+    text.length <= 51_200 && text.length > 45_000 && Date.parse(now) >= Date.parse(records.at(-1).lastAt),
+  )
+  assert.deepEqual([appStartedAt, olderLeftOut + records.length], ['2026-03-01T10:00:00Z', 91])
+  assert.deepEqual(
+    [records.at(-2).message, records.at(-1).message, records.at(-1).count],
+    ['Crash 89', 'Again', 3],
+  )
 })
 
 test('a stopped turn does not wait for the app to restart', async () => {

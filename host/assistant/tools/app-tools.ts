@@ -1,13 +1,19 @@
 import { z } from 'zod'
 import { untilAborted } from '../../core/async/until-aborted.ts'
+import { errorMessage } from '../../core/coded-error.ts'
 import { UNTITLED_APP_NAME } from '../../core/product.ts'
+import { lastOutput, outputLines } from './app-output.ts'
+import { diagnosticsReport } from './diagnostics-report.ts'
+import { tailTruncate } from './files/tool-output.ts'
 import {
   clamp,
   defineTool,
   errorToolResult,
   jsonToolResult,
   type NamedTool,
+  plainTextResult,
   reportingFailure,
+  type ToolResult,
   textToolResult,
 } from './guest-tool.ts'
 import type { ToolServices } from './tool-services.ts'
@@ -40,8 +46,19 @@ export function createGrantedFoldersTool({
 
 export function createAppRuntimeTool({ runtime }: Pick<ToolServices, 'runtime'>): NamedTool<'app_runtime'> {
   function recentOutput(limit: number): string {
-    const records = runtime.logs(clamp(Math.trunc(limit), 1, 2000))
-    return records.map(({ stream, text }) => `[${stream}] ${text}`).join('\n') || 'No app output yet.'
+    const lines = outputLines(runtime.logs(2000), clamp(Math.trunc(limit), 1, 2000))
+    return tailTruncate(lines) || 'No app output yet.'
+  }
+  async function change(action: 'start' | 'stop' | 'restart', signal: AbortSignal): Promise<ToolResult> {
+    // A start may install packages for minutes. Stop ends the turn, and the app goes on starting.
+    const changed = untilAborted(runtime[action](), signal)
+    return jsonToolResult(
+      await changed.catch((error) => {
+        throw new Error(`${errorMessage(error)}${signal.aborted ? '' : lastOutput(runtime)}`, {
+          cause: error,
+        })
+      }),
+    )
   }
   return defineTool({
     name: 'app_runtime',
@@ -54,21 +71,27 @@ export function createAppRuntimeTool({ runtime }: Pick<ToolServices, 'runtime'>)
       reportingFailure(`app_runtime.${action}`, async () => {
         if (action === 'logs') return textToolResult(recentOutput(limit))
         if (action === 'status') return jsonToolResult(runtime.status())
-        // A start may install packages for minutes. Stop ends the turn, and the app goes on starting.
-        return jsonToolResult(await untilAborted(runtime[action](), signal))
+        return change(action, signal)
       }),
   })
 }
 
 export function createAppDiagnosticsTool({
   diagnostics,
-}: Pick<ToolServices, 'diagnostics'>): NamedTool<'app_diagnostics'> {
+  runtime,
+}: Pick<ToolServices, 'diagnostics' | 'runtime'>): NamedTool<'app_diagnostics'> {
   return defineTool({
     name: 'app_diagnostics',
-    description: 'Read recent generated-app diagnostics.',
+    description:
+      "Read the generated app's recent warnings and errors, oldest first, with the present time and that of the app's last start.",
     schema: z.object({ limit: z.number().optional() }),
     execute: async (_id, { limit = 50 }) =>
-      jsonToolResult(diagnostics.recent(clamp(Math.trunc(limit), 1, 200))),
+      plainTextResult(
+        diagnosticsReport(diagnostics.recent(clamp(Math.trunc(limit), 1, 200)), {
+          now: new Date().toISOString(),
+          appStartedAt: runtime.status().startedAt ?? null,
+        }),
+      ),
   })
 }
 

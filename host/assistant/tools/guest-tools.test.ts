@@ -217,7 +217,11 @@ describe('the app', () => {
   test('a server that cannot start is reported, with its output', async () => {
     assert.equal(await answer('app_runtime', { action: 'logs' }), 'No app output yet.')
     await answer('write', { path: 'api.mjs', content: 'export const routes = soil' })
-    assert.match(await failure('app_runtime', { action: 'start' }), /^app_runtime\.start failed: /)
+    assert.match(
+      await failure('app_runtime', { action: 'start' }),
+      /^app_runtime\.start failed: .*last output:\n.*soil is not defined/s,
+    )
+    assert.match(await failure('preview'), /state is "crashed".*soil is not defined/s)
     assert.equal(JSON.parse(await answer('app_runtime', { action: 'status' })).state, 'crashed')
     assert.match(
       await answer('app_runtime', { action: 'logs' }),

@@ -1,5 +1,6 @@
 import { z } from 'zod'
-import { defineTool, type NamedTool } from './guest-tool.ts'
+import { lastOutput } from './app-output.ts'
+import { defineTool, errorToolResult, type NamedTool } from './guest-tool.ts'
 import type { ToolServices } from './tool-services.ts'
 
 const previewArgsSchema = z.object({
@@ -20,12 +21,23 @@ const previewArgsSchema = z.object({
 
 export type PreviewArgs = z.output<typeof previewArgsSchema>
 
-export function createPreviewTool({ preview }: Pick<ToolServices, 'preview'>): NamedTool<'preview'> {
+export function createPreviewTool({
+  preview,
+  runtime,
+}: Pick<ToolServices, 'preview' | 'runtime'>): NamedTool<'preview'> {
   return defineTool({
     name: 'preview',
     description:
       'Snapshot and interact with the generated app preview. Take a snapshot first, then use its element refs for click, fill or type. Coordinate clicks are not supported. Fill replaces text; type inserts text. Press sends a key; scroll moves by a pixel amount; wait pauses for ms.',
     schema: previewArgsSchema,
-    execute: (_id, args, signal) => preview.run(args, signal),
+    async execute(_id, args, signal) {
+      const result = await preview.run(args, signal)
+      const { state } = runtime.status()
+      // Also of an app that has ended while its page loaded: what the browser says of that helps nobody.
+      if (!result.isError || signal.aborted || state === 'live') return result
+      return errorToolResult(
+        `There is nothing to look at: the app's state is "${state}". Mend it and restart it with app_runtime.${lastOutput(runtime)}`,
+      )
+    },
   })
 }

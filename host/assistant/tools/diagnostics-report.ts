@@ -1,0 +1,58 @@
+import { plainObject } from '../../core/loose-values.ts'
+import type { DiagnosticsRecorder } from '../../workspaces/diagnostics/diagnostics-recorder.ts'
+import { TOOL_OUTPUT_MAX_BYTES } from './files/tool-output.ts'
+
+type Entry = ReturnType<DiagnosticsRecorder['recent']>[number]
+
+/** What the agent can use of a record. The status of a crashed process differs each time and tells nothing more. */
+function factsOf(entry: Entry) {
+  const { status: _, ...detail } = plainObject(entry.detail)
+  return {
+    level: 'severity' in entry ? entry.severity : entry.level,
+    source: 'subsystem' in entry ? entry.subsystem : entry.kind,
+    message: entry.message,
+    ...(Object.keys(detail).length > 0 && { detail }),
+  }
+}
+
+/**
+ * The newest records that fit into one result, oldest first; equal ones stand there once, where the last of them was.
+ * With the times, an old error can be told from one of the app as it runs now.
+ */
+export function diagnosticsReport(
+  entries: readonly Entry[],
+  { now, appStartedAt }: { now: string; appStartedAt: string | null },
+): string {
+  const found = new Map<string, { count: number; lastAt: string }>()
+  for (const entry of entries) {
+    const key = JSON.stringify(factsOf(entry))
+    const count = (found.get(key)?.count ?? 0) + 1
+    found.delete(key)
+    found.set(key, { count, lastAt: 'occurredAt' in entry ? entry.occurredAt : entry.ts })
+  }
+  const records = [...found].map(([facts, { count, lastAt }]) => ({
+    lastAt,
+    ...(count > 1 && { count }),
+    ...JSON.parse(facts),
+  }))
+  // Each is measured as it will stand in the list, four spaces further in.
+  const sizeOf = (record: object) => {
+    const text = JSON.stringify(record, null, 2)
+    return Buffer.byteLength(text) + 4 * text.split('\n').length + 2
+  }
+  let firstKept = records.length
+  for (let left = TOOL_OUTPUT_MAX_BYTES - 200; firstKept > 0; firstKept--) {
+    left -= sizeOf(records[firstKept - 1]!)
+    if (left < 0) break
+  }
+  return JSON.stringify(
+    {
+      now,
+      appStartedAt,
+      ...(firstKept > 0 && { olderLeftOut: firstKept }),
+      records: records.slice(firstKept),
+    },
+    null,
+    2,
+  )
+}
