@@ -106,6 +106,8 @@ export interface MeshServiceOptions {
   /** How often the refresh pass runs by itself. */
   maintenanceIntervalMs?: number
   retryBaseMs?: number
+  /** How long the app keeps edits that all members have. */
+  keepHistoryMs?: number
   batchDelayMs?: number
   maxConcurrentSends?: number
   transportTimeoutMs?: number

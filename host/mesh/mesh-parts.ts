@@ -74,6 +74,8 @@ interface Later {
   refresh(): Promise<void>
 }
 
+const KEEP_HISTORY_MS = 10 * 60_000
+
 /** Builds the parts of one MeshService in four layers. Each part is handed all that came before it. */
 export function buildMeshParts(db: MeshStore, options: MeshServiceOptions, service: Service): MeshParts {
   const replays = new CoalescedRun(() => parts.inbound.replayInbound())
@@ -152,6 +154,7 @@ function buildRecords(context: MeshContext, options: MeshServiceOptions, later: 
     ...context,
     peers,
     incarnations,
+    keepHistoryMs: options.keepHistoryMs ?? KEEP_HISTORY_MS,
     onWentBack: later.catchUpAgain,
   })
   return {

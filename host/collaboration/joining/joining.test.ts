@@ -79,6 +79,16 @@ test('an approval that Connect refuses for good is given up, and one whose answe
   assert.equal((await owner.status()).members.length, 2)
 })
 
+test('a device that joins while another edits gets every edit, and is asked for no repair', async (t) => {
+  const { join, eventually } = await shareApp(t)
+  const member = await join()
+  let count = 0
+  const editing = setInterval(() => member.store.create('notes', { id: `note-${count++}` }), 100)
+  const joiner = await join().finally(() => clearInterval(editing))
+  await eventually('all edits', () => joiner.notes?.length === 1 + count)
+  assert.deepEqual((await joiner.status()).repairs, [])
+})
+
 test('devices that never arrive can be removed, while another is on its way', async (t) => {
   const { owner, approve, bootstrap, allHold } = await shareApp(t)
   const { collaboration } = owner

@@ -54,10 +54,6 @@ export async function shareApp(t: TestContext) {
       'the end of the approval',
       () => owner.collaboration.mesh?.transfers.countIncomplete() === 0,
     )
-    // Until a member has heard of the joiner, it keeps no history for it.
-    const knowsIt = ({ notes, collaboration }: OpenApp) =>
-      !notes || collaboration.mesh?.members.has(app.device.deviceId)
-    await eventually('all know the joiner', () => apps.every((other) => other === app || knowsIt(other)))
     return app
   }
 

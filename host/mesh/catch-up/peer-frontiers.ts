@@ -11,6 +11,7 @@ import type { MeshPeers } from '../peers/mesh-peers.ts'
 type Dependencies = MeshContext & {
   peers: MeshPeers
   incarnations: ReplicaIncarnationStore
+  keepHistoryMs: number
   /** The peer lacks again what it has confirmed once. */
   onWentBack(peerId: string): void
 }
@@ -46,6 +47,8 @@ export class PeerFrontiers {
   /** The peers whose program gives others what a lost device has left. */
   readonly #helpful = new Set<string>()
   #local: Frontier = {}
+  /** What all had confirmed at each compaction, oldest first. */
+  #confirmations: { at: number; origin: string; seq: number }[] = []
   #localFrontierMark: { origin: string; seq: number } | null = null
 
   constructor(deps: Dependencies) {
@@ -234,7 +237,19 @@ export class PeerFrontiers {
     const { appBridge, appReady, life } = this.#deps
     if (!appReady() || life.stopping) return { skipped: true }
     const mark = await this.recordLocalFrontier()
-    return appBridge.compact({ [mark.origin]: this.#confirmedByAll(mark) })
+    return appBridge.compact({ [mark.origin]: this.#confirmedLongAgo(mark) })
+  }
+
+  /** A device that is joining just now may need the latest edits too, and members hear of it only later. */
+  #confirmedLongAgo(mark: { origin: string; seq: number }): number {
+    const { now, keepHistoryMs } = this.#deps
+    const { origin } = mark
+    const at = now()
+    const known = this.#confirmations.filter((entry) => entry.origin === origin && entry.at <= at)
+    known.push({ at, origin, seq: this.#confirmedByAll(mark) })
+    const last = known.findLastIndex((entry) => entry.at <= at - keepHistoryMs)
+    this.#confirmations = known.slice(Math.max(0, last))
+    return known[last]?.seq ?? 0
   }
 
   #confirmedByAll({ origin, seq }: { origin: string; seq: number }): number {

@@ -260,3 +260,24 @@ test('a member that claims later edits of a device costs the others one repair, 
   }
   assert.equal(offers, 1)
 })
+
+test('a device that joins while a member edits gets those edits without a repair', async () => {
+  const minute = 60_000
+  await using group = await MeshGroup.start(2, { options: () => ({ keepHistoryMs: 10 * minute }) })
+  const [owner, member] = group.abc
+  const first = await owner.mesh.prepareInitialState()
+  member.write(1)
+  await group.settle()
+  await member.mesh.compactOutbound()
+  const joiner = await group.join()
+  await joiner.start()
+  await owner.mesh.sendPreparedInitialState(joiner.id, first)
+  group.endApproval(joiner)
+  await group.settle()
+  assert.deepEqual([joiner.records().length, repairState(joiner)], [1, 'snapshot-applied'])
+
+  const dropped = async () => (await member.bridge.syncStatus()).retainedFloor[member.id]
+  assert.equal(await dropped(), 0)
+  await group.refresh(11 * minute)
+  assert.equal(await dropped(), 1)
+})

@@ -123,6 +123,7 @@ export class MeshDevice {
     this.outdated = false
     const mesh: MeshService = new MeshService({
       ...{ dbPath, identity, crypto: membership.crypto(), appBridge: bridge, transportTimeoutMs: 120_000 },
+      keepHistoryMs: 0,
       // A test says when a pass runs.
       maintenanceIntervalMs: 2 ** 31 - 1,
       transport: this.#surroundings.transport(this),
