@@ -142,6 +142,16 @@ test('sync resumes after the Mesh could not be built while the app runs', async 
   await eventually('the Mesh runs', () => owner.collaboration.mesh?.started)
 })
 
+test('a device can be removed while the owner’s Mesh can’t run', async (t) => {
+  const { owner, join } = await shareApp(t)
+  const { device } = await join()
+  await owner.close()
+  await owner.open({ createTransport: () => assert.fail('no Mesh') })
+  await owner.runtime.start()
+  await owner.collaboration.removeSharingMember(device.deviceId)
+  assert.deepEqual([owner.collaboration.mesh, (await owner.status()).members.length], [null, 1])
+})
+
 test('a removed device stops and stays so without Connect, where a member only stops syncing', async (t) => {
   const { owner, join, allHold, eventually } = await shareApp(t)
   const [staying, removed] = [await join(), await join()]
