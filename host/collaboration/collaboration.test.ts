@@ -1,8 +1,10 @@
 import assert from 'node:assert/strict'
-import { writeFileSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { enterClosedWorld } from '../../tests/support/closed-world.ts'
+import { Device } from '../membership/testing/sharing-devices.ts'
 import { createIrohTransport } from '../mesh/transport/iroh-transport.ts'
+import { OpenApp } from './testing/open-app.ts'
 import { shareApp } from './testing/shared-app.ts'
 
 await enterClosedWorld()
@@ -13,6 +15,24 @@ test('an app that nobody shares opens while Connect is silent', async (t) => {
   using _silent = devices.service.misbehave('*', 'hang')
   const { collaboration } = await owner.open()
   assert.equal(collaboration.workspaceAccess.state, 'control-unavailable')
+})
+
+test('an app that nobody shares opens with its data after the device’s identity was lost', async (t) => {
+  const { devices, owner, eventually } = await shareApp(t)
+  const { root, identity, deviceId } = owner.device
+  await owner.close()
+  rmSync(identity.secretPath)
+  const renewed = new Device(root, { baseUrl: devices.service.url })
+  const app = await new OpenApp(renewed).open()
+  try {
+    await app.runtime.start()
+    app.store.create('notes', { id: 'late' })
+    assert.deepEqual(app.notes, ['early', 'late'])
+    await eventually('the new identity', () => app.collaboration.membershipCertificate.deviceId !== deviceId)
+  } finally {
+    await app.close()
+    await renewed.connect.dispose()
+  }
 })
 
 test('a shared app opens although Connect answers nonsense, and syncs when that is over', async (t) => {
