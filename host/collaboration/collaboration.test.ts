@@ -25,7 +25,7 @@ test('an app that nobody shares opens with its data after the device’s identit
   const renewed = new Device(root, { baseUrl: devices.service.url })
   const app = await new OpenApp(renewed).open()
   try {
-    await app.runtime.start()
+    await app.life.start()
     app.store.create('notes', { id: 'late' })
     assert.deepEqual(app.notes, ['early', 'late'])
     await eventually('the new identity', () => app.collaboration.membershipCertificate.deviceId !== deviceId)
@@ -167,7 +167,7 @@ test('a device can be removed while the owner’s Mesh can’t run', async (t) =
   const { device } = await join()
   await owner.close()
   await owner.open({ createTransport: () => assert.fail('no Mesh') })
-  await owner.runtime.start()
+  await owner.life.start()
   await owner.collaboration.removeSharingMember(device.deviceId)
   assert.deepEqual([owner.collaboration.mesh, (await owner.status()).members.length], [null, 1])
 })
