@@ -74,15 +74,18 @@ test('pictures are chosen, pasted and dropped, six at most, and sent again after
       data.items.add(new File(['x'], name, { type }))
       return data
     }
+    const cells = transfer('cells.png', 'image/png')
+    cells.setData('text/plain', 'Fern\t3')
     const usual = { bubbles: true, cancelable: true }
     return [
+      new ClipboardEvent('paste', { ...usual, clipboardData: cells }),
       new ClipboardEvent('paste', { ...usual, clipboardData: transfer('pasted.png', 'image/png') }),
       new ClipboardEvent('paste', { ...usual, clipboardData: new DataTransfer() }),
       new DragEvent('drop', { ...usual, dataTransfer: transfer('dropped.png', 'image/png') }),
       new DragEvent('drop', { ...usual, dataTransfer: transfer('notes.txt', 'text/plain') }),
     ].map((event) => !box.dispatchEvent(event))
   })
-  assert.deepEqual(takenOver, [true, false, true, true])
+  assert.deepEqual(takenOver, [false, true, false, true, true])
   await button('Remove attachment').nth(1).waitFor()
   await chooser.setInputFiles(['1', '2', '3', '4', '5'].map((name) => picture(name)))
   await page.getByText('Up to 6 images per message.').waitFor()

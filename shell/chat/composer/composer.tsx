@@ -73,7 +73,8 @@ export function Composer() {
 
   function attachPasted(event: ClipboardEvent) {
     const files = imageFilesFrom(event.clipboardData)
-    if (files.length === 0) return
+    // Cells of a spreadsheet come as a picture of themselves, too.
+    if (files.length === 0 || event.clipboardData.getData('text/plain') !== '') return
     event.preventDefault()
     void attach(files)
   }
