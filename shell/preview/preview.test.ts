@@ -26,6 +26,14 @@ test('each state of the app has its cover', () => {
       'The disk is full. Free up some space and try again.',
     ],
     [
+      runtimeStatus('crashed', {
+        error:
+          'App process exited unexpectedly (Workspace write quota exceeded (9 of 5 bytes). Delete files.)',
+      }),
+      {},
+      'Its source has grown beyond its limit. Start the app again, and ask the assistant to delete what it doesn’t need.',
+    ],
+    [
       runtimeStatus('crashed', { error: 'Timed out waiting for the owner app Shape and initial state' }),
       {},
       'It hasn’t arrived from its owner yet. Ask them to open the app in Quorlin, then try again.',

@@ -16,6 +16,8 @@ export const previewTexts = {
   crashed: {
     title: 'Your app couldn’t start',
     text: 'Something went wrong while opening it. Try again.',
+    sourceTooLarge:
+      'Its source has grown beyond its limit. Start the app again, and ask the assistant to delete what it doesn’t need.',
     late: 'It hasn’t arrived from its owner yet. Ask them to open the app in Quorlin, then try again.',
   },
   paused: { title: 'Your app is paused', text: 'Start it whenever you’re ready.' },
