@@ -2,6 +2,7 @@ import { chmodSync, rmSync } from 'node:fs'
 import { chmod, readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hasErrorCode } from '../coded-error.ts'
+import { runProgram } from '../run-program.ts'
 import { decodeName, encodePath, listFolder } from './file-names.ts'
 
 function makeWritable(folder: string): void {
@@ -36,13 +37,20 @@ export function removeTree(folder: string): void {
   }
 }
 
+const MAX_REMOVAL_MS = 600_000
+
+/** Node reaches folders deeper than a path can be long only synchronously, and only while it may open one file more. */
+async function removeNested(folder: string): Promise<void> {
+  const { status } = await runProgram('rm', ['-rf', '--', folder], { timeoutMs: MAX_REMOVAL_MS })
+  if (status !== 0) removeTree(folder)
+}
+
 /** The same, in pieces that leave the main loop free. */
 export async function removeTreeInPieces(folder: string): Promise<void> {
   try {
     await rm(encodePath(folder), ALL)
   } catch (error) {
-    // Only the synchronous removal reaches folders that lie deeper than a path can be long.
-    if (hasErrorCode(error, 'ENAMETOOLONG')) return removeTree(folder)
+    if (hasErrorCode(error, 'ENAMETOOLONG')) return removeNested(folder)
     if (!hasErrorCode(error, 'EACCES', 'EPERM')) throw error
     await makeWritableInPieces(folder)
     await rm(encodePath(folder), ALL)
