@@ -264,7 +264,11 @@ class Scope:
     def signal(self, number):
         """A command that is asked to stop may take its time; one that is killed has none."""
         self.grace = 0.0 if number == signal.SIGKILL else math.inf
-        self.send(number, self.members())
+        try:
+            self.send(number, self.members())
+        except OSError:
+            # This machine has no open file left. The host stops the whole guest when the command doesn't end.
+            pass
 
     def outlive(self):
         self.ended = self.next_look = time.monotonic()
@@ -273,10 +277,14 @@ class Scope:
         now = time.monotonic()
         if now < self.next_look:
             return False
-        left = self.members()
         self.next_look = now + SECONDS_BETWEEN_LOOKS
+        try:
+            left = self.members()
+        except OSError:
+            return False
         if left and now >= self.ended + self.grace:
-            self.was_left_running = True
+            # A command that was killed left nothing running of its own will.
+            self.was_left_running = self.was_left_running or self.grace > 0
             self.send(signal.SIGKILL, left)
         return not left
 
@@ -310,7 +318,7 @@ def is_in_group(pid, group):
     try:
         with open(f'/proc/{pid}/status', 'rb') as file:
             status = file.read()
-    except OSError:
+    except (FileNotFoundError, ProcessLookupError):
         return False
     # The first thread may have ended before the others.
     is_over = b'\nState:\tZ' in status and b'\nThreads:\t1\n' in status
@@ -588,7 +596,7 @@ class Agent:
                 key.data(events)
         strangers = []
         for pid, exit_code in ended_children():
-            command = next((one for one in self.commands.values() if one.pid == pid), None)
+            command = next((one for one in self.commands.values() if one.pid == pid and one.exit_code is None), None)
             if command:
                 command.end(exit_code)
             else:
