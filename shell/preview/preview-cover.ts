@@ -34,11 +34,11 @@ export function runtimePhaseLabel({ state, phase }: Pick<AppRuntimeStatus, 'stat
 const sharedAppLate: SharedAppLate = 'Timed out waiting for the owner app Shape and initial state'
 
 /** How the host begins to tell that an app was ended for its source. */
-const sourceTooLarge = 'Workspace write quota exceeded'
+const endedForSource = 'Workspace write quota exceeded'
 
 function crashText(error: string | null): string {
-  const { text, late, sourceTooLarge: tooLarge } = previewTexts.crashed
-  if (error?.includes(sourceTooLarge)) return tooLarge
+  const { text, late, sourceTooLarge } = previewTexts.crashed
+  if (error?.includes(endedForSource)) return sourceTooLarge
   return error === sharedAppLate ? late : (explainFailure(error, null) ?? text)
 }
 
