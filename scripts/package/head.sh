@@ -21,7 +21,9 @@ show() {
   elif command -v kdialog; then
     kdialog --title "$title" --error "$1"
   else
-    xmessage -center -title "$title" "$1"
+    # By itself it cuts off the end of a long command.
+    xmessage -center -title "$title" -xrm '*message.wrap: word' \
+      -xrm '*message.width: 700' -xrm '*message.height: 160' "$1"
   fi
 }
 
