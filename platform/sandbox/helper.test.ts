@@ -114,6 +114,17 @@ test('the doctor starts a guest, or names what is missing and how to get it', as
   assert.equal(ill.status, 1)
   assert.match(ill.stderr, /Missing: bubblewrap\..*\n {2}sudo apt-get install bubblewrap/)
 
+  // A user namespace has its own limit on those in it.
+  const script = 'echo 0 >/proc/sys/user/max_user_namespaces && exec "$0" doctor'
+  const forbidden = spawnSync('unshare', ['--user', '--map-root-user', 'sh', '-c', script, opened.helper], {
+    env: { PATH: process.env.PATH, MSB_HOME: join(opened.home, 'forbidden') },
+    encoding: 'utf8',
+  })
+  assert.match(
+    forbidden.stderr,
+    /^This system forbids user namespaces .*\n {2}sudo sysctl -w user\.max_user\S+\n$/,
+  )
+
   // The trial that passed says nothing about another program.
   const broken = join(opened.home, 'broken-programs')
   await mkdir(broken)

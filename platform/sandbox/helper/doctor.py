@@ -71,11 +71,18 @@ def check_devices():
 
 
 def check_user_namespaces():
+    # Which system call failed would stand before the remedy.
+    errors, nowhere = os.dup(2), os.open(os.devnull, os.O_WRONLY)
+    os.dup2(nowhere, 2)
     try:
         pid = guest_ids.enter_namespaces(kernel.keep_mounts_inside, kernel.CLONE_NEWNS)
         _, status = os.waitpid(pid, 0)
     except Problem:
         status = 1
+    finally:
+        os.dup2(errors, 2)
+        os.close(errors)
+        os.close(nowhere)
     if status == 0:
         return
     raise Problem('This system forbids user namespaces to programs like this one.', namespace_remedy())

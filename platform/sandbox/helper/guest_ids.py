@@ -119,12 +119,12 @@ def _start_in_user_namespace(child, flags, users, groups, dies_with_parent=True)
     os.close(mapped_read)
     try:
         if os.read(ready_read, 1) != b'1':
-            os.waitpid(pid, 0)
             raise Problem('This system forbids user namespaces.')
         write_maps(pid, users, groups)
         os.write(mapped_write, b'1')
     except BaseException:
         os.kill(pid, signal.SIGKILL)
+        os.waitpid(pid, 0)
         raise
     finally:
         os.close(ready_read)
