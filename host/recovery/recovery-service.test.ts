@@ -17,6 +17,8 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { readTree } from '../../tests/support/read-tree.ts'
 import { writeTree } from '../../tests/support/write-tree.ts'
+import { AppLife } from '../runtime/app-life.ts'
+import { createAppHooks } from './app-hooks.ts'
 import { finishPrivateRecoveryImport, stagePrivateRecoveryImport } from './archive/private-import.ts'
 import { forgeArchive, type OpenedArchive } from './testing/forged-archive.ts'
 import {
@@ -242,6 +244,35 @@ test('a stop lets the running capture finish and refuses the one behind it', asy
     assert.rejects(app.recovery.capture(), { code: 'RECOVERY_STOPPED' }),
   ])
   assert.deepEqual([await kindsOf(app), app.recovery.busy], [['manual'], false])
+})
+
+test('closing the app ends its daily point at once, and finishes one that the person asked for', async (t) => {
+  for (const [kind, isKept] of [
+    ['automatic', false],
+    ['manual', true],
+  ] as const) {
+    const life = new AppLife()
+    life.attach({
+      installPackages: async () => {},
+      startServer: () => assert.fail('The app was started'),
+      // Stopping the app is the first that a capture does.
+      stopAll: async () => life.close(),
+      processStatus: () => ({}),
+      outputTail: () => '',
+    })
+    const nothing = async () => undefined as never
+    const hooks = createAppHooks({
+      life,
+      runtime: { invalidateDependencies: nothing, backend: { stopProject: nothing } },
+      getAssistant: () => null,
+      applyDeclaredPackages: nothing,
+      onPreferencesRestored: nothing,
+    })
+    await using app = await openRecoverableApp(temporaryFolder(t), { hooks })
+    const [outcome] = await Promise.allSettled([app.recovery.capture({ kind })])
+    assert.equal(outcome.status, isKept ? 'fulfilled' : 'rejected', kind)
+    assert.deepEqual([(await app.recovery.list()).length, app.leftovers()], [isKept ? 1 : 0, []])
+  }
 })
 
 async function exportOne(app: RecoverableApp & { root: string }) {
