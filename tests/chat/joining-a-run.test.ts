@@ -51,7 +51,9 @@ for (const provider of PROVIDER_IDS) {
     assert.deepEqual(await chat.done(), { type: 'done', outcome: 'finished' })
     await line('All is well.').waitFor()
     await chat.button(/^Worked for/).click()
-    const shown = () => log.locator('p, button').allInnerTexts()
+    // The page and the host measure the time each for itself.
+    const shown = async () =>
+      (await log.locator('p, button').allInnerTexts()).filter((text) => !text.startsWith('Worked'))
     const live = await shown()
     assert.equal(live.filter((text) => /^(Take your time|I will look\.|Ran a command)$/.test(text)).length, 3)
     await page.reload()
