@@ -149,7 +149,11 @@ function createContext(
 function buildRecords(context: MeshContext, options: MeshServiceOptions, later: Later) {
   const { db, identity, now } = context
   const peers = new MeshPeers({ ...context, onCompatible: later.resume, onRepairRequired: later.resume })
-  const incarnations = new ReplicaIncarnationStore({ ...context, localDeviceId: identity.deviceId })
+  const incarnations = new ReplicaIncarnationStore({
+    ...context,
+    localDeviceId: identity.deviceId,
+    isRevoked: (deviceId) => context.crypto.revoked.has(deviceId),
+  })
   const frontiers = new PeerFrontiers({
     ...context,
     peers,

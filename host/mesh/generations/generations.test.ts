@@ -1,6 +1,11 @@
 import assert from 'node:assert/strict'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
+import { openMeshDatabase } from '../database/mesh-database.ts'
+import { MeshStore } from '../database/mesh-store.ts'
 import {
   generationRoles,
   prepareGeneration,
@@ -9,6 +14,7 @@ import {
 } from '../testing/generation-roles.ts'
 import type { MeshDevice } from '../testing/mesh-device.ts'
 import { MeshGroup } from '../testing/mesh-group.ts'
+import { ReplicaIncarnationStore } from './replica-incarnations.ts'
 
 const ids = (device: MeshDevice) => device.records().map(({ id }) => id)
 
@@ -155,4 +161,31 @@ test('a member that claims the id of a device which joins later stops neither th
   joiner.write(1)
   await group.passesUntil('the joiner’s edit', () => owner.records().length === 1)
   assert.deepEqual(await claim(), { outcome: 'rejected', code: 'INVALID_REPLICA_INCARNATION' })
+})
+
+test('an id that one member has snatched from another goes back with its removal, and to nobody else', () => {
+  const [victim, thief, other] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [
+    string,
+    string,
+    string,
+  ]
+  const revoked = new Set<string>()
+  const folder = mkdtempSync(join(tmpdir(), 'quorlin-incarnations-'))
+  const connection = openMeshDatabase(join(folder, 'mesh.sqlite'))
+  try {
+    const store = new ReplicaIncarnationStore({
+      ...{ db: new MeshStore(connection), localDeviceId: 'd'.repeat(64) },
+      ...{ timestamp: () => new Date().toISOString(), isRevoked: (deviceId) => revoked.has(deviceId) },
+    })
+    const claim = (deviceId: string) =>
+      store.register({ generation: 2, deviceId, incarnationId: 'f'.repeat(64) }).deviceId
+    claim(thief)
+    assert.throws(() => claim(victim), /already claimed/)
+    revoked.add(thief)
+    assert.throws(() => claim(other), /already claimed/)
+    assert.equal(claim(victim), victim)
+  } finally {
+    connection.close()
+    rmSync(folder, { recursive: true })
+  }
 })

@@ -24,7 +24,12 @@ const MOST_INCARNATIONS = 16
 
 type IncarnationKey = { generation: number; deviceId: string; incarnationId: string }
 
-type Dependencies = { db: MeshStore; localDeviceId: string; timestamp(): string }
+type Dependencies = {
+  db: MeshStore
+  localDeviceId: string
+  timestamp(): string
+  isRevoked?(deviceId: string): boolean
+}
 
 export const invalidIncarnation = (message: string) => meshRejected('INVALID_REPLICA_INCARNATION', message)
 
@@ -181,13 +186,19 @@ export class ReplicaIncarnationStore {
   }
 
   #assertUnclaimed({ generation, deviceId, incarnationId }: IncarnationKey): void {
+    const { db, isRevoked } = this.#deps
     const ofOthers = 'device_id <> ? AND incarnation_id = ?'
-    if (incarnationId === deviceId) {
+    const [holder] = this.#select(generation, ofOthers, deviceId, incarnationId)
+    if (!holder) return
+    // Whoever hears of an id first can claim it elsewhere, until it is removed.
+    const contested = `contested-incarnation:${generation}:${incarnationId}`
+    if (incarnationId === deviceId || (isRevoked?.(holder.deviceId) && db.meta(contested) === deviceId)) {
       const sql = `DELETE FROM mesh_replica_incarnations WHERE generation = ? AND ${ofOthers}`
-      this.#deps.db.run(sql, generation, deviceId, incarnationId)
-    } else if (this.#select(generation, ofOthers, deviceId, incarnationId).length > 0) {
-      throw invalidIncarnation('Replica incarnation is already claimed by another device')
+      db.run(sql, generation, deviceId, incarnationId)
+      return
     }
+    if (!isRevoked?.(holder.deviceId)) db.setMeta(contested, deviceId)
+    throw invalidIncarnation('Replica incarnation is already claimed by another device')
   }
 
   #store({ generation, deviceId, incarnationId }: IncarnationKey, state: ReplicaIncarnation['state']): void {
