@@ -248,6 +248,29 @@ test('a member whose app is stopped for a new version or a Recovery point report
   assert.partialDeepStrictEqual(meanwhile, { step: { skipped: true } })
 })
 
+test('a version that arrives while a member saves a Recovery point waits for that', async (t) => {
+  const { join, publish, eventually } = await shareApp(t)
+  const member = await join()
+  const saved = Promise.withResolvers<void>()
+  const begun = Promise.withResolvers<void>()
+  const point = member.life.hold('recovery point', async () => {
+    begun.resolve()
+    await saved.promise
+  })
+  await begun.promise
+  const hold = t.mock.method(member.life, 'hold').mock
+  const published = publish('second', [member])
+  await eventually('the version', () => hold.callCount() > 0)
+  assert.equal(member.version, 'first')
+  saved.resolve()
+  await Promise.all([point, published])
+  assert.equal(member.version, 'second')
+  assert.deepEqual(
+    member.diagnostics.filter((line) => line.startsWith('mesh-shape')),
+    [],
+  )
+})
+
 test('a member whose app can’t start gets the version that mends it', async (t) => {
   const { owner, join, publish, allHold } = await shareApp(t)
   const member = await join()

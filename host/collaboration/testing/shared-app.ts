@@ -60,6 +60,7 @@ export async function shareApp(t: TestContext) {
   /** Takes a Recovery point on the owner's device, which restarts its app and its Mesh. */
   async function capture(): Promise<string> {
     const { id } = await owner.recovery.capture()
+    await owner.life.settled()
     await owner.collaboration.connected()
     return id
   }
