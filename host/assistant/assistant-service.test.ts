@@ -263,21 +263,23 @@ test('a prompt waits for the models and the app, and only the person, or another
     async appReleased() {
       if (!free) return released.promise
       free = false
-      await assistant.abort('recovery-point')
+      await assistant.endRun('recovery-point')
     },
   })
-  for (const end of [() => assistant.abort(), () => assistant.conversationCreate()]) {
+  for (const end of [() => assistant.abort('closed-app'), () => assistant.conversationCreate()]) {
     const waiting = assistant.prompt({ text: 'One' })
     await setImmediate()
-    await assistant.abort('recovery-point')
-    await assistant.waitForIdle()
+    await assistant.endRun('recovery-point')
     const { messages, run } = await assistant.conversationLoad(id)
     assert.deepEqual([messages.at(-1)?.text, run !== null], ['One', true], 'a page that joins shows it')
     await end()
     await waiting
   }
   assert.deepEqual(harnesses, [])
-  assert.partialDeepStrictEqual(stored(), { runs: [], messages: [{ stopped: true }, { stopped: true }] })
+  assert.partialDeepStrictEqual(stored(), {
+    runs: [],
+    messages: [{ cutOffBy: 'closed-app' }, { stopped: true }],
+  })
   void assistant.prompt({ text: 'Two' })
   released.resolve()
   await nextTurn()
@@ -313,7 +315,7 @@ test('a page that is loaded again joins the run, and only its own chat’s end e
   await assistant.conversationDelete(other.id)
   assert.deepEqual([ofType('done'), assistant.profileStatus().running], [[], true])
 
-  await assistant.abort('recovery-point')
+  await assistant.endRun('recovery-point')
   assert.partialDeepStrictEqual(stored(), {
     runs: [{ status: 'cancelled' }],
     messages: [{ cutOffBy: 'recovery-point' }, {}, {}],
@@ -397,7 +399,7 @@ test('new credentials and new instructions each give the next turn a new harness
   await completeTurn('Two')
   await chat.quiesce()
   await completeTurn('Three')
-  await assistant.reset()
+  assistant.reset()
   await completeTurn('Four')
   assert.deepEqual(
     harnesses.map(({ turns, disposed }) => [turns.length, disposed]),

@@ -112,23 +112,23 @@ export class AssistantService {
     }
   }
 
-  /** By the person's wish, or for something that needs the app to stand still. */
-  abort(by?: Interruption): Promise<void> {
-    return by ? this.#runs.interrupt(by) : this.#runs.end('stop')
+  /** Ends all that is asked of the assistant, also what still waits for the app. */
+  abort(by: Ending = 'stop'): Promise<void> {
+    return this.#runs.end(by)
+  }
+
+  /** For whoever takes the app: a prompt that waits for the app goes on waiting. */
+  endRun(by: Interruption): Promise<void> {
+    return this.#runs.interrupt(by)
   }
 
   clearQueue(): { followUp: string[] } {
     return this.#runs.clear()
   }
 
-  waitForIdle(): Promise<void> {
-    return this.#runs.idle()
-  }
-
   /** After the source was replaced. The system prompt quotes its design and APP.md, so the next turn gets a new one. */
-  reset(): Promise<void> {
+  reset(): void {
     this.#runs.renewEngine()
-    return this.abort('checkpoint-restore')
   }
 
   profileStatus() {

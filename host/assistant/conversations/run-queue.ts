@@ -157,11 +157,6 @@ export class RunQueue {
     else await this.end(by)
   }
 
-  /** Resolves when no turn is under way. */
-  async idle(): Promise<void> {
-    if (!this.#run?.waiting) await this.#run?.done
-  }
-
   /** Also ends the engine, so that the next run starts it with what is true then. */
   async quiesce(by: Ending): Promise<void> {
     await this.end(by)

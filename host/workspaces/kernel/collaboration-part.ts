@@ -52,7 +52,6 @@ export async function buildCollaboration(context: KernelContext, { diagnostics, 
     async quiesceLocalRuntime() {
       later.recoverySchedule?.stop()
       await later.assistant?.abort('removed-access')
-      await later.assistant?.waitForIdle()
     },
     async stopLocalRuntime() {
       await Promise.all([life.stop(), later.preview?.reset()])

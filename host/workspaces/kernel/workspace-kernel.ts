@@ -33,10 +33,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
   const life = buildAppLife(context, {
     journal,
     diagnostics,
-    async endAssistantRun(by) {
-      await getAssistant()?.abort(by)
-      await getAssistant()?.waitForIdle()
-    },
+    endAssistantRun: (by) => getAssistant()?.endRun(by),
   })
   const { identity, collaboration, members } = await buildCollaboration(context, { diagnostics, life, later })
   const { connections, connectionBridge, turnWatch } = buildConnections(context, {
