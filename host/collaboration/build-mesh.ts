@@ -140,6 +140,7 @@ function buildHandlers(
     },
     deliveryPolicy: (policy) => session.authority.adoptDeliveryPolicy(policy),
     'data-generation': (payload) => generations.member.acceptDataGeneration(payload),
+    presentDataOffered: (details) => generations.member.acceptPresentData(details),
     generationSnapshotFinalize: (details) => generations.member.finalizeIncomingGeneration(details),
     generationSnapshotApplied: (details) => generations.member.completeIncomingGeneration(details),
     generationAcknowledged: resumeJobs,

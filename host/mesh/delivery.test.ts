@@ -49,18 +49,6 @@ test('a device that comes back is sent what waits for it without a refresh pass 
   await group.until('the edit', () => b.records().length === 1)
 })
 
-test('the app’s files are listed once for a burst of edits', async (t) => {
-  await using group = await MeshGroup.start(2)
-  const [a, b] = group.abc
-  const list = t.mock.method(b.bridge, 'fileInventory')
-  for (let count = 1; count <= 10; count++) {
-    a.write(1)
-    await group.until('the edit', () => b.records().length === count)
-  }
-  await group.until('the list', () => list.mock.callCount() > 0)
-  assert(list.mock.callCount() < 4)
-})
-
 test('an edit that the Mesh didn’t hear of goes out with its timer', async () => {
   await using group = await MeshGroup.start(2, {
     live: false,

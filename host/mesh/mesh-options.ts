@@ -74,6 +74,8 @@ export interface MeshServiceHandlers {
   generationSnapshotFinalize?(
     details: SnapshotSource & { progress: SnapshotImportProgress },
   ): Maybe<SnapshotFinalizeOutcome>
+  /** The owner sends its present data, perhaps in place of a generation's baseline that is gone. */
+  presentDataOffered?(details: SnapshotSource & { replicaActivation: unknown }): unknown
   generationSnapshotApplied?(details: SnapshotSource & { frontier: Frontier }): unknown
   generationAcknowledged?(details: Payload & { senderDeviceId: string }): unknown
   generationMaintenance?(): unknown

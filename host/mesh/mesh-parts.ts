@@ -92,6 +92,8 @@ export function buildMeshParts(db: MeshStore, options: MeshServiceOptions, servi
     welcome: (peerId) =>
       context.defer(() => {
         makeOutboxDue(db, peerId, context.now())
+        // A backup may have taken from the peer what this device told it in the present generation.
+        parts.memberChanges.introduceSelf(peerId).catch(context.report.noteError)
         later.resume(peerId)
         return parts.files?.reconcile().catch(context.report.noteError)
       }),
@@ -228,7 +230,7 @@ function buildRepair(sending: ReturnType<typeof buildSending>, { replayInboundSo
     }),
     repairRequests: new RepairRequests(sending),
     initialState,
-    firstData: new FirstData({ ...sending, initialState }),
+    firstData: new FirstData({ ...sending, generations, initialState }),
     catchUp: new CatchUp({ ...sending, offers, lostHistory: new LostHistory(sending) }),
     ranges: new RangeRequests({ ...sending, offers }),
   }

@@ -212,6 +212,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
   registerReplicaIncarnation = (deviceId: string, incarnationId: string, generation?: number) =>
     this.#parts.identities.registerReplicaIncarnation(deviceId, incarnationId, generation)
   replicaActivation = (deviceId: string) => this.#parts.incarnations.activation(deviceId)
+  resumeReplicaActivation = (activation: unknown) => this.#parts.incarnations.resumeActivation(activation)
   commitReplicaActivation = (activation: unknown) =>
     this.#parts.identities.commitReplicaActivation(activation)
   announceReplicaIncarnation = (peerId?: string | null) =>

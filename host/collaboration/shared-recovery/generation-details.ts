@@ -36,6 +36,8 @@ export type RecipientDetail = {
   /** This device's incarnation until the baseline is imported. */
   replicaIncarnationId: string
   replicaActivation?: ReplicaActivation
+  /** What the owner sends in place of the baseline, which all others have taken long ago. */
+  presentSnapshotId?: string
 }
 
 export type OwnerJob = SharedGenerationJob & { detail: OwnerDetail }

@@ -7,6 +7,7 @@ import { meshRejected } from '../../mesh/mesh-error.ts'
 import type { Payload } from '../../mesh/mesh-options.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
 import { sameVersion } from '../../mesh/shapes/shape-scope.ts'
+import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import type { ShapePublication } from '../shapes/shape-publication.ts'
 import type { SharingSession } from '../sharing-session.ts'
 import {
@@ -22,6 +23,7 @@ export interface MemberGenerationOptions {
   runs: GenerationRuns
   shapes: Pick<ShapePublication, 'resolveActiveShapeScope'>
   initialEnrollmentPending(): boolean
+  getRecovery(): Pick<RecoveryService, 'capture'> | null
 }
 
 type Transition = Pick<RecipientDetail, 'certificate' | 'baseline'>
@@ -62,6 +64,7 @@ export class MemberGeneration {
       throw invalid('Incoming generation conflicts with its prior durable owner intent')
     }
     if (initialEnrollment) return this.#skipTo(mesh, { certificate, baseline })
+    if (this.#session.isOwner) return this.#returnAsOwner(mesh, { certificate, baseline, transitionDigest })
 
     mesh.generationJobs.prepare({
       transitionId,
@@ -80,6 +83,25 @@ export class MemberGeneration {
     await runs.run(transitionId, (run) => this.#enter(run, transitionId))
   }
 
+  /**
+   * A device that was put back to a backup enters a generation a second time. The baseline is gone by then, so it gets
+   * the present data, and goes on under the incarnation that all others hold it to.
+   */
+  async acceptPresentData(source: BaselineSource & { replicaActivation: unknown }): Promise<void> {
+    const { runs } = this.#options
+    const { senderDeviceId, snapshotId, replicaActivation } = source
+    const [waiting] = runs.requireMesh().generationJobs.incomplete().filter(isRecipientJob)
+    if (waiting?.state !== 'waiting-for-peers' || waiting.detail.ownerDeviceId !== senderDeviceId) return
+    if ([waiting.detail.baseline.id, waiting.detail.presentSnapshotId].includes(snapshotId)) return
+    await runs.run(waiting.id, async ({ mesh }) => {
+      if (replicaActivation) mesh.resumeReplicaActivation(replicaActivation)
+      const replicaIncarnationId = mesh.localReplicaIncarnation()
+      const progress = { presentSnapshotId: snapshotId, replicaIncarnationId, replicaActivation: undefined }
+      mesh.generationJobs.advance(waiting.id, waiting.state, progress)
+      this.#session.replica = { dataGeneration: waiting.generation, replicaIncarnationId }
+    })
+  }
+
   /** Null when no job waits for this snapshot, which leaves the import to the Mesh. */
   async finalizeIncomingGeneration(
     source: BaselineSource & { progress: { completed?: boolean } },
@@ -90,6 +112,15 @@ export class MemberGeneration {
       mesh.verifyGenerationTransition(waiting.detail, { allowCurrent: true })
       if (source.senderDeviceId !== waiting.detail.ownerDeviceId) {
         throw new Error('Generation baseline sender does not match its owner')
+      }
+      if (waiting.detail.presentSnapshotId === source.snapshotId) {
+        const { replicaIncarnationId } = waiting.detail
+        const outcome = await session.activeBridge.finalizeSnapshotImport(source.snapshotId, {
+          replicaIncarnationId,
+        })
+        assertCurrent()
+        if (outcome.outcome === 'committed') await this.#complete(run, waiting, source.senderDeviceId)
+        return outcome
       }
       const job = source.progress.completed ? waiting : this.#withActivation(mesh, waiting)
       const { replicaActivation } = runtimeSyncIdentity(session, [job])
@@ -118,6 +149,58 @@ export class MemberGeneration {
 
   async completeIncomingGeneration(source: BaselineSource): Promise<void> {
     await this.#withWaitingJob(source, (run, job) => this.#complete(run, job, source.senderDeviceId))
+  }
+
+  /**
+   * An owner that was put back to a backup from before its last restore goes on as the certificate names it. Its data is
+   * kept as a Recovery point. The present data comes from a member, once the person has confirmed that.
+   */
+  async #returnAsOwner(
+    mesh: MeshService,
+    transition: Transition & { transitionDigest: string },
+  ): Promise<void> {
+    const { runs, getRecovery } = this.#options
+    const { certificate, baseline } = transition
+    const { transitionId, parentGeneration, generation, ownerReplicaIncarnationId } = certificate
+    const jobs = mesh.generationJobs
+    jobs.prepare({
+      transitionId,
+      workspaceId: certificate.workspaceId,
+      sourceRecoveryId: certificate.sourceRecoveryId ?? `returned-${transitionId}`,
+      parentGeneration,
+      detail: { role: 'returned-owner', ...transition },
+    })
+    await runs.run(transitionId, async ({ assertCurrent }) => {
+      if (jobs.require(transitionId).state === 'complete') return
+      const next = { dataGeneration: generation, replicaIncarnationId: ownerReplicaIncarnationId }
+      mesh.quiesceForGeneration()
+      if ((await this.#session.activeBridge.syncStatus()).dataGeneration === parentGeneration) {
+        const reason = `before-shared-generation:${generation}`
+        const point = await getRecovery()?.capture({ kind: 'pre-destructive', reason })
+        if (!point) throw new Error('An owner that returns from a backup needs Recovery to keep its data')
+        jobs.advance(transitionId, 'prepared', { rollbackId: point.id })
+        assertCurrent()
+        await this.#session.activeBridge.activateGeneration(generation, {
+          replicaIncarnationId: ownerReplicaIncarnationId,
+          preserveRecords: false,
+        })
+      }
+      assertCurrent()
+      if (mesh.currentGeneration() === parentGeneration) {
+        mesh.activateGeneration({ certificate, baseline, replicaIncarnationId: ownerReplicaIncarnationId })
+      }
+      this.#session.replica = next
+      const rest = [
+        'local-activated',
+        'baseline-pinned',
+        'published',
+        'waiting-for-peers',
+        'complete',
+      ] as const
+      for (const state of rest) jobs.advance(transitionId, state)
+      mesh.resumeAfterGeneration()
+      this.#session.appBridge?.start()
+    })
   }
 
   /** A joining device gets its data from the owner's present snapshot, so it needs no baseline. */
@@ -183,7 +266,11 @@ export class MemberGeneration {
       mesh.generationJobs
         .incomplete()
         .filter(isRecipientJob)
-        .find(({ state, detail }) => state === 'waiting-for-peers' && detail.baseline.id === snapshotId)
+        .find(
+          ({ state, detail }) =>
+            state === 'waiting-for-peers' &&
+            (detail.baseline.id === snapshotId || detail.presentSnapshotId === snapshotId),
+        )
     const waiting = findJob(runs.requireMesh())
     if (!waiting) return null
     return runs.run(waiting.id, async (run) => {

@@ -5,6 +5,7 @@ import {
   SharedGenerationCoordinator,
   type SharedGenerationJob,
 } from '../../mesh/generations/generation-coordinator.ts'
+import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import type { HeldApp } from '../../runtime/app-life.ts'
 import { createAppBridge } from '../app-bridge.ts'
 import { runSharedGeneration } from '../jobs/generation-runner.ts'
@@ -22,7 +23,7 @@ import {
 
 export interface SharedRecoveryOptions extends Pick<MemberGenerationOptions, 'initialEnrollmentPending'> {
   shapes: MemberGenerationOptions['shapes'] & OwnerGenerationOptions['shapes']
-  getRecovery(): GenerationRecovery | null
+  getRecovery(): (GenerationRecovery & Pick<RecoveryService, 'capture'>) | null
   /** An approval is being prepared, or a Shape is being sent. */
   isTransferring(): boolean
 }
@@ -98,6 +99,7 @@ export class SharedRecoveryJobs {
       const running = this.runs.current(job.id)
       if (running) this.#resumeAfter(running)
       else if (isOwnerJob(job)) await this.#runAsOwner(job.id)
+      else if (job.detail.role === 'returned-owner') await this.member.acceptDataGeneration(job.detail)
       else if (isRecipientJob(job) && job.state !== 'waiting-for-peers') {
         await this.member.acceptDataGeneration({ ...job.detail, digest: job.detail.transitionDigest })
       }

@@ -252,9 +252,12 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
 
   async finalizeSnapshotImport(
     snapshotId: string,
-    { replicaActivation }: { replicaActivation?: object | null } = {},
+    {
+      replicaActivation,
+      replicaIncarnationId,
+    }: { replicaActivation?: object | null; replicaIncarnationId?: string } = {},
   ): Promise<protocol.SnapshotFinalizeOutcome> {
-    const body = { snapshotId, replicaActivation: replicaActivation ?? undefined }
+    const body = { snapshotId, replicaActivation: replicaActivation ?? undefined, replicaIncarnationId }
     return protocol.parseSnapshotFinalize(json(await this.#importStep('finalize', body)))
   }
 

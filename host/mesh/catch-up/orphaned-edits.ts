@@ -26,13 +26,14 @@ export class OrphanedEdits {
 
   /** Those that this device has and the peer lacks: origin to the last of them. */
   missedBy(peerId: string): Frontier {
-    const { frontiers } = this.#deps
+    const { frontiers, crypto } = this.#deps
     if (!frontiers.hasGreeted(peerId)) return {}
     const known = frontiers.stored(peerId)
-    const missing = Object.entries(frontiers.local)
-      .filter(([origin, seq]) => seq > (known[origin] ?? 0))
-      .filter(([origin]) => this.#isOrphaned(origin, peerId))
-    return Object.fromEntries(missing)
+    const missing = Object.entries(frontiers.local).filter(([origin, seq]) => seq > (known[origin] ?? 0))
+    if (!frontiers.awaitsData(peerId))
+      return Object.fromEntries(missing.filter(([origin]) => this.#isOrphaned(origin, peerId)))
+    // The owner gives all others their first data. An owner that has lost its own can take it only from a member.
+    return crypto.members.get(peerId)?.role === 'owner' ? Object.fromEntries(missing) : {}
   }
 
   /** One offer is enough: it falls to the owner, or else to the first member that has the edits too. */

@@ -49,6 +49,8 @@ export class PeerFrontiers {
   #local: Frontier = {}
   /** What all had confirmed at each compaction, oldest first. */
   #confirmations: { at: number; origin: string; seq: number }[] = []
+  /** This device's own app waits for its first data. */
+  awaitsOwnData = false
   #localFrontierMark: { origin: string; seq: number } | null = null
 
   constructor(deps: Dependencies) {

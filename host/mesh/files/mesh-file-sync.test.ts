@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { SignedFileRequest } from '../../../runtime/app-sync/protocol/file-transfer.mts'
 import { serveStore, TOKEN, WORKSPACE } from '../../../runtime/app-sync/testing/served-store.ts'
+import { until } from '../../../tests/support/until.ts'
 import { loadDeviceIdentity } from '../../membership/device-identity.ts'
 import { SyncBridgeClient } from '../app-bridge/sync-bridge-client.ts'
 import { openMeshDatabase } from '../database/mesh-database.ts'
@@ -84,6 +85,15 @@ async function setUp(t: TestContext) {
   const offsets = () => network.requests.map(({ request }) => request.offset)
   return { network, members, handlers, first, second, reader, pass, offsets }
 }
+
+test('the app’s files are listed once for a burst of edits', async (t) => {
+  const { reader } = await setUp(t)
+  const list = t.mock.method(reader.bridge, 'fileInventory')
+  for (let edits = 0; edits < 10; edits++) reader.sync.reconcileAfterBurst(() => assert.fail())
+  await until('the list', () => list.mock.callCount() > 0)
+  await reader.sync.settled()
+  assert.equal(list.mock.callCount(), 1)
+})
 
 test('a file waits for a holder, and goes on where it was cut off', async (t) => {
   const { network, first, reader, pass, offsets } = await setUp(t)

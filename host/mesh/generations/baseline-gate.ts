@@ -10,7 +10,10 @@ type Dependencies = MeshContext & { generationJobs: SharedGenerationCoordinator;
 
 const notYet = (message: string) => new MeshError('GENERATION_TRANSITION_ACTIVE', message)
 
-/** While a change of generation is open, the only snapshot that may come in is the baseline that the owner signed. */
+/**
+ * While a change of generation is open, the only snapshot that may come in is the baseline that the owner signed; once
+ * that is gone, the one that the owner has sent in its place.
+ */
 export class BaselineGate {
   readonly #deps: Dependencies
 
@@ -22,7 +25,7 @@ export class BaselineGate {
     const { generationJobs, repairs, currentGeneration } = this.#deps
     const [job, ...others] = generationJobs.incomplete()
     if (!job) return
-    const { role, ownerDeviceId, certificate } = fields(job.detail)
+    const { role, ownerDeviceId, certificate, presentSnapshotId } = fields(job.detail)
     if (role === 'owner' && others.length === 0)
       throw notYet('Snapshot admission waits for the active owner generation transition')
     const { baselineId, baselineDigest } = fields(certificate)
@@ -37,6 +40,8 @@ export class BaselineGate {
       role === 'recipient' &&
       job.generation === currentGeneration() &&
       senderId === ownerDeviceId
+    const replacement = isChunk ? payload.snapshotId : fields(payload.manifest).id
+    if (awaited && job.state === 'waiting-for-peers' && replacement === presentSnapshotId) return
     if (!awaited || !isBaseline) {
       throw meshRejected(
         'INVALID_GENERATION_SNAPSHOT',

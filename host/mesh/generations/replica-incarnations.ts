@@ -140,6 +140,22 @@ export class ReplicaIncarnationStore {
     return activation
   }
 
+  /** Makes this device who it was when it entered the generation first, before a backup took that from it. */
+  resumeActivation(value: unknown): ReplicaIncarnation {
+    const { db, localDeviceId: deviceId } = this.#deps
+    const activation = validateReplicaActivation(value, { deviceId })
+    const { dataGeneration: generation, replicaIncarnationId: incarnationId } = activation
+    if (generation !== this.#generation())
+      throw invalidIncarnation('Replica activation is of another generation')
+    const active = this.local()
+    db.transaction(() => {
+      if (active && active.incarnationId !== incarnationId) this.#store(active, 'retired')
+      this.#store({ generation, deviceId, incarnationId }, 'active')
+      db.setMeta(`replica-activation:${generation}:${deviceId}`, JSON.stringify(activation))
+    })
+    return this.local()!
+  }
+
   commitActivation(value: unknown): ReplicaIncarnation {
     const { db } = this.#deps
     const activation = withMeshError('INVALID_REPLICA_ACTIVATION', () => validateReplicaActivation(value))

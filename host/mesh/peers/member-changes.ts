@@ -45,7 +45,7 @@ export class MemberChanges {
     peers.recordCapability(deviceId, options.syncProtocol, options.capabilitySource ?? 'membership')
     // Only Connect knows where a new member can be dialled.
     if (isNew || !links.transportStarted) defer(() => links.ensureTransportStarted().then(refresh))
-    defer(() => this.#introduceSelf(deviceId), report.noteError)
+    defer(() => this.introduceSelf(deviceId), report.noteError)
     return certificate
   }
 
@@ -65,7 +65,8 @@ export class MemberChanges {
     return { deviceId, blocked: true, committedHistoryPreserved: true } as const
   }
 
-  async #introduceSelf(deviceId: string): Promise<void> {
+  /** Says under which incarnation this device writes, and which Shape it runs. */
+  async introduceSelf(deviceId: string): Promise<void> {
     const { shapes, identities, announcements, currentGeneration } = this.#deps
     const attestation = shapes.localAttestation()
     if (!attestation && currentGeneration() === 1) return

@@ -110,10 +110,11 @@ export class Presence {
 
   /** How far the data is, and whether the first is still to come, as far as anybody can tell without the app. */
   async #data() {
-    const { appBridge, appReady, handlers, currentGeneration } = this.#deps
+    const { appBridge, appReady, handlers, frontiers, currentGeneration } = this.#deps
     const dataGeneration = currentGeneration()
     const status = appReady() ? await appBridge.syncStatus?.().catch(() => null) : null
     if (!status) return { awaited: handlers.initialEnrollmentPending?.() || undefined, scope: null }
+    frontiers.awaitsOwnData = status.waiting
     return { awaited: status.waiting, scope: { dataGeneration, frontier: status.frontier } }
   }
 

@@ -2,6 +2,7 @@ import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import { KeyedFlights } from '../../core/async/keyed-flights.ts'
 import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
 import type { SharedGenerationCoordinator } from '../generations/generation-coordinator.ts'
+import type { MeshGenerations } from '../generations/mesh-generations.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
 import { sameVersion } from '../shapes/shape-scope.ts'
@@ -17,6 +18,7 @@ type Dependencies = MeshContext & {
   transfers: TransferJobStore
   snapshotTransfers: SnapshotTransfers
   generationJobs: SharedGenerationCoordinator
+  generations: MeshGenerations
   initialState: InitialState
 }
 
@@ -39,7 +41,8 @@ export class FirstData {
   }
 
   #isDue(peerId: string): boolean {
-    const { crypto, identity, life, frontiers, shapes, transfers, generationJobs, appReady } = this.#deps
+    const { crypto, identity, life, frontiers, shapes, transfers, appReady } = this.#deps
+    const { generationJobs, generations } = this.#deps
     return (
       frontiers.awaitsData(peerId) &&
       // Members take first data from nobody else.
@@ -50,7 +53,8 @@ export class FirstData {
       shapes.activeForPeer(peerId) &&
       // These bring it what was pinned for them.
       !transfers.isAdding(peerId) &&
-      generationJobs.incomplete().length === 0
+      (generationJobs.incomplete().length === 0 ||
+        generations.acknowledgements().some(({ deviceId }) => deviceId === peerId))
     )
   }
 

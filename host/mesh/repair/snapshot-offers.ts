@@ -66,7 +66,7 @@ export class SnapshotOffers {
     const { frontiers, identity, orphans, peers, shapes, life, appReady, currentGeneration } = this.#deps
     if (!life.started || life.quiesced || !appReady() || !peers.compatible(peerId)) return
     const missing = orphans.missedBy(peerId)
-    if (Object.keys(missing).length === 0 || frontiers.awaitsData(peerId)) return
+    if (Object.keys(missing).length === 0) return
     if (!shapes.activeForPeer(peerId) || orphans.fallsToAnother(peerId, missing)) return
     const requestId = `${currentGeneration()}:${identity.deviceId}:${peerId}:orphans`
     // Older devices drop an offer whose floor they have reached.

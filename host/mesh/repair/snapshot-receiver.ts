@@ -49,6 +49,11 @@ export class SnapshotReceiver {
     const manifest = withMeshError('INVALID_SNAPSHOT', () =>
       validateSnapshotManifest(payload.manifest, this.#scope()),
     )
+    if (mode === 'initial') {
+      const { replicaActivation } = payload
+      const offer = { senderDeviceId: peerId, snapshotId: manifest.id, replicaActivation }
+      await this.#deps.handlers.presentDataOffered?.(offer)
+    }
     baselineGate.assertSnapshot(peerId, payload)
     await this.#imports.run(manifest.id, async () => {
       const confirmed = repairs.of(peerId, manifest.id)

@@ -3,6 +3,7 @@ import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { KeyedFlights } from '../../core/async/keyed-flights.ts'
 import { checkedEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
+import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import { answered, type Payload } from '../mesh-options.ts'
 import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
@@ -24,6 +25,7 @@ const CHUNK_PATIENCE_MS = 15_000
 
 type Dependencies = MeshContext & {
   peers: MeshPeers
+  incarnations: ReplicaIncarnationStore
   shapes: ShapeActivationStore
   frontiers: PeerFrontiers
   outbox: MeshOutbox
@@ -42,7 +44,7 @@ export class SnapshotSender {
   }
 
   async queueSnapshotManifest(transfer: SnapshotTransferRecord, mode: 'initial' | 'merge'): Promise<void> {
-    const { db, outbox, snapshotTransfers } = this.#deps
+    const { db, outbox, incarnations, snapshotTransfers } = this.#deps
     const { peerId, manifestDeliveryId, shapeJson } = transfer
     const sql = 'UPDATE mesh_outbox SET next_attempt_at = 0 WHERE id = ? AND peer_id = ?'
     db.transaction(() => {
@@ -52,6 +54,8 @@ export class SnapshotSender {
         mode,
         requiredShape,
         manifest: transferManifest(transfer),
+        // A device that enters the generation a second time goes on as whom the others know.
+        replicaActivation: mode === 'initial' ? (incarnations.activation(peerId) ?? undefined) : undefined,
       })
       snapshotTransfers.startRound(transfer, outbox.queueDurable('sync-control', payload, peerId).id)
     })

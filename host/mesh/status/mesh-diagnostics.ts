@@ -98,7 +98,10 @@ export class MeshDiagnostics {
     if (peers.repairRequiredCount() > 0) return 'repair required'
     if (transfers.countAwaitingActivation() > 0) return 'adding a device'
     const busy =
-      this.pendingCount() > 0 || frontiers.unacknowledgedLocalEdits() || Boolean(fileStatus()?.pending)
+      this.pendingCount() > 0 ||
+      frontiers.awaitsOwnData ||
+      frontiers.unacknowledgedLocalEdits() ||
+      Boolean(fileStatus()?.pending)
     if (!busy) return 'up to date'
     return peers.members.size === 0 || peers.onlineCount() > 0
       ? 'syncing'

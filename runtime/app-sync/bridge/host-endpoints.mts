@@ -101,7 +101,12 @@ const REQUESTS: Record<string, Answer> = {
   'POST x-quorlin-sync-snapshot-import begin': ({ imports }, { body }) => imports.begin(body.manifest),
   'POST x-quorlin-sync-snapshot-import chunk': ({ imports }, { body }) => imports.addChunk(body.chunk),
   'POST x-quorlin-sync-snapshot-import finalize': ({ imports }, { body }) =>
-    imports.finalize(body.snapshotId, body.replicaActivation),
+    imports.finalize(
+      body.snapshotId,
+      body.replicaActivation,
+      false,
+      body.replicaIncarnationId === undefined ? null : incarnationId(body.replicaIncarnationId),
+    ),
   'POST x-quorlin-sync-snapshot-import confirm': ({ imports }, { body }) =>
     imports.finalize(body.snapshotId, null, true),
   'POST x-quorlin-sync-snapshot-import discard': ({ imports }, { body }) => imports.discard(body.snapshotId),

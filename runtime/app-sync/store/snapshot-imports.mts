@@ -176,6 +176,7 @@ export class SnapshotImports {
     id: unknown,
     activation: unknown = null,
     confirmed = false,
+    incarnation: string | null = null,
   ): Promise<SnapshotFinalizeOutcome> {
     const row = this.#row(id)
     if (row.result !== null) return JSON.parse(row.result)
@@ -194,7 +195,7 @@ export class SnapshotImports {
       if (activation !== null) this.#rememberActivation(manifest.id, activation)
       return { outcome: 'confirmation-required', snapshotId: manifest.id, manifest }
     }
-    const run = this.#merge(manifest, given).finally(() => this.#running.delete(manifest.id))
+    const run = this.#merge(manifest, given, incarnation).finally(() => this.#running.delete(manifest.id))
     this.#running.set(manifest.id, run)
     return run
   }
@@ -226,7 +227,11 @@ export class SnapshotImports {
     return activation
   }
 
-  async #merge(manifest: SnapshotManifest, activation: unknown): Promise<SnapshotCompletion> {
+  async #merge(
+    manifest: SnapshotManifest,
+    activation: unknown,
+    incarnation: string | null,
+  ): Promise<SnapshotCompletion> {
     const slice = new TimeSlice()
     const collections = new Set<string>()
     const merger = new RecordMerger(this.#replica)
@@ -251,6 +256,7 @@ export class SnapshotImports {
       if (activation !== null) {
         this.#replica.becomeIncarnation(memory, (activation as ReplicaActivation).replicaIncarnationId)
       }
+      if (incarnation !== null) this.#replica.becomeIncarnation(memory, incarnation)
       for (const collection of collections) this.#replica.changes.note(collection, null)
       const completion: SnapshotCompletion = {
         outcome: 'committed',
