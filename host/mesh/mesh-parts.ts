@@ -177,7 +177,10 @@ function buildRecords(context: MeshContext, options: MeshServiceOptions, later: 
       prepareScope: options.prepareShapeScope ?? (async () => {}),
       isMember: (deviceId) => peers.members.has(deviceId),
       onLocalActivated: later.replayInboundSoon,
-      onPeerActivated: later.resume,
+      onPeerActivated: (peerId) => {
+        peers.noteClosed(peerId, false)
+        later.resume(peerId)
+      },
     }),
   }
 }
@@ -206,7 +209,7 @@ function buildSending(records: ReturnType<typeof buildRecords>, options: MeshSer
   const outbox = new MeshOutbox({ ...routes, retryBaseMs, maxConcurrentSends, maxQueuedDispositionsPerPeer })
   return {
     ...{ ...routes, outbox },
-    presence: new Presence({ ...routes, onArrived: later.welcome }),
+    presence: new Presence({ ...routes, onArrived: later.welcome, onOpened: later.resume }),
     broadcast: new Broadcast({ ...routes, outbox, batchDelayMs }),
     announcements: new ShapeAnnouncements({ ...routes, outbox }),
   }

@@ -62,7 +62,7 @@ export class FlushPass {
   #dueRows(firstPage: boolean): RowKey[] {
     const { db, peers, now } = this.#deps
     this.#dueBy = Math.min(this.#dueBy, now())
-    const compatible = peers.ids().filter((deviceId) => peers.compatible(deviceId))
+    const taking = peers.ids().filter((deviceId) => peers.takesOperations(deviceId))
     const online = peers.online().map(({ deviceId }) => deviceId)
     return db.all(
       `SELECT id, mesh_outbox.peer_id AS peerId FROM (
@@ -73,7 +73,7 @@ export class FlushPass {
       ) AS due CROSS JOIN mesh_outbox ON mesh_outbox.rowid = due.row ORDER BY due.attempts, due.row`,
       { id: 'text', peerId: 'text' },
       this.#dueBy,
-      JSON.stringify(compatible),
+      JSON.stringify(taking),
       Number(firstPage),
       JSON.stringify(online),
     )
@@ -104,7 +104,7 @@ export class FlushPass {
       if (error) delivery.scheduleOutboxRetry(row, { error })
       return
     }
-    if (row.type === 'operations' && !peers.compatible(peerId)) return
+    if (row.type === 'operations' && !peers.takesOperations(peerId)) return
     if ((await delivery.deliverOutboxRow(row)) && row.type === 'ack') onAckLeft(row)
   }
 

@@ -25,9 +25,11 @@ export interface MeshPeer extends PeerIntroduction {
   repairRequired: boolean
   updatedAt: string
   online: boolean
+  /** It has said that it can take no edits at present. */
+  closed?: boolean
 }
 
-export type PeerProtocolState = Omit<MeshPeer, keyof TransportPeer | 'certificate' | 'online'> & {
+export type PeerProtocolState = Omit<MeshPeer, keyof TransportPeer | 'certificate' | 'online' | 'closed'> & {
   deviceId: string
   compatible: boolean
 }
@@ -127,6 +129,20 @@ export class MeshPeers {
 
   compatible(deviceId: string): boolean {
     return this.protocolCurrent(deviceId) && !this.repairRequired(deviceId)
+  }
+
+  /** True when the peer was closed until now. */
+  noteClosed(deviceId: string, closed: unknown): boolean {
+    const member = this.members.get(deviceId)
+    const opened = member?.closed === true && closed !== true
+    if (member) member.closed = closed === true
+    return opened
+  }
+
+  /** What an online peer can't take would be sent in vain, again and again. One that is away gets it by the mailbox. */
+  takesOperations(deviceId: string): boolean {
+    const { closed = false, online = false } = this.members.get(deviceId) ?? {}
+    return this.compatible(deviceId) && !(closed && online)
   }
 
   upgradeRequiredCount(): number {

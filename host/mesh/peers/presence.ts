@@ -23,6 +23,8 @@ type Dependencies = MeshContext & {
   shapes: ShapeActivationStore
   /** A peer that was out of reach can be sent to again. */
   onArrived(deviceId: string): void
+  /** A peer takes edits again. */
+  onOpened(deviceId: string): void
 }
 
 /**
@@ -47,13 +49,13 @@ export class Presence {
   async sendCapability(deviceId: string): Promise<void> {
     const { peers, transport } = this.#deps
     if (!peers.members.has(deviceId)) return
-    const { awaited, scope } = await this.#data()
+    const { scope, ...data } = await this.#data()
     const iroh = transport.getLocalEndpointInfo()
     await this.#send(deviceId, {
       online: true,
       capabilities: {
         ...('endpointId' in iroh && { direct: { transport: { iroh }, run: this.#run } }),
-        data: { awaited },
+        data,
       },
       ...scope,
     })
@@ -66,14 +68,14 @@ export class Presence {
     const pause = this.#left.has(deviceId) ? LEAVE_AGAIN_MS.inSameRun : LEAVE_AGAIN_MS.inNewRun
     if (!connect?.mailboxDelivery() || Math.abs(now() - Number(db.meta(key) ?? 0)) < pause) return
     if (!peers.compatible(deviceId) || !shapes.activeForPeer(deviceId)) return
-    const { awaited, scope } = await this.#data()
+    const { scope, ...data } = await this.#data()
     if (!scope) return
     const payload = {
       ...scope,
       syncProtocol: SYNC_PROTOCOL_VERSION,
       requiredShape: shapes.currentScope() ?? undefined,
       operations: [],
-      capabilities: { direct: { run: this.#run }, data: { awaited } },
+      capabilities: { direct: { run: this.#run }, data },
     }
     const envelope = crypto.seal({ type: 'operations', payload, senderIdentity: identity })
     await connect.uploadMailbox({ recipientDeviceId: deviceId, envelope, idempotencyKey: envelope.id })
@@ -82,7 +84,7 @@ export class Presence {
   }
 
   async receive(envelope: MeshEnvelope, payload: Payload): Promise<void> {
-    const { peers, links, frontiers, currentGeneration, emit, onArrived } = this.#deps
+    const { peers, links, frontiers, currentGeneration, emit, onArrived, onOpened } = this.#deps
     const { senderDeviceId: senderId } = envelope
     const wasCompatible = peers.compatible(senderId)
     const protocol = peerSyncProtocol(payload)
@@ -95,6 +97,7 @@ export class Presence {
       frontiers.greet(envelope, payload)
     }
     frontiers.noteAwaited(envelope, payload)
+    if (peers.noteClosed(senderId, fields(fields(payload.capabilities).data).closed)) onOpened(senderId)
     emit('presence', { ...payload, deviceId: senderId })
     const { transport, run } = fields(fields(payload.capabilities).direct)
     const arrived = typeof run === 'string' && links.noteGreeting(senderId, { transport, run })
@@ -108,14 +111,19 @@ export class Presence {
     if (arrived) onArrived(senderId)
   }
 
-  /** How far the data is, and whether the first is still to come, as far as anybody can tell without the app. */
+  /**
+   * How far the data is, whether the first is still to come, and whether edits can be taken now: not while an owner has
+   * changed the app and not shared that yet. It is as much as anybody can tell without the app.
+   */
   async #data() {
-    const { appBridge, appReady, handlers, frontiers, currentGeneration } = this.#deps
+    const { appBridge, appReady, handlers, frontiers, shapes, currentGeneration } = this.#deps
     const dataGeneration = currentGeneration()
+    await shapes.prepareScope()
+    const closed = shapes.localUnverified()
     const status = appReady() ? await appBridge.syncStatus?.().catch(() => null) : null
-    if (!status) return { awaited: handlers.initialEnrollmentPending?.() || undefined, scope: null }
+    if (!status) return { awaited: handlers.initialEnrollmentPending?.() || undefined, closed, scope: null }
     frontiers.awaitsOwnData = status.waiting
-    return { awaited: status.waiting, scope: { dataGeneration, frontier: status.frontier } }
+    return { awaited: status.waiting, closed, scope: { dataGeneration, frontier: status.frontier } }
   }
 
   async #send(deviceId: string, presence: Payload): Promise<void> {

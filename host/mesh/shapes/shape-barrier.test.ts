@@ -61,6 +61,25 @@ test('nothing travels while the source is no verified Shape, and all of it after
   assert.equal(b.records().length, 2)
 })
 
+test('while the owner has unshared changes, what it can’t take yet isn’t sent again and again', async () => {
+  await using group = await MeshGroup.start(2, { options })
+  const [owner, member] = group.abc
+  for (const device of group.devices) await run(device, shape('a'))
+  await group.settle()
+  sources.delete(owner.id)
+  let sent = 0
+  group.network.fate = ({ envelope, from }) => {
+    if (envelope.type === 'operations' && from === member.id) sent += 1
+    return [0]
+  }
+  member.write(1)
+  await group.until('the first attempt', () => sent === 1)
+  for (let pass = 0; pass < 20; pass++) await group.refresh(31_000)
+  assert(sent <= 2, `sent ${sent} times`)
+  await run(owner, shape('a'))
+  await group.until('the edit', () => owner.records().length === 1)
+})
+
 test('a peer’s word on its Shape is judged against its earlier words and the Shape that was sent', async () => {
   await using group = await MeshGroup.start(2, { options })
   const [a, b] = group.abc
