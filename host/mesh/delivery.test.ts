@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { setTimeout } from 'node:timers/promises'
 import { createWorkspaceKeyEpoch } from '../../runtime/app-sync/protocol/membership.mts'
 import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import type { SyncOperation } from '../../runtime/app-sync/protocol.mts'
@@ -64,6 +65,44 @@ test('a burst of many batches drains without a refresh pass', async () => {
   const [a, b] = group.abc
   a.write(1_600, { text: 'x'.repeat(2_500) })
   await group.until('all of it', () => b.records().length === 1_600 && group.inStep)
+})
+
+test('a slow line carries each edit once', async () => {
+  await using group = await MeshGroup.start(2, { clockStands: true })
+  const [a, b] = group.abc
+  using _noMailbox = group.connect.misbehave(UPLOAD, { status: 400 })
+  const line: { message: unknown; from: string; to: string; left: number }[] = []
+  let sent = 0
+  group.network.fate = ({ from, to, ...message }) => {
+    const bytes = JSON.stringify(message).length
+    sent += bytes
+    line.push({ message, from, to, left: bytes })
+    return []
+  }
+  a.write(3_000, { text: 'x'.repeat(2_000) })
+  // With what stands around each text.
+  const dataBytes = 3_000 * 2_400 * (4 / 3)
+  let seconds = 0
+  for (; b.records().length < 3_000 && seconds < 300; seconds++) {
+    // The devices work in real time, for which the line's clock stands still.
+    for (let idle = 0; !line[0] && idle < 50; idle++) await setTimeout(20)
+    // 1 Mbit/s.
+    for (let room = 125_000; room > 0 && line[0]; ) {
+      const carried = Math.min(room, line[0].left)
+      room -= carried
+      line[0].left -= carried
+      if (line[0].left > 0) break
+      const { message, from, to } = line.shift()!
+      group.network.deliver(to, message, from)
+      await setTimeout(20)
+    }
+    group.connect.advance(1_000)
+    if (seconds % 30 === 0) void group.refresh()
+    await setTimeout(2)
+  }
+  assert.equal(b.records().length, 3_000)
+  assert(sent < 1.5 * dataBytes, `${sent} bytes for ${dataBytes}`)
+  assert(seconds < (1.5 * dataBytes) / 125_000, `${seconds} seconds`)
 })
 
 test('two devices that are never on together exchange an edit through the mailbox', async () => {

@@ -26,6 +26,7 @@ import { OperationsHandler } from './inbound/operations-handler.ts'
 import { type MeshContext, MeshLife } from './mesh-context.ts'
 import { MESH_TRANSPORT_TIMEOUT_MS, type MeshServiceOptions } from './mesh-options.ts'
 import { Broadcast } from './outbox/broadcast.ts'
+import { InFlight } from './outbox/in-flight.ts'
 import { MeshOutbox } from './outbox/mesh-outbox.ts'
 import { makeOutboxDue } from './outbox/outbox-rows.ts'
 import { PendingOperations } from './outbox/pending-operations.ts'
@@ -91,6 +92,7 @@ export function buildMeshParts(db: MeshStore, options: MeshServiceOptions, servi
       }),
     welcome: (peerId) =>
       context.defer(() => {
+        parts.inFlight.forget(peerId)
         makeOutboxDue(db, peerId, context.now())
         // A backup may have taken from the peer what this device told it in the present generation.
         parts.memberChanges.introduceSelf(peerId).catch(context.report.noteError)
@@ -205,7 +207,8 @@ function buildSending(records: ReturnType<typeof buildRecords>, options: MeshSer
   })
   const pending = new PendingOperations(records)
   const replay = new ReplayCoordinator({ ...records, pending })
-  const routes = { ...records, transport, authority, links, pending, replay }
+  const inFlight = new InFlight(records)
+  const routes = { ...records, transport, authority, links, pending, replay, inFlight }
   const outbox = new MeshOutbox({ ...routes, retryBaseMs, maxConcurrentSends, maxQueuedDispositionsPerPeer })
   return {
     ...{ ...routes, outbox },

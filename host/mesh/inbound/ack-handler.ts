@@ -8,6 +8,8 @@ import { meshText } from '../database/mesh-fields.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import { meshRejected } from '../mesh-error.ts'
 import type { Payload } from '../mesh-options.ts'
+import type { InFlight } from '../outbox/in-flight.ts'
+import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
 import { deleteOutboxRow, type OutboxRow, outboxRow } from '../outbox/outbox-rows.ts'
 import type { SnapshotPins } from '../repair/snapshot-pins.ts'
 import type { SnapshotReceiver } from '../repair/snapshot-receiver.ts'
@@ -16,6 +18,8 @@ import { forgetRejectedShapeDelivery } from '../shapes/shape-deliveries.ts'
 import { upgradeRequired } from './operations-handler.ts'
 
 type Dependencies = MeshContext & {
+  outbox: MeshOutbox
+  inFlight: InFlight
   replay: ReplayCoordinator
   refusedPages: RefusedPages
   frontiers: PeerFrontiers
@@ -57,6 +61,7 @@ export class AckHandler {
     if (payload.dataGeneration && payload.dataGeneration !== currentGeneration()) return setAside('stale-ack')
     const { id, refusal } = checkDisposition(payload)
     const row = outboxRow(db, id, senderId)
+    if (this.#deps.inFlight.answered(senderId, id)) this.#deps.defer(() => this.#deps.outbox.flush())
     if (refusal === null) await this.#accepted(envelope, row, payload.frontier)
     else await this.#refused(senderId, id, row, refusal)
   }

@@ -4,16 +4,21 @@ import type { MeshContext } from '../mesh-context.ts'
 import type { MeshPeers } from '../peers/mesh-peers.ts'
 import type { RemoteAuthority } from '../peers/remote-authority.ts'
 import { OFFLINE } from '../status/status-reporter.ts'
+import type { InFlight } from './in-flight.ts'
 import { type OutboxRow, outboxRow } from './outbox-rows.ts'
 import type { PendingOperations } from './pending-operations.ts'
 import type { RowDelivery } from './row-delivery.ts'
 
 const OUTBOX_FLUSH_PAGE = 500
+/** They wait while a peer has as much on its way as its line carries. */
+const BULKY_TYPES = new Set(['operations', 'shape', 'sync-control'])
+const BULKY_TYPES_SQL = `(${[...BULKY_TYPES].map((type) => `'${type}'`).join()})`
 
 export type FlushDependencies = MeshContext & {
   peers: MeshPeers
   authority: RemoteAuthority
   pending: PendingOperations
+  inFlight: InFlight
   maxConcurrentSends: number
 }
 
@@ -58,9 +63,9 @@ export class FlushPass {
     return batched
   }
 
-  /** Operations for a peer that can't take them are left out, or they would fill every page. */
+  /** What a peer can't take now is left out, or it would fill every page. */
   #dueRows(firstPage: boolean): RowKey[] {
-    const { db, peers, now } = this.#deps
+    const { db, peers, inFlight, now } = this.#deps
     this.#dueBy = Math.min(this.#dueBy, now())
     const taking = peers.ids().filter((deviceId) => peers.takesOperations(deviceId))
     const online = peers.online().map(({ deviceId }) => deviceId)
@@ -68,12 +73,14 @@ export class FlushPass {
       `SELECT id, mesh_outbox.peer_id AS peerId FROM (
         SELECT row, attempts FROM outbox_index WHERE next_attempt_at <= ?
           AND (type <> 'operations' OR peer_id IN (SELECT value FROM json_each(?)))
+          AND (type NOT IN ${BULKY_TYPES_SQL} OR peer_id NOT IN (SELECT value FROM json_each(?)))
           AND (? OR attempts = 0 OR peer_id IN (SELECT value FROM json_each(?)))
           ORDER BY attempts, row LIMIT ${OUTBOX_FLUSH_PAGE}
       ) AS due CROSS JOIN mesh_outbox ON mesh_outbox.rowid = due.row ORDER BY due.attempts, due.row`,
       { id: 'text', peerId: 'text' },
       this.#dueBy,
       JSON.stringify(taking),
+      JSON.stringify(inFlight.full()),
       Number(firstPage),
       JSON.stringify(online),
     )
@@ -94,7 +101,7 @@ export class FlushPass {
   }
 
   async #deliver({ id, peerId }: RowKey): Promise<void> {
-    const { db, peers, authority, delivery, onAckLeft } = this.#deps
+    const { db, peers, authority, inFlight, delivery, onAckLeft } = this.#deps
     const allowed = await this.#mayReach(peerId)
     // Read only now: an acknowledgement or a new generation may have taken the row meanwhile.
     const row = outboxRow(db, id, peerId)
@@ -105,6 +112,7 @@ export class FlushPass {
       return
     }
     if (row.type === 'operations' && !peers.takesOperations(peerId)) return
+    if (BULKY_TYPES.has(row.type) && inFlight.isFull(peerId)) return
     if ((await delivery.deliverOutboxRow(row)) && row.type === 'ack') onAckLeft(row)
   }
 

@@ -11,6 +11,7 @@ import type { MeshContext } from '../mesh-context.ts'
 import { MESH_MAINTENANCE_INTERVAL_MS } from '../mesh-options.ts'
 import { meshMessage, type PeerLinks } from '../peers/peer-links.ts'
 import type { RemoteAuthority } from '../peers/remote-authority.ts'
+import type { InFlight } from './in-flight.ts'
 import type { OutboxRow } from './outbox-rows.ts'
 
 const OUTBOX_UNACKED_RETRY_MS = 10_000
@@ -19,6 +20,7 @@ export type DeliveryDependencies = MeshContext & {
   links: PeerLinks
   authority: RemoteAuthority
   replay: ReplayCoordinator
+  inFlight: InFlight
   retryBaseMs: number
 }
 
@@ -32,22 +34,28 @@ export class RowDelivery {
 
   /** True when the envelope left. The row is due later in both cases. */
   async deliverOutboxRow(row: OutboxRow): Promise<boolean> {
-    const { links, now } = this.#deps
+    const { links, inFlight, now } = this.#deps
     const { envelope, mailboxExpiresAt } = this.#resealIfStale(row)
-    const failure = await links.sendDirect(row.peerId, meshMessage(envelope)).then(
+    const patienceMs = inFlight.add(row.peerId, row.id, row.envelopeJson.length)
+    const failure = await links.sendDirect(row.peerId, meshMessage(envelope), patienceMs).then(
       () => null,
       (error: unknown) => ({ error }),
     )
+    if (failure) inFlight.forget(row.peerId)
     let copy = (mailboxExpiresAt ?? 0) > now() ? { expiresAt: mailboxExpiresAt } : null
     if (!copy && (failure !== null || row.attempts > 0)) copy = await this.#uploadMailboxCopy(row, envelope)
-    this.scheduleOutboxRetry(row, copy ? null : failure, copy?.expiresAt)
+    const options = { mailboxExpiresAt: copy?.expiresAt, patienceMs: failure ? 0 : patienceMs }
+    this.scheduleOutboxRetry(row, copy ? null : failure, options)
     return copy !== null || !failure
   }
 
   scheduleOutboxRetry(
     row: OutboxRow,
     failure: { error: unknown } | null,
-    mailboxExpiresAt: number | null = null,
+    {
+      mailboxExpiresAt = null,
+      patienceMs = 0,
+    }: { mailboxExpiresAt?: number | null; patienceMs?: number } = {},
   ): void {
     const { db, retryBaseMs, random, now } = this.#deps
     const attempts = row.attempts + 1
@@ -57,7 +65,7 @@ export class RowDelivery {
     })
     const delay = failure
       ? base + Math.floor(random() * Math.max(1, Math.floor(base / 3)))
-      : Math.max(OUTBOX_UNACKED_RETRY_MS, base)
+      : Math.max(OUTBOX_UNACKED_RETRY_MS, base, patienceMs)
     const lastError = failure && lastErrorText(errorMessage(failure.error))
     db.unsynced(() =>
       this.#update(

@@ -84,7 +84,8 @@ export class PeerLinks {
     return earlier !== run || !this.#dialled.has(deviceId)
   }
 
-  async sendDirect(deviceId: string, message: MeshMessage): Promise<void> {
+  /** `patienceMs` is what a slow line may need in addition. */
+  async sendDirect(deviceId: string, message: MeshMessage, patienceMs = 0): Promise<void> {
     const { peers, authority, transport } = this.#deps
     const member = peers.recipient(deviceId)
     try {
@@ -95,10 +96,14 @@ export class PeerLinks {
         await (member.online ? this.dialPeer(member) : this.#dialBriefly(member))
         await authority.assertRemoteAuthority(deviceId)
       }
-      await this.#withTransportTimeout('send', () => {
-        authority.checkRemoteAuthority(deviceId)
-        return transport.send(deviceId, message)
-      })
+      await this.#withTransportTimeout(
+        'send',
+        () => {
+          authority.checkRemoteAuthority(deviceId)
+          return transport.send(deviceId, message)
+        },
+        patienceMs,
+      )
       peers.setOnline(deviceId, true)
     } catch (error) {
       if (!this.#dials.has(deviceId)) this.markPeerOffline(deviceId)
@@ -138,8 +143,12 @@ export class PeerLinks {
     this.#deps.transport.invalidatePeer?.(deviceId)
   }
 
-  #withTransportTimeout(step: 'connect' | 'send', action: () => Promise<unknown>): Promise<unknown> {
-    const ms = this.#deps.transportTimeoutMs
+  #withTransportTimeout(
+    step: 'connect' | 'send',
+    action: () => Promise<unknown>,
+    patienceMs = 0,
+  ): Promise<unknown> {
+    const ms = this.#deps.transportTimeoutMs + patienceMs
     const error = () =>
       new MeshError('MESH_TRANSPORT_TIMEOUT', `Mesh transport ${step} timed out after ${ms}ms`)
     return runWithDeadline(action, { ms, error })
