@@ -46,7 +46,12 @@ export class RepairRequests {
     }
     const repair = repairs.get(peerId)
     const same = repair?.manifest?.id === manifest?.id
-    if (repairPhase(repair) === 'arriving') return same
+    // Messages overtake each other. A peer has one offer at a time, so only its newest still stands.
+    const isOlder = (manifest?.createdAt ?? '') < (repair?.manifest?.createdAt ?? '')
+    if (repair && repairPhase(repair) === 'offered' && isOlder) return true
+    if (repairPhase(repair) === 'arriving' && (same || isOlder || !manifest)) return same
+    if (repair?.manifest && repairPhase(repair) === 'arriving')
+      await appBridge.discardSnapshotImport(repair.manifest.id).catch(() => {})
     if (same && repair?.evidenceId) return true
     repairs.replace(peerId, { state: 'reset-required', request, manifest })
     const { originDeviceId, retainedFloor } = request

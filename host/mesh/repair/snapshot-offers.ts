@@ -14,6 +14,8 @@ import type { RepairRows } from './repair-rows.ts'
 import type { SnapshotPins } from './snapshot-pins.ts'
 import type { SnapshotSender } from './snapshot-sender.ts'
 import {
+  announcedOffer,
+  noteAnnouncedOffer,
   type SnapshotTransferRecord,
   type SnapshotTransfers,
   transferManifest,
@@ -124,14 +126,14 @@ export class SnapshotOffers {
     const { db, identity, incarnations, repairs, outbox } = this.#deps
     const { peerId, snapshotId } = offer
     const announced = `${snapshotId}:${Math.min(retainedFloor, this.#reach(offer))}`
-    if (db.meta(`snapshot-offer:${peerId}`) === announced) return
+    if (announcedOffer(db, peerId) === announced) return
     const manifest = transferManifest(offer)
     const origin = {
       originDeviceId: identity.deviceId,
       originReplicaIncarnationId: incarnations.localOrigin(),
     }
     db.transaction(() => {
-      db.setMeta(`snapshot-offer:${peerId}`, announced)
+      noteAnnouncedOffer(db, peerId, announced)
       repairs.beginSending(peerId, 'offered-snapshot', manifest)
       const payload = outbox.control('reset-required', {
         requestId,

@@ -1,6 +1,7 @@
 import { setTimeout } from 'node:timers/promises'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { KeyedFlights } from '../../core/async/keyed-flights.ts'
+import { hasErrorCode } from '../../core/coded-error.ts'
 import { checkedEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
 import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
@@ -13,6 +14,7 @@ import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
 import type { RepairRows } from './repair-rows.ts'
 import type { SnapshotPins } from './snapshot-pins.ts'
 import {
+  forgetAnnouncedOffer,
   invalidTransfer,
   type SnapshotTransferRecord,
   type SnapshotTransfers,
@@ -66,6 +68,8 @@ export class SnapshotSender {
     const { shapes, snapshotTransfers } = this.#deps
     const offer = snapshotTransfers.get(peerId, snapshotId)
     if (offer?.state !== 'offered' && offer?.state !== 'sending') {
+      // The next catch-up offers what there is now.
+      forgetAnnouncedOffer(this.#deps.db, peerId)
       throw invalidTransfer('Pinned sync snapshot offer is unavailable')
     }
     const scope = shapes.assertActiveForPeer(peerId)
@@ -144,6 +148,7 @@ export class SnapshotSender {
     for (const { index } of transferManifest(transfer).chunks.slice(queuedChunks)) {
       if (paced) paced = await this.#acknowledged(peerId, sent.at(-CHUNKS_IN_FLIGHT))
       const fetched = await appBridge.snapshotChunk(snapshotId, index).catch((error) => {
+        if (current() && hasErrorCode(error, 'SNAPSHOT_NOT_FOUND')) this.#giveUp(transfer)
         // A transfer that has ended has lost its pin.
         if (current()) throw error
       })
@@ -166,6 +171,16 @@ export class SnapshotSender {
       await setTimeout()
       await outbox.flush()
     }
+  }
+
+  /** The app has lost the snapshot, as by a backup. The peer gets another one. */
+  #giveUp(transfer: SnapshotTransferRecord): void {
+    const { db, snapshotTransfers, repairs } = this.#deps
+    db.transaction(() => {
+      snapshotTransfers.reject(transfer)
+      repairs.endSending(transfer.peerId, transfer.snapshotId, { state: 'snapshot-rejected' })
+      forgetAnnouncedOffer(db, transfer.peerId)
+    })
   }
 
   /** False when the peer doesn't answer soon. The rest then goes unpaced, by way of the mailbox if need be. */

@@ -2,6 +2,7 @@ import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { meshList, meshNumber, meshText } from '../database/mesh-fields.ts'
+import type { MeshStore } from '../database/mesh-store.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import { meshRejected } from '../mesh-error.ts'
 import type { ShapeScope } from '../shapes/shape-scope.ts'
@@ -23,6 +24,16 @@ const IN_SCOPE = 'epoch = ? AND generation = ?'
 const OPEN = "state IN ('offered','sending')"
 
 export const invalidTransfer = (message: string) => meshRejected('INVALID_SNAPSHOT_TRANSFER', message)
+
+const announcedKey = (peerId: string) => `snapshot-offer:${peerId}`
+
+/** The offer that the peer has been told of last. */
+export const announcedOffer = (db: MeshStore, peerId: string) => db.meta(announcedKey(peerId))
+
+export const noteAnnouncedOffer = (db: MeshStore, peerId: string, offer: string) =>
+  db.setMeta(announcedKey(peerId), offer)
+
+export const forgetAnnouncedOffer = (db: MeshStore, peerId: string) => db.setMeta(announcedKey(peerId), null)
 
 export function normalizeTransferManifest(value: unknown): SnapshotManifest {
   const manifest = fields(value)

@@ -1,0 +1,29 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { DAY_MS, MeshGroup } from '../testing/mesh-group.ts'
+
+test('an offer that is overtaken or lost doesn’t keep a device from its data', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  for (const device of group.devices) await device.stop()
+  group.connect.advance(31 * DAY_MS)
+  await a.start({ live: false })
+  a.write(3)
+  await a.mesh.compactOutbound()
+  await a.stop()
+  group.connect.advance(31 * DAY_MS)
+  for (const device of group.devices) await device.start()
+  const offered = () => b.mesh.repairStates().find(({ state }) => state === 'reset-required')
+  await group.passesUntil('the offer', offered)
+  const { request, manifest } = offered()!
+  assert(request && manifest)
+
+  const older = { ...manifest, id: crypto.randomUUID(), createdAt: new Date(0).toISOString() }
+  const late = a.seal('sync-control', { ...request, manifest: older })
+  assert.equal((await b.mesh.receiveEnvelope(late))?.outcome, 'committed')
+  assert.equal(offered()?.manifest?.id, manifest.id)
+
+  await a.bridge.releaseSnapshot(manifest.id)
+  await group.settleWithRepairs()
+  assert.deepEqual([b.records().length, a.pins.size], [3, 0])
+})
