@@ -135,6 +135,8 @@ export class MeshService extends EventEmitter<MeshEvents> {
   }
 
   refresh = (options?: { replayInbound?: boolean }) => this.#passes.run(options)
+  /** Follows Connect to a newer key or data generation. */
+  checkControl = () => this.#parts.authority.checkControl()
   flush = () => this.#parts.outbox.flush()
   flushSoon = (): void => void this.flush().catch(this.#parts.report.fail)
 

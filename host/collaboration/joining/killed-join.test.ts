@@ -55,3 +55,23 @@ test('a joiner that is killed at every step goes on in the same attempt', async 
   owner.store.create('notes', { id: 'owner' })
   await allHold([owner, joiner], ['early', 'joiner', 'owner'])
 })
+
+test('a joiner that is cut off in its first data and meets a restore is ready when the data is in', async (t) => {
+  const { devices, owner, join, approve, capture, eventually, allHold } = await shareApp(t)
+  await join()
+  const pointId = await capture()
+  owner.store.create('notes', { id: 'since' })
+  const joiner = await approve()
+  await joiner.close()
+  await killAtEach(joiner, ['snapshot chunk'], { connectUrl: devices.service.url })
+  await eventually(
+    'the end of the approval',
+    () => owner.collaboration.mesh?.transfers.countIncomplete() === 0,
+  )
+  await owner.recovery.restore(pointId)
+  const { collaboration } = await joiner.open()
+  await collaboration.bootstrap.bootstrapSharedWorkspace()
+  assert.deepEqual(joiner.notes, ['early'])
+  for (const [id, app] of Object.entries({ owner, joiner })) app.store.create('notes', { id })
+  await allHold([owner, joiner], ['early', 'owner', 'joiner'])
+})

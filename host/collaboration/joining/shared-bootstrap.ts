@@ -133,6 +133,12 @@ export class SharedBootstrap {
       this.#marker.walkTo('completed', fields)
       initialState.resolve()
     }
+    const dataArrived = async (fields: Partial<SharedBootstrapMarker>) => {
+      // A restore that has begun since the snapshot was made empties the app again, and brings data of its own.
+      await session.mesh?.checkControl().catch(() => {})
+      const isWaiting = async () => (await session.activeBridge.syncStatus()).waiting
+      if (session.openGenerationJobs.length === 0 && !(await isWaiting())) complete(fields)
+    }
     const attachApp = async (shapeId: string) => {
       this.#marker.walkTo('snapshot-pending', { shapeId })
       const opened = await createAppBridge(session)
@@ -164,7 +170,8 @@ export class SharedBootstrap {
         this.#shapeFailure = error
       },
       onInitialStateApplied({ snapshotId, frontier }) {
-        complete({ ...(snapshotId && { snapshotId }), snapshotFrontier: frontier ?? null })
+        const fields = { ...(snapshotId && { snapshotId }), snapshotFrontier: frontier ?? null }
+        session.inBackground('mesh', () => dataArrived(fields))
       },
     })
     await initialState.promise
