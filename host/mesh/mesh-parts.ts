@@ -24,7 +24,7 @@ import { MailboxPoll } from './inbound/mailbox-poll.ts'
 import { MeshInbound } from './inbound/mesh-inbound.ts'
 import { OperationsHandler } from './inbound/operations-handler.ts'
 import { type MeshContext, MeshLife } from './mesh-context.ts'
-import { MESH_TRANSPORT_TIMEOUT_MS, type MeshServiceOptions } from './mesh-options.ts'
+import { MESH_TRANSPORT_TIMEOUT_MS, type MeshServiceOptions, type Payload } from './mesh-options.ts'
 import { Broadcast } from './outbox/broadcast.ts'
 import { InFlight } from './outbox/in-flight.ts'
 import { MeshOutbox } from './outbox/mesh-outbox.ts'
@@ -68,6 +68,8 @@ interface Later {
   /** Sends a peer what was held back from it. */
   resume(peerId: string): void
   welcome(peerId: string): void
+  /** Takes from a greeting what the peer's own messages about it may have failed to tell. */
+  learn(peerId: string, self: Payload): void
   /** Begins the peer's catch-up anew. */
   catchUpAgain(peerId: string): void
   replayInboundSoon(): void
@@ -99,6 +101,16 @@ export function buildMeshParts(db: MeshStore, options: MeshServiceOptions, servi
         later.resume(peerId)
         return parts.files?.reconcile().catch(context.report.noteError)
       }),
+    learn: (peerId, { origin, shape }) => {
+      const { incarnations, identities, shapes } = parts
+      try {
+        if (typeof origin === 'string' && incarnations.peerOrigin(peerId) === null)
+          identities.registerReplicaIncarnation(peerId, origin)
+        if (shape && !shapes.activeForPeer(peerId)) shapes.record(peerId, shape)
+      } catch (error) {
+        context.report.noteError(error)
+      }
+    },
     catchUpAgain: (peerId) => {
       parts.replay.clear(peerId)
       later.resume(peerId)
@@ -212,7 +224,12 @@ function buildSending(records: ReturnType<typeof buildRecords>, options: MeshSer
   const outbox = new MeshOutbox({ ...routes, retryBaseMs, maxConcurrentSends, maxQueuedDispositionsPerPeer })
   return {
     ...{ ...routes, outbox },
-    presence: new Presence({ ...routes, onArrived: later.welcome, onOpened: later.resume }),
+    presence: new Presence({
+      ...routes,
+      onArrived: later.welcome,
+      onOpened: later.resume,
+      onIntroduced: later.learn,
+    }),
     broadcast: new Broadcast({ ...routes, outbox, batchDelayMs }),
     announcements: new ShapeAnnouncements({ ...routes, outbox }),
   }

@@ -4,6 +4,7 @@ import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { peerSyncProtocol, syncCapability } from '../app-bridge/sync-capability.ts'
 import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
+import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import type { Payload } from '../mesh-options.ts'
 import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
@@ -20,9 +21,12 @@ type Dependencies = MeshContext & {
   peers: MeshPeers
   links: PeerLinks
   frontiers: PeerFrontiers
+  incarnations: ReplicaIncarnationStore
   shapes: ShapeActivationStore
   /** A peer that was out of reach can be sent to again. */
   onArrived(deviceId: string): void
+  /** A peer has said under which incarnation it writes, and which Shape it runs. */
+  onIntroduced(deviceId: string, self: Payload): void
   /** A peer takes edits again. */
   onOpened(deviceId: string): void
 }
@@ -84,7 +88,7 @@ export class Presence {
   }
 
   async receive(envelope: MeshEnvelope, payload: Payload): Promise<void> {
-    const { peers, links, frontiers, currentGeneration, emit, onArrived, onOpened } = this.#deps
+    const { peers, links, frontiers, currentGeneration, emit, onArrived, onOpened, onIntroduced } = this.#deps
     const { senderDeviceId: senderId } = envelope
     const wasCompatible = peers.compatible(senderId)
     const protocol = peerSyncProtocol(payload)
@@ -97,6 +101,8 @@ export class Presence {
       frontiers.greet(envelope, payload)
     }
     frontiers.noteAwaited(envelope, payload)
+    if (payload.dataGeneration === currentGeneration())
+      onIntroduced(senderId, fields(fields(payload.capabilities).data))
     if (peers.noteClosed(senderId, fields(fields(payload.capabilities).data).closed)) onOpened(senderId)
     emit('presence', { ...payload, deviceId: senderId })
     const { transport, run } = fields(fields(payload.capabilities).direct)
@@ -116,14 +122,15 @@ export class Presence {
    * changed the app and not shared that yet. It is as much as anybody can tell without the app.
    */
   async #data() {
-    const { appBridge, appReady, handlers, frontiers, shapes, currentGeneration } = this.#deps
+    const { appBridge, appReady, handlers, frontiers, incarnations, shapes, currentGeneration } = this.#deps
     const dataGeneration = currentGeneration()
     await shapes.prepareScope()
     const closed = shapes.localUnverified()
     const status = appReady() ? await appBridge.syncStatus?.().catch(() => null) : null
     if (!status) return { awaited: handlers.initialEnrollmentPending?.() || undefined, closed, scope: null }
     frontiers.awaitsOwnData = status.waiting
-    return { awaited: status.waiting, closed, scope: { dataGeneration, frontier: status.frontier } }
+    const self = { origin: incarnations.localOrigin(), shape: shapes.localAttestation() ?? undefined }
+    return { ...self, awaited: status.waiting, closed, scope: { dataGeneration, frontier: status.frontier } }
   }
 
   async #send(deviceId: string, presence: Payload): Promise<void> {
