@@ -46,7 +46,7 @@ export class PeerFrontiers {
   readonly #supplied = new Map<string, number>()
   /** The peers whose program gives others what a lost device has left. */
   readonly #helpful = new Set<string>()
-  #local: Frontier = {}
+  #local: { generation: number; frontier: Frontier } = { generation: 0, frontier: {} }
   /** What all had confirmed at each compaction, oldest first. */
   #confirmations: { at: number; origin: string; seq: number }[] = []
   /** This device's own app waits for its first data. */
@@ -157,7 +157,7 @@ export class PeerFrontiers {
 
   /** As the app told it last. */
   get local(): Frontier {
-    return this.#local
+    return this.#local.generation === this.#deps.currentGeneration() ? this.#local.frontier : {}
   }
 
   #greeted(peerId: string): { run: unknown; sentAt: number } {
@@ -219,8 +219,9 @@ export class PeerFrontiers {
   }
 
   async recordLocalFrontier(): Promise<{ origin: string; seq: number }> {
+    const generation = this.#deps.currentGeneration()
     const frontier = await this.#deps.appBridge.frontier()
-    this.#local = frontier
+    this.#local = { generation, frontier }
     const origin = this.#deps.incarnations.localOrigin()
     this.#localFrontierMark = { origin, seq: frontier[origin] ?? 0 }
     return this.#localFrontierMark

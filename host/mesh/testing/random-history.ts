@@ -10,6 +10,15 @@ import { DAY_MS, MeshGroup } from './mesh-group.ts'
 
 const STEPS = 60
 
+/** The version of the app that each device runs. */
+type Versions = Map<string, number>
+
+const shapeOf = (version: number) => ({
+  shapeId: String(version).padStart(64, '0'),
+  syncSchemaVersion: 1,
+  manifestDigest: 'd'.repeat(64),
+})
+
 /** What may happen to a group of devices. The seed draws the steps; how the messages interleave is up to the machine. */
 class History {
   readonly #group: MeshGroup
@@ -19,7 +28,10 @@ class History {
   readonly #files: FileReference[] = []
   readonly #connectFaults: { end(): void }[] = []
   #count = 0
-  #backup: { device: MeshDevice; putBack(): void } | null = null
+  #backup: { device: MeshDevice; version: number; putBack(): void } | null = null
+  /** Zero for an app without versions. */
+  #version: number
+  readonly #versions: Versions
 
   readonly #steps: [weight: number, step: (device: MeshDevice) => unknown][] = [
     [12, (device) => this.#create(device)],
@@ -29,6 +41,7 @@ class History {
     [6, ({ id }) => this.#group.network.isolated.delete(id) || this.#group.network.isolated.add(id)],
     [6, (device) => device.kill()],
     [2, (device) => this.#backUp(device)],
+    [3, (device) => this.#changeVersion(device)],
     [2, ({ id }) => this.#loseAnswers(id)],
     [3, ({ mesh }) => mesh.compactOutbound()],
     [8, () => this.#group.refresh(31_000)],
@@ -37,18 +50,21 @@ class History {
     [8, () => setTimeout(this.#random(40))],
   ]
 
-  constructor(group: MeshGroup, random: Random) {
+  constructor(group: MeshGroup, random: Random, versions: Versions, version: number) {
     this.#group = group
     this.#random = random
+    this.#versions = versions
+    this.#version = version
   }
 
   async play(): Promise<void> {
     const group = this.#group
+    for (const device of group.devices) await this.#runVersion(device)
     const fates = randomFrom(this.#random(2 ** 30))
     const unreliable = () => Array.from({ length: [0, 1, 1, 1, 1, 2][fates(6)]! }, () => fates(30))
     const removalAt = this.#random(2 * STEPS)
     const putBackAt = this.#random(2 * STEPS)
-    const generationsAt = [this.#random(2 * STEPS), this.#random(2 * STEPS)]
+    const generationsAt = this.#version > 0 ? [] : [this.#random(2 * STEPS), this.#random(2 * STEPS)]
     const steps = this.#steps.flatMap(([weight, step]) => Array<typeof step>(weight).fill(step))
     for (let count = 0; count < STEPS; count++) {
       group.network.fate = unreliable
@@ -94,9 +110,23 @@ class History {
     this.#connectFaults.push(this.#group.connect.misbehave('*', 'lose-answer', { deviceId, times: 2 }))
   }
 
+  /** The owner shares a new version. Each member runs it from some later moment on. */
+  async #changeVersion(device: MeshDevice): Promise<void> {
+    if (this.#version > 0 && device === this.#group.abc[0]) this.#version += 1
+    await this.#runVersion(device)
+  }
+
+  async #runVersion({ id, mesh }: MeshDevice): Promise<void> {
+    if (this.#version === (this.#versions.get(id) ?? 0)) return
+    this.#versions.set(id, this.#version)
+    const scope = shapeOf(this.#version)
+    mesh.localShapeAnnouncement(scope)
+    await mesh.announceShapeActivation(scope)
+  }
+
   async #backUp(device: MeshDevice): Promise<void> {
     await device.stop()
-    this.#backup = { device, putBack: device.backUp() }
+    this.#backup = { device, version: this.#versions.get(device.id) ?? 0, putBack: device.backUp() }
   }
 
   /** What only this device had would be lost with its disk, and it can't write before it has met another. */
@@ -106,6 +136,7 @@ class History {
     await this.#heal()
     await backup.device.stop()
     backup.putBack()
+    this.#versions.set(backup.device.id, backup.version)
     await this.#heal()
   }
 
@@ -138,6 +169,7 @@ class History {
     group.network.isolated.clear()
     for (const device of group.devices) if (!device.running) await device.start()
     for (const fault of this.#connectFaults.splice(0)) fault.end()
+    for (const device of group.devices) await this.#runVersion(device)
     // One whole pass, or a status from before the last step could pass for the end. The first may have begun earlier.
     await group.refresh()
     await group.refresh()
@@ -154,6 +186,11 @@ class History {
 
 export async function playHistory(seed: number): Promise<void> {
   const random = randomFrom(seed)
-  await using group = await MeshGroup.start(3 + random(2), { options: generationRoles })
-  await new History(group, random).play()
+  const versions: Versions = new Map()
+  const options = (device: MeshDevice) => ({
+    ...generationRoles(device),
+    shapeScope: () => (versions.get(device.id) ? shapeOf(versions.get(device.id)!) : null),
+  })
+  await using group = await MeshGroup.start(3 + random(2), { options })
+  await new History(group, random, versions, random(2)).play()
 }
