@@ -3,11 +3,12 @@ import type { ToolServices } from './tool-services.ts'
 interface OutputPiece {
   stream?: string
   text: string
+  at?: string
 }
 
 /** The last whole lines of an app's output, which comes in pieces. A stream is named where it begins or changes. */
 export function outputLines(pieces: readonly OutputPiece[], limit: number): string {
-  const stretches: Required<OutputPiece>[] = []
+  const stretches: { stream: string; text: string }[] = []
   for (const { stream = 'app', text } of pieces) {
     const last = stretches.at(-1)
     if (last?.stream === stream) last.text += text
@@ -25,8 +26,12 @@ export function outputLines(pieces: readonly OutputPiece[], limit: number): stri
     .join('\n')
 }
 
-/** For a failure whose reason the app has printed. */
-export function lastOutput(runtime: Pick<ToolServices['runtime'], 'logs'>): string {
-  const text = outputLines(runtime.logs(200), 20)
+/** For a failure whose reason the app has printed since its last start. */
+export function lastOutput(runtime: Pick<ToolServices['runtime'], 'logs' | 'status'>): string {
+  const { startedAt } = runtime.status()
+  const text = outputLines(
+    runtime.logs(200).filter(({ at }) => !startedAt || at >= startedAt),
+    20,
+  )
   return text && `\n\nThe app's last output:\n${text.slice(-4000)}`
 }

@@ -35,21 +35,26 @@ test('granted folders are told by their guest path alone', async () => {
 
 test('the logs come in whole lines, and a failed restart with the last of them', async () => {
   const pieces = [
+    { stream: 'stderr', text: 'Mended since\n', at: '2026-03-01T09:00:00Z' },
     { stream: 'stdout', text: 'App rea' },
     { stream: 'stdout', text: 'dy\nWaiting\n' },
     { stream: 'stderr', text: 'Oops\nat api.mjs:1\n' },
   ]
   const runtime = {
-    logs: () => pieces,
+    logs: () => pieces.map((piece) => ({ at: '2026-03-01T10:00:01Z', ...piece })),
+    status: () => ({ startedAt: '2026-03-01T10:00:00Z' }),
     restart: () => Promise.reject(new Error('exit code 1')),
   } as unknown as ToolServices['runtime']
   const { answer, failure } = toolCalls([createAppRuntimeTool({ runtime })])
   const logs = (limit?: number) => answer('app_runtime', { action: 'logs', limit })
-  assert.equal(await logs(), '[stdout] App ready\nWaiting\n[stderr] Oops\nat api.mjs:1')
+  assert.equal(
+    await logs(),
+    '[stderr] Mended since\n[stdout] App ready\nWaiting\n[stderr] Oops\nat api.mjs:1',
+  )
   assert.equal(await logs(1), '[stderr] at api.mjs:1')
   assert.match(
     await failure('app_runtime', { action: 'restart' }),
-    /failed: exit code 1\n\n.*\n\[stdout\].*api\.mjs:1$/s,
+    /failed: exit code 1\n\n[^\n]*\n\[stdout\] App.*api\.mjs:1$/s,
   )
 })
 

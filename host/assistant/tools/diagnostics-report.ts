@@ -4,9 +4,10 @@ import { TOOL_OUTPUT_MAX_BYTES } from './files/tool-output.ts'
 
 type Entry = ReturnType<DiagnosticsRecorder['recent']>[number]
 
-/** What the agent can use of a record. The status of a crashed process differs each time and tells nothing more. */
+/** What the agent can use of a record: neither what stands there twice, nor the status of a process that has crashed. */
 function factsOf(entry: Entry) {
-  const { status: _, ...detail } = plainObject(entry.detail)
+  const { status: _, kind: _kind, level: _level, message, ...others } = plainObject(entry.detail)
+  const detail = { ...(message !== undefined && message !== entry.message && { message }), ...others }
   return {
     level: 'severity' in entry ? entry.severity : entry.level,
     source: 'subsystem' in entry ? entry.subsystem : entry.kind,
