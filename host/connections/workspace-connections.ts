@@ -28,6 +28,7 @@ export interface WorkspaceConnectionsOptions {
   configStore: WorkspaceConfigStore
   audit: ConnectionAudit
   startOperation: InvokeOptions['startOperation']
+  onBound?(): void
 }
 
 /** One app's way to the device's accounts. No result and no error of it holds a credential. */

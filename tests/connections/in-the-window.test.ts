@@ -87,8 +87,11 @@ test('an app gets outside accounts, from the turn that asks for them to their re
   await t.test('a key reaches the service from the guest, until it is revoked', async () => {
     await button('Plantbook', 'Allow').click()
     await row('Plantbook').getByLabel('API key for Plantbook').fill(KEY)
+    // Its page may have said that the service is not connected.
+    const loadedAgain = quorlin.page.waitForEvent('framenavigated')
     await button('Plantbook', 'Save key').click()
     await shows('Plantbook', 'Plantbook key ••••4711')
+    await loadedAgain
     assert.partialDeepStrictEqual(await ask('plants'), {
       url: '/v1/fern',
       headers: { 'x-key': '[redacted-credential]' },

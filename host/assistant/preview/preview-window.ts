@@ -21,17 +21,23 @@ export interface PreviewWindowOptions {
 /** A window that shows only the app, reaches only the app and public hosts, and reports what it refuses. */
 export async function openPreviewWindow(options: PreviewWindowOptions): Promise<OffscreenWindow> {
   const { workspaceUrl, diagnostics, viewport = PREVIEW_VIEWPORT } = options
+  // The page of an app that restarts goes on asking for it, which is no attempt to reach anything else.
+  let lastUrl = ''
+  const assignedUrl = () => {
+    lastUrl = workspaceUrl() || lastUrl
+    return lastUrl
+  }
   const report = (level: 'warn' | 'error', message: string, detail?: unknown) =>
     void diagnostics.record({ kind: 'preview', level, message, detail })
 
   const window = await options.createWindow({ ...viewport, backgroundColor: '#ffffff', muted: true })
   const policy = options.installRequestPolicy({
     session: window.session,
-    getAssignedUrl: workspaceUrl,
+    getAssignedUrl: assignedUrl,
     report: (message) => report('warn', message),
   })
   window.setNavigationGuard(({ url, isMainFrame }) => {
-    const allowed = isMainFrame ? sameOrigin(url, workspaceUrl()) : policy.allowFrameNavigation(url)
+    const allowed = isMainFrame ? sameOrigin(url, assignedUrl()) : policy.allowFrameNavigation(url)
     if (!allowed) report('warn', `Blocked preview navigation outside workspace: ${url}`)
     return allowed
   })

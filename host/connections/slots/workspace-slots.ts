@@ -26,6 +26,8 @@ export interface WorkspaceSlotsOptions {
   repository: ConnectionRepository
   audit: ConnectionAudit
   changed(): void
+  /** A slot has got an account, or another one: what the app could not do may work now. */
+  onBound?(): void
 }
 
 export interface Grant {
@@ -116,6 +118,7 @@ export class WorkspaceSlots {
     const grant = { slot, provider: definition.provider, operations: granted, connectionId }
     const binding = this.#options.configStore.bindConnection({ ...grant, reviewDigest: info?.digest })
     this.#announce('connection_bind', grant)
+    this.#options.onBound?.()
     return binding
   }
 

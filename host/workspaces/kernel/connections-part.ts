@@ -27,6 +27,7 @@ export function buildConnections(context: KernelContext, needs: Needs) {
   const { record, paths, globalConnections, stopIn } = context
   const { config, journal, diagnostics, audit, life } = needs
   const loadDeclaration = () => loadAppRuntimeConfig(paths.sourceDir)
+  let bound = () => {}
   const connections = globalConnections.forWorkspace({
     localWorkspaceId: record.localWorkspaceId,
     workspaceId: record.workspaceId,
@@ -34,6 +35,7 @@ export function buildConnections(context: KernelContext, needs: Needs) {
     configStore: config,
     audit: (operation, detail) => audit('connections', operation, `Connection: ${operation}`, detail),
     startOperation: (operation) => journal.startOperation(operation),
+    onBound: () => bound(),
   })
   const connectionBridge = new ConnectionBridgeKeeper({
     facade: connections,
@@ -44,7 +46,15 @@ export function buildConnections(context: KernelContext, needs: Needs) {
   })
   life.onGone = () => connectionBridge.stop()
   stopIn('stop-bridges', () => connectionBridge.dispose())
-  return { connections, connectionBridge, turnWatch: watchTurns(context, connections, needs) }
+  return {
+    connections,
+    connectionBridge,
+    turnWatch: watchTurns(context, connections, needs),
+    /** `listener` hears when a slot has got an account, or another one. */
+    onConnectionBound: (listener: () => void) => {
+      bound = listener
+    },
+  }
 }
 
 /** Tells the page of the slots that a turn of the assistant has added or widened. */

@@ -30,6 +30,17 @@ export function appIsReady({ sendEvent }: KernelContext, life: AppLife, surround
   recoverySchedule?.start()
 }
 
+/** Something that the app's page has asked its server for is different now, and nothing tells the page. */
+export function reloadPage(
+  { sendEvent }: KernelContext,
+  life: AppLife,
+  preview: Surroundings['preview'],
+): void {
+  if (!life.runtimeAllowed || life.url === null) return
+  sendEvent('reload-app', {})
+  void preview.reload()
+}
+
 /** Starting the app as a person or a switch asks for it. A device that has joined gets the app first. */
 export function createAppOperations(life: AppLife, { bootstrap }: WorkspaceCollaboration) {
   const startWith = (start: () => Promise<AppRuntimeStatus>) =>

@@ -4,7 +4,7 @@ import { buildConnections } from './connections-part.ts'
 import { buildDiagnostics } from './diagnostics-part.ts'
 import { buildFolders } from './folders-part.ts'
 import type { KernelContext } from './kernel-context.ts'
-import { appIsReady, buildAppLife, createAppOperations } from './life-part.ts'
+import { appIsReady, buildAppLife, createAppOperations, reloadPage } from './life-part.ts'
 import { buildModels } from './models-part.ts'
 import { buildSystemPackages } from './packages-part.ts'
 import { buildProject } from './project-part.ts'
@@ -36,7 +36,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     endAssistantRun: (by) => getAssistant()?.endRun(by),
   })
   const { identity, collaboration, members } = await buildCollaboration(context, { diagnostics, life, later })
-  const { connections, connectionBridge, turnWatch } = buildConnections(context, {
+  const { connections, connectionBridge, turnWatch, onConnectionBound } = buildConnections(context, {
     config,
     journal,
     diagnostics,
@@ -113,6 +113,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
   // Only now: the health checks of packages and of a restore have started the app before there was anyone to tell.
   life.onReady = () =>
     appIsReady(context, life, { preview, collaboration, connectionBridge, recoverySchedule })
+  onConnectionBound(() => reloadPage(context, life, preview))
   collaboration.startAuthorityRefresh()
 
   return {
