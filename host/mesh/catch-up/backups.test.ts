@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { meshMessage } from '../peers/peer-links.ts'
 import type { MeshDevice } from '../testing/mesh-device.ts'
 import { DAY_MS, MeshGroup } from '../testing/mesh-group.ts'
 
@@ -48,4 +49,24 @@ test('two devices that are never on together find out through the mailbox that o
   }
   await b.start()
   assert.equal(b.records().length, 5)
+})
+
+test('a greeting from an earlier run that comes late out of the mailbox changes nothing', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  const { envelope } = b.seal('operations', {
+    syncProtocol: 4,
+    dataGeneration: 1,
+    operations: [],
+    frontier: {},
+    capabilities: { direct: { run: 'an earlier one' } },
+  })
+  group.connect.advance(1_000)
+  await b.stop()
+  await b.start()
+  a.write(5)
+  await group.until('the edits', () => b.records().length === 5 && group.inStep)
+  const known = a.mesh.checkpointStates()
+  await a.mesh.receiveEnvelope(meshMessage(envelope))
+  assert.deepEqual(a.mesh.checkpointStates(), known)
 })

@@ -77,7 +77,10 @@ export class PeerFrontiers {
   }
 
   /** Takes what a device says of itself, in `presence` or in a message of the mailbox. */
-  greet({ senderDeviceId: peerId, createdAt }: MeshEnvelope, { frontier, capabilities }: Payload): void {
+  greet(
+    { type, senderDeviceId: peerId, createdAt }: MeshEnvelope,
+    { frontier, capabilities }: Payload,
+  ): void {
     const { db, currentGeneration, onWentBack } = this.#deps
     const { run } = fields(fields(capabilities).direct)
     if (typeof run !== 'string') return void this.saveFrontier(peerId, frontier, createdAt)
@@ -90,6 +93,8 @@ export class PeerFrontiers {
       this.#raise(peerId, reported)
       return
     }
+    // One that has waited in the mailbox since an earlier run. `presence` is never old.
+    if (type === 'operations' && sentAt < greeted.sentAt) return
     const before = this.stored(peerId)
     const last = this.#lastRaised.get(peerId)
     const overtook = last && last.sentAt >= sentAt && last.sentAt < sentAt + OVERTAKING_MS
