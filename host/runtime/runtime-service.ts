@@ -22,6 +22,17 @@ import type { SourceWork } from './source/source-work.ts'
 
 const MAX_TAIL = 8000
 
+/** What each is called when it is refused. */
+const FILE_OPERATIONS: Record<keyof GuestFilesystem, string> = {
+  readGuestFile: 'file reading',
+  writeGuestFile: 'file writing',
+  makeGuestDirectory: 'directory creation',
+  listGuestDirectory: 'directory listing',
+  statGuestPath: 'file inspection',
+  guestPathExists: 'file inspection',
+  assertGuestPathAccess: 'file access',
+}
+
 export type BackendKind = 'microsandbox' | 'unavailable'
 
 export interface RuntimeServiceOptions {
@@ -43,6 +54,8 @@ export class RuntimeService implements AppControl {
   readonly readiness: ReadinessGate
   readonly appRuntime: AppRuntime
   readonly workspaceCommands: WorkspaceCommands
+  /** The guest's files, for the assistant's tools. */
+  readonly files: GuestFilesystem
   readonly #options: RuntimeServiceOptions
   readonly #life: AppLife
   readonly #sourceDir: string
@@ -77,6 +90,7 @@ export class RuntimeService implements AppControl {
       commands: this.workspaceCommands,
       journal: options.journal,
     })
+    this.files = this.#guardedFiles()
     this.appRuntime.on('ended', (error) => this.#life.serverEnded(error))
     this.#life.attach(this)
   }
@@ -183,21 +197,16 @@ export class RuntimeService implements AppControl {
     return this.workspaceCommands.startWorkspaceCommand(options)
   }
 
-  readonly readGuestFile = this.#guestOperation('readGuestFile', 'file reading')
-  readonly writeGuestFile = this.#guestOperation('writeGuestFile', 'file writing')
-  readonly makeGuestDirectory = this.#guestOperation('makeGuestDirectory', 'directory creation')
-  readonly listGuestDirectory = this.#guestOperation('listGuestDirectory', 'directory listing')
-  readonly statGuestPath = this.#guestOperation('statGuestPath', 'file inspection')
-  readonly guestPathExists = this.#guestOperation('guestPathExists', 'file inspection')
-  readonly assertGuestPathAccess = this.#guestOperation('assertGuestPathAccess', 'file access')
-
-  #guestOperation<K extends keyof GuestFilesystem>(name: K, label: string): GuestFilesystem[K] {
-    const operation = async (...args: unknown[]) => {
-      this.#guardForeground(label)
-      const files = requireGuestFilesystem(this.backend)
-      return (files[name] as (...given: unknown[]) => unknown)(...args)
-    }
-    return operation as GuestFilesystem[K]
+  #guardedFiles(): GuestFilesystem {
+    const guarded = Object.entries(FILE_OPERATIONS).map(([name, label]) => {
+      const operation = async (...args: unknown[]) => {
+        this.#guardForeground(label)
+        const files = requireGuestFilesystem(this.backend)
+        return Reflect.apply(Reflect.get(files, name), files, args)
+      }
+      return [name, operation]
+    })
+    return Object.fromEntries(guarded)
   }
 
   #guardForeground(label: string): void {

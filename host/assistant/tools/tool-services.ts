@@ -6,13 +6,9 @@ import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts
 import type { DiagnosticsRecorder } from '../../workspaces/diagnostics/diagnostics-recorder.ts'
 import type { PreviewHarness } from '../preview/preview-harness.ts'
 
-export interface GuestFiles {
+export interface GuestFiles extends GuestFilesystem {
   /** The absolute guest path that a tool's argument means; throws for one that no tool may use. */
   resolve(path: string): string
-  read: GuestFilesystem['readGuestFile']
-  write: GuestFilesystem['writeGuestFile']
-  mkdir: GuestFilesystem['makeGuestDirectory']
-  stat: GuestFilesystem['statGuestPath']
 }
 
 export interface GuestCommands {

@@ -114,11 +114,11 @@ test('a source that outgrows its quota ends what writes there, and can be made s
   const growing = await run('sleep 1; fallocate -l 300M large; sleep 86')
   assert.equal(growing.status, 'failed')
   assert.match(growing.error ?? '', excess)
-  await assert.rejects(backend.writeGuestFile('small', 'x'), excess)
+  await assert.rejects(backend.files.writeGuestFile('small', 'x'), excess)
   // Long enough for a count: what is there already ends nobody.
   assert.equal((await run('mv large moved; sleep 5; mv moved large')).status, 'succeeded')
-  await backend.writeGuestFile('large', 'small again')
-  await backend.writeGuestFile('small', 'x')
+  await backend.files.writeGuestFile('large', 'small again')
+  await backend.files.writeGuestFile('small', 'x')
   rmSync(join(paths.sourceDir, 'large'))
 })
 
@@ -141,7 +141,10 @@ test('a guest that ended by itself is replaced, and its data is there again', as
 })
 
 test('files: limits, links, missing parents, and a mode that stays', async () => {
-  const { backend: files, paths } = app
+  const {
+    backend: { files },
+    paths,
+  } = app
   const MIB = 1024 ** 2
   await files.writeGuestFile('big', Buffer.alloc(8 * MIB, 1))
   await assert.rejects(files.writeGuestFile('big', Buffer.alloc(8 * MIB + 1)), {

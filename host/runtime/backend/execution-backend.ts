@@ -13,7 +13,6 @@ import {
   type ExecutionHandle,
   type ExecutionResult,
   type ExecutionUsage,
-  type GuestFilesystem,
   type ProjectSpec,
   type PublicProject,
   type PublishedEndpoint,
@@ -48,14 +47,14 @@ const MAX_SCRIPT_BYTES = MIB
 /** Runs one app's commands, its server and its file operations in a guest that boots when it is needed. */
 export class MicrosandboxExecutionBackend
   extends ExecutionBackend
-  implements HandleBackend, GuestFilesystemBackend, GuestFilesystem
+  implements HandleBackend, GuestFilesystemBackend
 {
   override readonly kind = 'microsandbox'
   readonly imageReference: string
   readonly imageManifestDigest: string
   readonly guestLayout: GuestLayout
   readonly limits: BackendLimits
-  readonly guestFilesystem: SecureGuestFilesystem
+  override readonly files: SecureGuestFilesystem
   readonly sourceMeter: SourceMeter
   readonly systemSnapshots: SystemSnapshots
   folderGrants: readonly FolderGrant[]
@@ -69,14 +68,6 @@ export class MicrosandboxExecutionBackend
   readonly #stopping = new SingleFlight<void>()
   #isDisposing = false
   #maintenance: MaintenanceHold | null = null
-
-  readonly readGuestFile: GuestFilesystem['readGuestFile']
-  readonly writeGuestFile: GuestFilesystem['writeGuestFile']
-  readonly makeGuestDirectory: GuestFilesystem['makeGuestDirectory']
-  readonly listGuestDirectory: GuestFilesystem['listGuestDirectory']
-  readonly statGuestPath: GuestFilesystem['statGuestPath']
-  readonly guestPathExists: GuestFilesystem['guestPathExists']
-  readonly assertGuestPathAccess: GuestFilesystem['assertGuestPathAccess']
 
   constructor(options: MicrosandboxBackendOptions) {
     super()
@@ -94,15 +85,7 @@ export class MicrosandboxExecutionBackend
       quotaBytes: settings.layout.workspace.quotaMib * MIB,
       intervalMs: settings.limits.quotaCheckIntervalMs,
     })
-    const files = new SecureGuestFilesystem(this)
-    this.guestFilesystem = files
-    this.readGuestFile = files.readGuestFile.bind(files)
-    this.writeGuestFile = files.writeGuestFile.bind(files)
-    this.makeGuestDirectory = files.makeGuestDirectory.bind(files)
-    this.listGuestDirectory = files.listGuestDirectory.bind(files)
-    this.statGuestPath = files.statGuestPath.bind(files)
-    this.guestPathExists = files.guestPathExists.bind(files)
-    this.assertGuestPathAccess = files.assertGuestPathAccess.bind(files)
+    this.files = new SecureGuestFilesystem(this)
   }
 
   get backendState(): BackendState {
@@ -237,7 +220,7 @@ export class MicrosandboxExecutionBackend
   async #stopEverything(): Promise<void> {
     this.#machine.close()
     await this.#cancelHandles()
-    await this.guestFilesystem.drain('filesystem drain').catch(() => {
+    await this.files.drain('filesystem drain').catch(() => {
       // What hangs there ends with the guest; left running, neither would ever end.
     })
     await this.#machine.stop()
@@ -285,7 +268,7 @@ export class MicrosandboxExecutionBackend
     let result: T
     try {
       await this.#cancelHandles()
-      await this.guestFilesystem.drain(`${operation} filesystem drain`)
+      await this.files.drain(`${operation} filesystem drain`)
       await this.ensureSandbox()
       result = await work(lease)
     } catch (error) {

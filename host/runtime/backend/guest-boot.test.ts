@@ -141,7 +141,7 @@ test('a folder that was taken away stays away, also when the change fails', asyn
   assert.equal((await backend.replaceFolderGrants([grant('a'), grant('b')])).length, 2)
   const changing = backend.replaceFolderGrants([grant('b'), grant('c')])
   assert.throws(() => backend.startCommand(['true']), /cannot start work while/)
-  await assert.rejects(backend.readGuestFile('x'), /temporarily unavailable/)
+  await assert.rejects(backend.files.readGuestFile('x'), /temporarily unavailable/)
   await assert.rejects(changing, /no start/)
   const mounted = starts.at(-1)!.mounts.filter(({ guestPath }) => guestPath.startsWith('/grants/'))
   assert.deepEqual(

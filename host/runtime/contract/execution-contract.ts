@@ -149,6 +149,9 @@ function notImplemented(operation: string): ExecutionContractError {
 
 /** Owns one prepared project and starts work in it. */
 export abstract class ExecutionBackend {
+  /** Absent where there is no secure guest. */
+  readonly files?: GuestFilesystem
+
   /** Commands hand their own time limit only to a backend of this kind. */
   declare readonly kind?: 'microsandbox'
 
@@ -281,16 +284,6 @@ const BACKEND_OPERATIONS = [
   'dispose',
 ] satisfies (keyof ExecutionBackend)[]
 
-const FILE_OPERATIONS = [
-  'readGuestFile',
-  'writeGuestFile',
-  'makeGuestDirectory',
-  'listGuestDirectory',
-  'statGuestPath',
-  'guestPathExists',
-  'assertGuestPathAccess',
-] satisfies (keyof GuestFilesystem)[]
-
 function missingOperations(value: object, operations: string[]): string[] {
   return operations.filter((name) => typeof Reflect.get(value, name) !== 'function')
 }
@@ -304,10 +297,8 @@ export function requireExecutionBackend(value: unknown): ExecutionBackend {
   throw new ExecutionContractError(`Execution backend is missing: ${missing.join(', ')}`)
 }
 
-export function requireGuestFilesystem(value: unknown): GuestFilesystem {
-  if (typeof value === 'object' && value !== null && missingOperations(value, FILE_OPERATIONS).length === 0) {
-    return value as GuestFilesystem
-  }
+export function requireGuestFilesystem({ files }: Pick<ExecutionBackend, 'files'>): GuestFilesystem {
+  if (files) return files
   throw new ExecutionContractError('Secure guest filesystem is unavailable')
 }
 

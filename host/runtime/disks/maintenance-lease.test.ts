@@ -91,7 +91,7 @@ test('a maintenance has the guest to itself, except while it verifies, and a lea
     )
     await assert.rejects(backend.readStateContentDigest(), /busy and cannot inspect managed state/)
     await assert.rejects(app.shell('true'), /cannot start work/)
-    await assert.rejects(backend.readGuestFile('server.mjs'))
+    await assert.rejects(backend.files.readGuestFile('server.mjs'))
     assert.equal(await lease.verify(() => app.shell('printf admitted')), 'admitted')
     await assert.rejects(app.shell('true'), /cannot start work/)
     assert.deepEqual(await lease.rootExec(['sh', '-c', 'id -u; pwd >&2; exit 3']), {

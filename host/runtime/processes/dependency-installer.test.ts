@@ -30,7 +30,7 @@ function installing() {
     new DependencyInstaller({
       sourceDir: folder.path,
       unfinishedInstallPath: join(folder.path, 'unfinished-install'),
-      backend: { kind: 'microsandbox', ...guest } as unknown as ExecutionBackend,
+      backend: { kind: 'microsandbox', files: guest } as unknown as ExecutionBackend,
       commands: {
         startWorkspaceCommand: ({ command }: { command: string[] }) => {
           ran.push(command.slice(0, 2).join(' '))

@@ -48,8 +48,8 @@ export async function files(): Promise<string> {
   const { backend, paths } = app
   mkdirSync(join(paths.sourceDir, 'many'))
   for (let file = 0; file < 5000; file++) writeFileSync(join(paths.sourceDir, 'many', `${file}`), 'x')
-  const written = await usualTime(20, () => backend.writeGuestFile('many/77', 'x'.repeat(4000)))
-  const read = await usualTime(20, () => backend.readGuestFile('many/77'))
+  const written = await usualTime(20, () => backend.files.writeGuestFile('many/77', 'x'.repeat(4000)))
+  const read = await usualTime(20, () => backend.files.readGuestFile('many/77'))
   return `files: ${written.toFixed(1)} ms to write and ${read.toFixed(1)} ms to read one among 5,000`
 }
 

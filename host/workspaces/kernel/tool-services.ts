@@ -30,13 +30,7 @@ export function createToolServices(
   return {
     ...(renameApp && { appName: { current: () => record.name, rename: renameApp } }),
     workspaceDir: paths.sourceDir,
-    guestFiles: {
-      resolve: resolveGuestPath,
-      read: runtime.readGuestFile,
-      write: runtime.writeGuestFile,
-      mkdir: runtime.makeGuestDirectory,
-      stat: runtime.statGuestPath,
-    },
+    guestFiles: { ...runtime.files, resolve: resolveGuestPath },
     guestCommands: {
       startShell: runtime.startForegroundBash.bind(runtime),
       startCommand: runtime.startForegroundCommand.bind(runtime),

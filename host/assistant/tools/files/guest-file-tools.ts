@@ -22,7 +22,7 @@ function guestPathArgument(verb: string) {
 }
 
 async function readBytes(files: GuestFiles, path: string): Promise<Buffer> {
-  const { buffer, byteOffset, byteLength } = await files.read(path)
+  const { buffer, byteOffset, byteLength } = await files.readGuestFile(path)
   return Buffer.from(buffer, byteOffset, byteLength)
 }
 
@@ -38,7 +38,7 @@ function createReadTool(files: GuestFiles): NamedTool<'read'> {
     async execute(_id, args, signal) {
       const path = files.resolve(args.path)
       throwIfToolAborted(signal)
-      if ((await files.stat(path)).kind === 'directory') {
+      if ((await files.statGuestPath(path)).kind === 'directory') {
         throw invalidToolInput(`${path} is a folder. List it with bash (ls ${path}).`)
       }
       const bytes = await readBytes(files, path)
@@ -53,13 +53,13 @@ function createWriteTool(files: GuestFiles, queues: KeyedQueue): NamedTool<'writ
   async function write(path: string, content: string, signal: AbortSignal): Promise<void> {
     throwIfToolAborted(signal)
     try {
-      await files.write(path, content)
+      await files.writeGuestFile(path, content)
     } catch (error) {
       if (!hasErrorCode(error, 'GUEST_PATH_MISSING')) throw error
       throwIfToolAborted(signal)
-      await files.mkdir(posix.dirname(path))
+      await files.makeGuestDirectory(posix.dirname(path))
       throwIfToolAborted(signal)
-      await files.write(path, content)
+      await files.writeGuestFile(path, content)
     }
   }
   return defineTool({
@@ -104,7 +104,7 @@ function createEditTool(files: GuestFiles, queues: KeyedQueue): NamedTool<'edit'
         }
         const edited = applyTextEdits(path, bytes.toString('utf8'), args.edits)
         throwIfToolAborted(signal)
-        await files.write(path, edited)
+        await files.writeGuestFile(path, edited)
       })
       return plainTextResult(`Successfully replaced ${args.edits.length} block(s) in ${path}.`)
     },
