@@ -41,7 +41,6 @@ async function openApp(t: TestContext, options: RecoverableAppOptions = {}) {
   const names = ['quiesce', 'beforeActivate', 'afterActivate', 'healthCheck', 'afterRestore']
   const hook = (name: string) => () => {
     calls.push(name)
-    if (name === 'healthCheck') app.recovery.assertRuntimeStartAllowed()
     if (failing.get(name)?.()) throw new Error(`${name} failed`)
   }
   const hooks = Object.fromEntries(names.map((name) => [name, hook(name)]))

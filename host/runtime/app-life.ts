@@ -153,7 +153,7 @@ export class AppLife {
   onReady: () => void = () => {}
   /** Called when it no longer does. From then on any local program can take its port. */
   onGone: () => void = () => {}
-  /** Refuses a start by throwing. */
+  /** Refuses a start by throwing. A restore isn't asked: it has to try the app before it is done. */
   assertStartAllowed: () => void = () => {}
   /** Null until sharing is there. */
   sharing: SharingView | null = null
@@ -530,7 +530,7 @@ export class AppLife {
     if (!this.runtimeAllowed) {
       throw userError('WORKSPACE_ACCESS_REMOVED', 'Access to this workspace was removed')
     }
-    this.assertStartAllowed()
+    if (this.heldFor !== 'restore') this.assertStartAllowed()
     const show = (phase: AppRuntimePhase) => this.#show(phase)
     await control.installPackages({ signal, show, reinstall })
     signal.throwIfAborted()

@@ -23,8 +23,6 @@ import {
  */
 export class PointRestore {
   readonly #context: PointContext
-  /** True from the moment a point is wholly in place until its restore ends: the health check starts the app. */
-  #runtimeStartAllowed = false
 
   constructor(context: PointContext) {
     this.#context = context
@@ -44,9 +42,7 @@ export class PointRestore {
   }
 
   assertRuntimeStartAllowed(): void {
-    if (!this.#runtimeStartAllowed && this.#readRecord()?.phase === 'pending') {
-      throw restoreUnfinished('starting it')
-    }
+    if (this.#readRecord()?.phase === 'pending') throw restoreUnfinished('starting it')
   }
 
   assertInPlaceRestoreAllowed(): true {
@@ -94,8 +90,6 @@ export class PointRestore {
         detail: { id, rollbackId, error: errorMessage(error), stack: errorStack(error) },
       })
       throw error
-    } finally {
-      this.#runtimeStartAllowed = false
     }
   }
 
@@ -125,13 +119,11 @@ export class PointRestore {
   /** Puts a verified point's source, settings and app data in place. */
   async activatePoint(point: RecoveryPointManifest): Promise<void> {
     const { stateBackups } = this.#context
-    this.#runtimeStartAllowed = false
     await assertBackupCompatible(this.#context, point)
     const backupId = point.state?.backupId
     ensure(!backupId || stateBackups, 'App-data recovery is unavailable; the safety point is retained')
     await this.placePointFiles(point)
     if (backupId) await stateBackups?.restore(backupId, { createRecovery: false })
-    this.#runtimeStartAllowed = true
   }
 
   async placePointFiles(point: RecoveryPointManifest): Promise<void> {
@@ -208,14 +200,10 @@ export class PointRestore {
     const record = this.#readRecord()
     if (record?.phase === 'complete') await this.#clearLocalRestore()
     if (record?.phase !== 'pending') return
-    try {
-      await holdApp(this.#context, 'restore', async () => {
-        await this.#context.hooks.quiesce?.()
-        await this.#rollBackOrStop(record)
-      })
-    } finally {
-      this.#runtimeStartAllowed = false
-    }
+    await holdApp(this.#context, 'restore', async () => {
+      await this.#context.hooks.quiesce?.()
+      await this.#rollBackOrStop(record)
+    })
   }
 }
 
