@@ -62,7 +62,10 @@ test('diagnostics tell of equal errors once, leave out the oldest, and can be pl
   const diagnostics = createDiagnosticsRecorder({ max: 200 })
   const fail = (message: string, detail: object = {}) =>
     diagnostics.record({ kind: 'app-runtime', message, detail })
-  for (let at = 0; at < 90; at++) fail(`Crash ${at}`, { status: { pid: at }, outputTail: 'x'.repeat(2000) })
+  for (let at = 0; at < 90; at++)
+    fail(`Crash ${at}`, { status: { pid: at }, outputTail: `${at} ${'x'.repeat(1990)}` })
+  fail('Crashed', { status: { pid: 9 }, outputTail: 'Oops' })
+  fail('Start failed', { state: { pid: 9 }, outputTail: 'Oops' })
   for (const pid of [1, 2, 3]) fail('Again', { status: { pid } })
   const runtime = { status: () => ({ startedAt: '2026-03-01T10:00:00Z' }) } as ToolServices['runtime']
   const text = await toolCalls([createAppDiagnosticsTool({ diagnostics, runtime })]).answer(
@@ -73,10 +76,11 @@ test('diagnostics tell of equal errors once, leave out the oldest, and can be pl
   assert.ok(
     text.length <= 51_200 && text.length > 45_000 && Date.parse(now) >= Date.parse(records.at(-1).lastAt),
   )
-  assert.deepEqual([appStartedAt, olderLeftOut + records.length], ['2026-03-01T10:00:00Z', 91])
+  assert.deepEqual([appStartedAt, olderLeftOut + records.length], ['2026-03-01T10:00:00Z', 93])
+  assert.deepEqual([records.at(-3).detail, records.at(-2).detail], [{}, { outputTail: 'Oops' }])
   assert.deepEqual(
     [records.at(-2).message, records.at(-1).message, records.at(-1).count],
-    ['Crash 89', 'Again', 3],
+    ['Start failed', 'Again', 3],
   )
 })
 

@@ -6,7 +6,14 @@ type Entry = ReturnType<DiagnosticsRecorder['recent']>[number]
 
 /** What the agent can use of a record: neither what stands there twice, nor the status of a process that has crashed. */
 function factsOf(entry: Entry) {
-  const { status: _, kind: _kind, level: _level, message, ...others } = plainObject(entry.detail)
+  const {
+    status: _,
+    state: _state,
+    kind: _kind,
+    level: _level,
+    message,
+    ...others
+  } = plainObject(entry.detail)
   const detail = { ...(message !== undefined && message !== entry.message && { message }), ...others }
   return {
     level: 'severity' in entry ? entry.severity : entry.level,
@@ -36,6 +43,11 @@ export function diagnosticsReport(
     ...(count > 1 && { count }),
     ...JSON.parse(facts),
   }))
+  // A crash and the start that failed by it have the same output.
+  for (const [at, { detail }] of records.entries()) {
+    if (detail?.outputTail && detail.outputTail === records[at + 1]?.detail?.outputTail)
+      delete detail.outputTail
+  }
   // Each is measured as it will stand in the list, four spaces further in.
   const sizeOf = (record: object) => {
     const text = JSON.stringify(record, null, 2)
