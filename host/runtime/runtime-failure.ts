@@ -33,6 +33,12 @@ export function describeFailure(error: unknown) {
   return { error: rootCauseText(error), stack }
 }
 
+/** The journal keeps no more of a text than this, and the reason of a failure stands at the end of what was printed. */
+export function endOfOutput(output: string): string {
+  // Redacted while it is whole: a secret that is cut in two would not be known as one.
+  return redactText(output, { maxLength: Number.POSITIVE_INFINITY }).slice(-MAX_ERROR)
+}
+
 /** Gives a failure that says nothing to the person the code and the sentence for them. */
 export function wrapFailure(code: keyof typeof SENTENCES, error: unknown): unknown {
   const given = errorCode(error)

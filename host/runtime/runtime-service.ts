@@ -16,11 +16,9 @@ import { AppRuntime, type IntegrationEnvironment } from './processes/app-runtime
 import { DependencyInstaller, type InstallOptions } from './processes/dependency-installer.ts'
 import type { CommandOptions, ProjectCommand, WorkspaceCommandResult } from './processes/workspace-command.ts'
 import { createWorkspaceCommands, type WorkspaceCommands } from './processes/workspace-commands.ts'
-import { wrapFailure } from './runtime-failure.ts'
+import { endOfOutput, wrapFailure } from './runtime-failure.ts'
 import type { ReadinessGate, RuntimeSetup } from './setup/runtime-setup.ts'
 import type { SourceWork } from './source/source-work.ts'
-
-const MAX_TAIL = 8000
 
 /** What each is called when it is refused. */
 const FILE_OPERATIONS: Record<keyof GuestFilesystem, string> = {
@@ -156,11 +154,12 @@ export class RuntimeService implements AppControl {
   }
 
   outputTail(): string {
-    return this.appRuntime
-      .logs({ limit: 50 })
-      .map(({ text }) => text)
-      .join('')
-      .slice(-MAX_TAIL)
+    const { startedAt } = this.appRuntime.status()
+    // What an earlier start has said may be mended since.
+    const current = this.appRuntime
+      .logs({ limit: 200 })
+      .filter(({ at }) => startedAt !== null && at >= startedAt)
+    return endOfOutput(current.map(({ text }) => text).join(''))
   }
 
   /** After the assistant's turn: restarts a live app whose server runs older source. */

@@ -7,7 +7,7 @@ import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import type { AppRuntimePhase } from '../../core/records/runtime-records.ts'
 import type { DiagnosticJournal } from '../../workspaces/diagnostics/diagnostic-journal.ts'
 import { type ExecutionBackend, requireGuestFilesystem } from '../contract/execution-contract.ts'
-import { describeFailure, wrapFailure } from '../runtime-failure.ts'
+import { describeFailure, endOfOutput, wrapFailure } from '../runtime-failure.ts'
 import {
   CLEAR_COMMAND,
   DependencyMarkerFile,
@@ -24,7 +24,6 @@ import type { WorkspaceCommands } from './workspace-commands.ts'
 
 const VERIFY_TIMEOUT_MS = 60_000
 const INSTALL_TIMEOUT_MS = 20 * 60_000
-const MAX_TAIL = 8000
 
 export interface DependencyInstallerOptions {
   sourceDir: string
@@ -155,6 +154,10 @@ export class DependencyInstaller {
       await marker?.write('failed', fingerprint, packageManager).catch(() => {
         // Without the marker file the next start installs again, which is what a failed install needs.
       })
+      if (progress.signal?.aborted) {
+        entry?.succeed({ message: 'App dependency installation gave way to a newer action' })
+        throw error
+      }
       entry?.fail({
         message: 'App dependency installation failed',
         detail: {
@@ -163,7 +166,7 @@ export class DependencyInstaller {
           cancelled: result?.cancelled ?? false,
           timedOut: result?.timedOut ?? false,
           ...describeFailure(error),
-          outputTail: (result?.stderr || result?.stdout || '').slice(-MAX_TAIL),
+          outputTail: endOfOutput(result?.stderr || result?.stdout || ''),
         },
       })
       throw wrapFailure('DEPENDENCIES_FAILED', error)
