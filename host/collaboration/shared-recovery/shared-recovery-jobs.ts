@@ -28,7 +28,14 @@ export interface SharedRecoveryOptions extends Pick<MemberGenerationOptions, 'in
   isTransferring(): boolean
 }
 
-/** Restoring a shared app: the owner starts a new data generation from a Recovery point, and every member adopts it. */
+/**
+ * Restoring a shared app: the owner starts a new data generation from a Recovery point, and every member adopts it.
+ *
+ * The owner's job is `prepared`, then `local-activated` (the point is the owner's data), `baseline-pinned`, `published`
+ * (Connect and members may know the new generation), `waiting-for-peers` and `complete`. Until `published` a failure
+ * leads back to the old data and `rolled-back`; from then on the job only goes forward. Each step is stored when it is
+ * done and can be repeated after a kill, and a device has at most one job that isn't finished.
+ */
 export class SharedRecoveryJobs {
   readonly runs: GenerationRuns
   readonly member: MemberGeneration

@@ -17,7 +17,14 @@ export type Disposition =
 
 type Dependencies = FlushDependencies & DeliveryDependencies & { maxQueuedDispositionsPerPeer: number }
 
-/** The sending half. A message is stored before its first attempt, and stays until the peer has acknowledged it. */
+/**
+ * The sending half. A message is stored before its first attempt. It then waits for its next attempt, is on its way
+ * directly, or also lies in the Connect mailbox, and in each case stays here until the peer has acknowledged it. Only an
+ * acknowledgement itself goes as soon as it has left.
+ *
+ * What always holds: a row is sealed for one peer and never changes, so sending it twice does no harm; and whatever is
+ * dropped or refused is brought by catch-up, since edits are true only in the app's own history.
+ */
 export class MeshOutbox {
   readonly #deps: Dependencies
   readonly #flushes: CoalescedRun<void>

@@ -5,7 +5,10 @@ import { ensure } from '../stored-values.ts'
 
 const STALE_AFTER_MS = 30_000
 
-/** Lets one app of a data root at a time copy or rebuild a whole disk. Nobody waits for it. */
+/**
+ * Lets one app of a data root at a time copy or rebuild a whole disk. Nobody waits for it, and with one app open at a
+ * time nobody finds it taken.
+ */
 export class HostLease {
   readonly #lockPath: string | undefined
 

@@ -79,6 +79,7 @@ export function createStateBackupService(options: StateBackupServiceOptions) {
     statusOf(await storage.applyRetention(protectIds))
 
   return Object.freeze({
+    // The application asks for neither of these two, nor for `verify` and `onStatus`: what it shows comes from its points.
     maintenanceStatus: () => queue.status,
     inventory: async () => (await storage.scan()).complete.map(summarizeBackup),
     damagedIds: async () => (await storage.scan()).damaged.map(({ id }) => id),
