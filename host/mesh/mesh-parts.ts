@@ -54,6 +54,8 @@ import { StatusReporter } from './status/status-reporter.ts'
 
 export type MeshParts = ReturnType<typeof buildReceiving>
 
+const MAX_WAITING_NOTICES = 100
+
 interface Service {
   emit: MeshContext['emit']
   isStatusWatched(): boolean
@@ -96,8 +98,12 @@ export function buildMeshParts(db: MeshStore, options: MeshServiceOptions, servi
       context.defer(() => {
         parts.inFlight.forget(peerId)
         makeOutboxDue(db, peerId, context.now())
-        // A backup may have taken from the peer what this device told it in the present generation.
-        parts.memberChanges.introduceSelf(peerId).catch(context.report.noteError)
+        // A backup may have taken from the peer what this device told it in the present generation. A peer that greets
+        // anew all the time, and takes nothing, must not fill the queue of all with it.
+        if (
+          db.count("outbox_index WHERE peer_id = ? AND type = 'sync-control'", peerId) < MAX_WAITING_NOTICES
+        )
+          parts.memberChanges.introduceSelf(peerId).catch(context.report.noteError)
         later.resume(peerId)
         return parts.files?.reconcile().catch(context.report.noteError)
       }),
@@ -253,7 +259,7 @@ function buildRepair(sending: ReturnType<typeof buildSending>, { replayInboundSo
     }),
     repairRequests: new RepairRequests(sending),
     initialState,
-    firstData: new FirstData({ ...sending, generations, initialState }),
+    firstData: new FirstData({ ...sending, pins, generations, initialState }),
     catchUp: new CatchUp({ ...sending, offers, lostHistory: new LostHistory(sending) }),
     ranges: new RangeRequests({ ...sending, offers }),
   }

@@ -38,6 +38,11 @@ export class RecoveryService {
   readonly #restore: PointRestore
   readonly #generation: GenerationRestore
   readonly #queue = new SerialQueue()
+  /**
+   * Captures, and whoever keeps the app for several steps. Each of those steps needs the queue, so a capture in between
+   * would wait for the app, and the next step for that capture.
+   */
+  readonly #holders = new SerialQueue()
   #imports = 0
   #lastFailure: AvailableRecoveryStatus['protection']['lastFailure'] = null
   #stopped = false
@@ -76,7 +81,7 @@ export class RecoveryService {
   }
 
   get busy(): boolean {
-    return this.#queue.pending + this.#imports > 0
+    return this.#queue.pending + this.#holders.pending + this.#imports > 0
   }
 
   async #enqueue<T>(operation: () => Promise<T>): Promise<T> {
@@ -137,7 +142,7 @@ export class RecoveryService {
     resumeAfterCapture = true,
     protectIds = [],
   }: Partial<CaptureRequest> = {}): Promise<RecoveryPointManifest> {
-    return this.#enqueueChange(async () => {
+    const take = async () => {
       try {
         const point = await capturePoint(this.#context, { kind, reason, resumeAfterCapture, protectIds })
         this.#lastFailure = null
@@ -148,7 +153,8 @@ export class RecoveryService {
         if (kind === 'automatic') this.#lastFailure = { at, reason: userMessageOf(error) }
         throw error
       }
-    })
+    }
+    return this.#holders.run(() => this.#enqueueChange(take))
   }
 
   delete(id: string): Promise<{ deleted: string }> {
@@ -193,7 +199,7 @@ export class RecoveryService {
 
   /** Keeps the app for several of the steps below. */
   holdApp<T>(work: (app?: HeldApp) => Promise<T>): Promise<T> {
-    return holdApp(this.#context, 'restore', work)
+    return this.#holders.run(() => holdApp(this.#context, 'restore', work))
   }
 
   prepareGenerationRestore(id: string, scope: GenerationScope) {

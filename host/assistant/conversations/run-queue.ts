@@ -151,9 +151,12 @@ export class RunQueue {
     await run.done
   }
 
-  /** For whoever needs the app to stand still. A prompt that can't begin yet just goes on waiting. */
+  /**
+   * For whoever needs the app to stand still. A prompt of the person's that can't begin yet just goes on waiting. An
+   * instruction by Quorlin is about the source as it was, and ends.
+   */
   async interrupt(by: Interruption): Promise<void> {
-    if (this.#run?.waiting) this.#run.overtaken = true
+    if (this.#run?.waiting?.kind === 'user') this.#run.overtaken = true
     else await this.end(by)
   }
 

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path'
 import { errorMessage } from '../../core/coded-error.ts'
 import { PRODUCT_VERSION } from '../../core/product.ts'
 import type { SkillInfo } from '../prompt/skill-scan.ts'
@@ -42,7 +43,8 @@ type ApprovedTools = { [Name in (typeof guestToolNames)[number]]: NamedTool<Name
  * What `read` answers stays as it is, since edits are compared with the file.
  */
 function withoutHostPath(tool: GuestTool, workspaceDir: string): GuestTool {
-  const hidden = (text: string) => text.replaceAll(workspaceDir, '/workspace')
+  const hidden = (text: string) =>
+    text.replaceAll(workspaceDir, '/workspace').replaceAll(dirname(workspaceDir), '(this app)')
   return {
     ...tool,
     async execute(...call) {

@@ -67,8 +67,9 @@ export async function distributeMembershipRosterUpgrade(session: SharingSession)
   const { mesh, isOwner, openGenerationJobs } = session
   const admissions = new Map<string, object | null>()
   if (mesh && isOwner && openGenerationJobs.some(onlyAwaitsMembers)) {
+    // Connect may not answer. The roster must reach all the others even so.
     for (const peerId of membersBehind(mesh))
-      admissions.set(peerId, await mesh.prepareGenerationAdmission(peerId))
+      admissions.set(peerId, await mesh.prepareGenerationAdmission(peerId).catch(() => null))
   }
   if (session.mesh !== mesh) return
   queueAsOwner(session, (peerId) => [

@@ -3,6 +3,7 @@ import type { GenerationBaseline } from '../../../runtime/app-sync/protocol/gene
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { canonicalSha256, stableStringify } from '../../core/canonical-json.ts'
 import type { SnapshotFinalizeOutcome } from '../../mesh/app-bridge/sync-bridge-protocol.ts'
+import type { GenerationJobState } from '../../mesh/generations/generation-coordinator.ts'
 import { meshRejected } from '../../mesh/mesh-error.ts'
 import type { Payload } from '../../mesh/mesh-options.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
@@ -190,14 +191,16 @@ export class MemberGeneration {
         mesh.activateGeneration({ certificate, baseline, replicaIncarnationId: ownerReplicaIncarnationId })
       }
       this.#session.replica = next
-      const rest = [
+      const rest: GenerationJobState[] = [
         'local-activated',
         'baseline-pinned',
         'published',
         'waiting-for-peers',
         'complete',
-      ] as const
-      for (const state of rest) jobs.advance(transitionId, state)
+      ]
+      // A kill may have come between two of them.
+      const reached = rest.indexOf(jobs.require(transitionId).state)
+      for (const state of rest.slice(reached + 1)) jobs.advance(transitionId, state)
       mesh.resumeAfterGeneration()
       this.#session.appBridge?.start()
     })

@@ -24,6 +24,8 @@ export type DeliveryDependencies = MeshContext & {
   retryBaseMs: number
 }
 
+const LONGEST_ATTEMPT_MS = 30_000
+
 /** One attempt at one outbox row: directly, and through the Connect mailbox when that failed or went unanswered. */
 export class RowDelivery {
   readonly #deps: DeliveryDependencies
@@ -37,7 +39,9 @@ export class RowDelivery {
     const { links, inFlight, now } = this.#deps
     const { envelope, mailboxExpiresAt } = this.#resealIfStale(row)
     const patienceMs = inFlight.add(row.peerId, row.id, row.envelopeJson.length)
-    const failure = await links.sendDirect(row.peerId, meshMessage(envelope), patienceMs).then(
+    // All other peers wait for the end of this attempt.
+    const limitMs = Math.min(patienceMs, LONGEST_ATTEMPT_MS)
+    const failure = await links.sendDirect(row.peerId, meshMessage(envelope), limitMs).then(
       () => null,
       (error: unknown) => ({ error }),
     )

@@ -7,6 +7,7 @@ import type { MeshContext } from '../mesh-context.ts'
 import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
 import { sameVersion } from '../shapes/shape-scope.ts'
 import type { InitialState } from './initial-state.ts'
+import type { SnapshotPins } from './snapshot-pins.ts'
 import type { SnapshotTransferRecord, SnapshotTransfers } from './snapshot-transfers.ts'
 import type { TransferJobStore } from './transfer-jobs.ts'
 
@@ -20,6 +21,7 @@ type Dependencies = MeshContext & {
   generationJobs: SharedGenerationCoordinator
   generations: MeshGenerations
   initialState: InitialState
+  pins: SnapshotPins
 }
 
 /**
@@ -59,7 +61,7 @@ export class FirstData {
   }
 
   async #send(peerId: string): Promise<void> {
-    const { shapes, snapshotTransfers, initialState, now } = this.#deps
+    const { shapes, snapshotTransfers, initialState, pins, now } = this.#deps
     const scope = shapes.assertActiveForPeer(peerId)
     const underWay = snapshotTransfers.open(peerId).filter(({ state }) => state === 'sending')
     const fits = ({ shapeJson }: SnapshotTransferRecord) =>
@@ -70,6 +72,12 @@ export class FirstData {
     const { times = 0, until = 0 } = this.#sent.get(peerId) ?? {}
     if (isBackedOff(until, now(), SEND_AGAIN)) return
     this.#sent.set(peerId, { times: times + 1, until: now() + backOffMs(times, SEND_AGAIN) })
-    await initialState.sendPreparedInitialState(peerId, await initialState.prepareInitialState())
+    const prepared = await initialState.prepareInitialState()
+    await initialState.sendPreparedInitialState(peerId, prepared).catch(async (error) => {
+      await pins.releaseUnretainedSnapshot(prepared.manifest.id).catch(() => {
+        // The app may be gone, too; the first failure is what counts.
+      })
+      throw error
+    })
   }
 }

@@ -54,7 +54,9 @@ export class ShapeAnnouncements {
     const { db, shapes, peers } = this.#deps
     const scope = shapes.currentScope()
     if (!scope || !peers.protocolCurrent(deviceId) || shapes.activeForPeer(deviceId, scope)) return false
-    if (holdsShapeFrames(db, deviceId)) return false
+    // What the peer was last given may be newer than the source here, which its owner has not shared again.
+    const given = shapes.peerState(deviceId)
+    if (holdsShapeFrames(db, deviceId) || (given && given.shapeId !== scope.shapeId)) return false
     const silent = peers.members.get(deviceId)?.online && this.awaitingShapeConfirmation(deviceId)
     return silent || shapes.leftItsShape(deviceId)
   }

@@ -70,7 +70,8 @@ export function createAptPackageInspector(
       '-o',
       'pipefail',
       '-c',
-      '"$@" | /usr/bin/grep -E "$0"',
+      // Finding nothing is an answer: of an unknown package, apt says nothing here.
+      '"$@" | { /usr/bin/grep -E "$0" || [ $? = 1 ]; }',
       fields,
       '/usr/bin/apt-cache',
       ...APT_OPTIONS,

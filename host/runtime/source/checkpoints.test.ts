@@ -92,6 +92,20 @@ test('a further checkpoint takes only what has changed, and a restored file is a
   assert.equal(readFileSync(join(app.checkpoints, second.id, 'project/picture'), 'utf8'), 'same')
 })
 
+test('a folder shares nothing with a file or a link that was there before', () => {
+  using app = workspace({ data: 'file' })
+  const outside = join(app.root, 'outside')
+  mkdirSync(outside)
+  writeFileSync(join(outside, 'private'), 'x')
+  symlinkSync(outside, join(app.source, 'link'))
+  createCheckpoint(app.source, app.checkpoints)
+  for (const name of ['data', 'link']) rmSync(join(app.source, name))
+  app.write({ 'data/x': 'x', 'link/private': 'x' })
+  const { id } = createCheckpoint(app.source, app.checkpoints)
+  assert.deepEqual(filesBelow(join(app.checkpoints, id, 'project')), ['data/x', 'link/private'])
+  assert.equal(statSync(join(outside, 'private')).nlink, 1)
+})
+
 test('a file of holes takes no more space in a checkpoint than in the source', () => {
   using app = workspace({ disk: 'start' })
   const disk = join(app.source, 'disk')

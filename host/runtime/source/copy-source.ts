@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, symlinkSync } from 'node:fs'
+import { chmodSync, lstatSync, mkdirSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { encodePath, type FolderEntry } from '../../core/files/file-names.ts'
 import { SourceFolder } from '../../core/files/source-folder.ts'
@@ -37,9 +37,12 @@ export function copyEntry(
 
 function copyFolder(source: SourceFolder, target: string, accepts: NameFilter, known?: string): void {
   mkdirSync(encodePath(target), { mode: 0o700 })
+  // What was a file or a link has nothing to share, and a link could lead to the person's own files.
+  const wasFolder = known && lstatSync(encodePath(known), { throwIfNoEntry: false })?.isDirectory()
+  const earlier = wasFolder ? known : undefined
   for (const entry of source.entries()) {
     const { name } = entry
-    if (accepts(name)) copyEntry(source, entry, join(target, name), accepts, known && join(known, name))
+    if (accepts(name)) copyEntry(source, entry, join(target, name), accepts, earlier && join(earlier, name))
   }
   chmodSync(encodePath(target), source.mode)
 }
