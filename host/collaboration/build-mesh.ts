@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import { readDeliveryPolicy } from '../membership/authority/authority-file.ts'
-import type { MeshCallbacks } from '../membership/connect/mount-mesh.ts'
+import type { MeshCallbacks } from '../membership/connect/connect-mesh-adapter.ts'
 import { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
 import { MeshError, meshRejected } from '../mesh/mesh-error.ts'
 import type { MeshAppBridge, MeshServiceHandlers, MessageContext } from '../mesh/mesh-options.ts'

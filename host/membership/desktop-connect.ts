@@ -9,15 +9,8 @@ import { readDeliveryPolicy } from './authority/authority-file.ts'
 import type { WorkspaceMeshAuthority } from './authority/workspace-authority.ts'
 import type { ConnectClient } from './connect/connect-client.ts'
 import { classifyConnectError } from './connect/connect-errors.ts'
-import type { ConnectMeshAdapter } from './connect/connect-mesh-adapter.ts'
-import {
-  type InviteResult,
-  type JoinResult,
-  parseInviteResult,
-  parseJoinPackage,
-  parseJoinResult,
-} from './connect/connect-records.ts'
-import { type MeshCallbacks, mountMesh } from './connect/mount-mesh.ts'
+import { ConnectMeshAdapter, type MeshCallbacks } from './connect/connect-mesh-adapter.ts'
+import type { InviteResult, JoinResult } from './connect/connect-records.ts'
 import { RemovalCoordinator, type RemovalPass } from './connect/removal-coordinator.ts'
 import type { ConnectServiceStatus } from './connect/service-status.ts'
 import {
@@ -144,28 +137,24 @@ export class DesktopConnect {
   }
 
   meshAdapter(record: Workspace, callbacks: MeshCallbacks = {}): ConnectMeshAdapter {
-    return mountMesh(this.#workspaces, this.#resolve(record), callbacks)
+    return new ConnectMeshAdapter(this.#workspaces, this.#resolve(record), callbacks)
   }
 
   async createInvite(record: Workspace): Promise<InviteResult> {
     const entry = this.#resolve(record)
     const refusal = new Error('Only the workspace owner can invite devices')
     const invited = asOwner(this.#workspaces, entry, refusal, () => this.client.createInvite(entry))
-    return parseInviteResult(
-      await invited.catch((error) => {
-        throw classifyConnectError(error) === 'rejected' ? notItsOwner(error) : error
-      }),
-    )
+    return invited.catch((error) => {
+      throw classifyConnectError(error) === 'rejected' ? notItsOwner(error) : error
+    })
   }
 
   async redeemCode(code: string): Promise<JoinResult> {
-    return parseJoinResult(
-      await this.client.redeemInvite({ token: code.trim(), capabilities: { sync: syncCapability() } }),
-    )
+    return this.client.redeemInvite({ token: code.trim(), capabilities: { sync: syncCapability() } })
   }
 
   async joinStatus(requestId: string): Promise<JoinResult> {
-    return parseJoinResult(await this.client.joinStatus({ requestId }))
+    return this.client.joinStatus({ requestId })
   }
 
   async prepareJoinApproval(record: Workspace, requestId: string): Promise<PreparedJoinApproval> {
@@ -178,7 +167,7 @@ export class DesktopConnect {
 
   async consumeJoinPackage(requestId: string) {
     await this.#workspaces.service.ensureOnline()
-    return openJoinPackage(parseJoinPackage(await this.client.fetchJoinPackage({ requestId })), this.identity)
+    return openJoinPackage(await this.client.fetchJoinPackage({ requestId }), this.identity)
   }
 
   async removeMember(record: Workspace, deviceId: string): Promise<RemovalResult> {

@@ -22,7 +22,7 @@ export interface ConnectHttpOptions {
 export interface ConnectRequest {
   method: 'GET' | 'POST'
   path: string
-  query?: Record<string, string | number | null | undefined>
+  query?: Record<string, unknown>
   body?: unknown
   headers?: Record<string, string>
   /** Names the request when it times out. */

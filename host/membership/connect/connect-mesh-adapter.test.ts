@@ -5,7 +5,7 @@ import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts
 import { MAIL_LIFETIME_MS } from '../../../tests/stand-ins/connect/delivery-routes.ts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { type Device, SharingDevices } from '../testing/sharing-devices.ts'
-import type { MeshCallbacks } from './mount-mesh.ts'
+import type { MeshCallbacks } from './connect-mesh-adapter.ts'
 
 const adapterOf = (device: Device, callbacks?: MeshCallbacks) =>
   device.connect.meshAdapter(device.workspace, callbacks)

@@ -1,37 +1,24 @@
 import { setTimeout } from 'node:timers/promises'
 import { z } from 'zod'
+import { mailboxDeliveryAllowed } from '../../../runtime/app-sync/protocol/delivery-policy.mts'
 import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
 import { SingleFlight } from '../../core/async/single-flight.ts'
 import { untilAborted } from '../../core/async/until-aborted.ts'
-import { CodedError } from '../../core/coded-error.ts'
+import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { nonEmptyString, plainObject, tryParseJson } from '../../core/loose-values.ts'
-import {
-  peerSyncProtocol,
-  type SyncCapability,
-  syncCapability,
-} from '../../mesh/app-bridge/sync-capability.ts'
-import { type RevocationSnapshot, verifyRevocationSnapshot } from '../authority/revocation-snapshot.ts'
-import type { ConnectClient } from './connect-client.ts'
-import { connectDisposed } from './connect-errors.ts'
-import { connectObject } from './connect-records.ts'
+import type { WorkspaceAccessState } from '../../core/records/app-records.ts'
+import { peerSyncProtocol, syncCapability } from '../../mesh/app-bridge/sync-capability.ts'
+import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
+import { readDeliveryPolicy } from '../authority/authority-file.ts'
+import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts'
+import { classifyConnectError, connectDisposed } from './connect-errors.ts'
+import type { MembershipControl } from './connect-records.ts'
+import type { WorkspaceControl } from './workspace-control.ts'
 
-export interface MeshControl {
-  currentEpoch?(): number
+export interface MeshCallbacks {
+  onMembershipTransition?(authority: WorkspaceMeshAuthority): unknown
+  onAccessRemoved?(access: WorkspaceAccessState): unknown
   currentGeneration?(): number
-  assertCurrent?(): Promise<{ keyEpoch: number }>
-}
-
-export interface ConnectMeshAdapterOptions {
-  client: ConnectClient
-  workspaceId: string
-  deviceId: string
-  syncProtocol?: number
-  connectPublicKeyPem?: string | null
-  onRevoked?(deviceIds: readonly string[]): unknown
-  onRevocationSnapshot?(snapshot: RevocationSnapshot): unknown
-  mailboxDelivery?: () => boolean
-  control?: MeshControl
-  now?: () => number
 }
 
 export interface DiscoveredPeer {
@@ -49,10 +36,6 @@ export interface MailboxEntry {
   envelope: Record<string, unknown>
 }
 
-const mailboxPage = z.object({
-  entries: z.array(z.unknown()),
-  nextCursor: z.string().nullable().default(null),
-})
 const mailboxEntry = z.looseObject({
   id: z.string(),
   workspaceId: z.string(),
@@ -62,24 +45,22 @@ const mailboxEntry = z.looseObject({
 
 /** What one workspace's Mesh needs of Connect, bound to the key epoch in which that Mesh was started. */
 export class ConnectMeshAdapter {
-  readonly mailboxDelivery: () => boolean
-  readonly #options: ConnectMeshAdapterOptions
-  readonly #client: ConnectClient
-  readonly #workspaceId: string
+  readonly #workspaces: WorkspaceControl
+  readonly #entry: WorkspaceEntry
+  readonly #callbacks: MeshCallbacks
+  readonly #connectPublicKeyPem: string | null
   readonly #mountedEpoch: number
-  readonly #capability: SyncCapability
-  readonly #controlCheck = new SingleFlight<{ keyEpoch: number }>()
+  #observedEpoch: number
+  readonly #controlCheck = new SingleFlight<MembershipControl>()
   readonly #disposal = new AbortController()
 
-  constructor(options: ConnectMeshAdapterOptions) {
-    if (!options.client || !options.workspaceId || !options.deviceId)
-      throw new Error('Connect Mesh adapter is incomplete')
-    this.mailboxDelivery = options.mailboxDelivery ?? (() => true)
-    this.#options = options
-    this.#client = options.client
-    this.#workspaceId = options.workspaceId
-    this.#mountedEpoch = options.control?.currentEpoch?.() ?? 1
-    this.#capability = syncCapability(options.syncProtocol)
+  constructor(workspaces: WorkspaceControl, entry: WorkspaceEntry, callbacks: MeshCallbacks) {
+    this.#workspaces = workspaces
+    this.#entry = entry
+    this.#callbacks = callbacks
+    this.#connectPublicKeyPem = workspaces.service.signingKey
+    this.#mountedEpoch = workspaces.localAuthority(entry).workspace.epoch
+    this.#observedEpoch = this.#mountedEpoch
   }
 
   /** Fails the calls that still wait for an answer, and all later ones. */
@@ -87,80 +68,57 @@ export class ConnectMeshAdapter {
     this.#disposal.abort(connectDisposed())
   }
 
-  assertControl(): Promise<{ keyEpoch: number }> {
-    const { control } = this.#options
-    const check = this.#controlCheck.run(async () => {
-      if (!control?.assertCurrent) return { keyEpoch: this.#mountedEpoch }
-      const answer = await control.assertCurrent()
-      if ((control.currentEpoch?.() ?? 1) === this.#mountedEpoch) return answer
-      throw new CodedError(
-        'MESH_CONTROL_RESTART_REQUIRED',
-        'Mesh is mounted with an obsolete membership epoch',
-      )
-    })
-    return this.#answer(check)
+  /** Fails when this device has lost its access, or when the workspace has got a new key since the Mesh was started. */
+  assertControl(): Promise<MembershipControl> {
+    return this.#answer(this.#controlCheck.run(() => this.#checkControl()))
   }
 
   async heartbeat(endpointInfo: object): Promise<Record<string, unknown>> {
-    const { deviceId, workspaceId, connectPublicKeyPem, now = Date.now } = this.#options
     const kind = nonEmptyString(plainObject(endpointInfo).transport, 'iroh')
-    const endpoint = { transport: { [kind]: endpointInfo }, capabilities: { sync: this.#capability } }
-    const answer = connectObject(
-      await this.#answer(this.#client.heartbeat({ ...this.#scope(), deviceId, endpoint })),
-    )
-    if (answer.revocations && connectPublicKeyPem) {
-      const snapshot = verifyRevocationSnapshot(answer.revocations, {
-        connectPublicKeyPem,
-        workspaceId,
-        now: now(),
-      })
-      await this.#options.onRevocationSnapshot?.(snapshot)
-      await this.#options.onRevoked?.(snapshot.revokedDeviceIds)
-    }
+    const endpoint = { transport: { [kind]: endpointInfo }, capabilities: { sync: syncCapability() } }
+    const { deviceId } = this.#workspaces.identity
+    const answer = await this.#answer(this.#client.heartbeat({ ...this.#scope(), deviceId, endpoint }))
+    if (answer.revocations && this.#connectPublicKeyPem) await this.#applyRevocations(answer.revocations)
     return answer
   }
 
   async discover(): Promise<DiscoveredPeer[]> {
-    const answer = await this.#answer(this.#client.discover(this.#scope()))
-    if (!Array.isArray(answer)) throw new Error('Connect discovery response is malformed')
-    return answer.map(connectObject).map(({ deviceId, endpoint }) => {
-      if (typeof deviceId !== 'string') throw new Error('Connect peer device ID is invalid')
-      const { transport } = connectObject(endpoint)
-      return { deviceId, transport, syncProtocol: peerSyncProtocol(endpoint), capabilitySource: 'connect' }
-    })
+    const peers = await this.#answer(this.#client.discover(this.#scope()))
+    return peers.map(({ deviceId, endpoint }) => ({
+      deviceId,
+      transport: endpoint.transport,
+      syncProtocol: peerSyncProtocol(endpoint),
+      capabilitySource: 'connect',
+    }))
   }
 
   dataGenerationStatus(): Promise<unknown> {
-    return this.#answer(this.#client.dataGenerationStatus({ workspaceId: this.#workspaceId }))
+    return this.#answer(this.#client.dataGenerationStatus(this.#entry))
   }
 
   pendingDataGenerations(afterGeneration: number): Promise<unknown> {
-    return this.#answer(
-      this.#client.pendingDataGenerations({ workspaceId: this.#workspaceId, afterGeneration }),
-    )
+    const { workspaceId } = this.#entry
+    return this.#answer(this.#client.pendingDataGenerations({ workspaceId, afterGeneration }))
   }
 
   commitDataGeneration(certificate: unknown, baseline: unknown): Promise<unknown> {
     return this.#client.commitDataGeneration({ certificate, baseline })
   }
 
-  acknowledgeDataGeneration({
-    transitionId,
-    digest,
-    replicaIncarnationId,
-  }: {
+  acknowledgeDataGeneration(acknowledgement: {
     transitionId: string
     digest: string
     replicaIncarnationId: string
   }): Promise<unknown> {
-    const { workspaceId, deviceId } = this.#options
-    return this.#client.acknowledgeDataGeneration({
-      workspaceId,
-      deviceId,
-      transitionId,
-      digest,
-      replicaIncarnationId,
-    })
+    const { workspaceId } = this.#entry
+    const { deviceId } = this.#workspaces.identity
+    return this.#client.acknowledgeDataGeneration({ ...acknowledgement, workspaceId, deviceId })
+  }
+
+  /** As the owner's policy has it at this moment. */
+  mailboxDelivery(): boolean {
+    const { paths, workspaceId } = this.#entry
+    return mailboxDeliveryAllowed(readDeliveryPolicy(paths.meshAuthorityPath, workspaceId))
   }
 
   async uploadMailbox({
@@ -180,7 +138,7 @@ export class ConnectMeshAdapter {
     }
     const upload = this.#client.uploadMailbox({
       ...this.#scope(),
-      senderDeviceId: this.#options.deviceId,
+      senderDeviceId: this.#workspaces.identity.deviceId,
       recipientDeviceId,
       envelope: Buffer.from(JSON.stringify(envelope)),
       idempotencyKey,
@@ -195,11 +153,8 @@ export class ConnectMeshAdapter {
     limit?: number
     cursor?: string | null
   } = {}): Promise<{ entries: MailboxEntry[]; nextCursor: string | null }> {
-    const answer = await this.#answer(
-      this.#client.listMailboxPage({ workspaceId: this.#workspaceId, limit, cursor }),
-    )
-    const page = mailboxPage.safeParse(connectObject(answer)).data
-    if (!page) throw new Error('Connect mailbox page is malformed')
+    const { workspaceId } = this.#entry
+    const page = await this.#answer(this.#client.listMailboxPage({ workspaceId, limit, cursor }))
     // A page holds megabytes: parsing it, decoding it and the caller's storing it must not add up in one turn.
     const entries: MailboxEntry[] = []
     await setTimeout()
@@ -216,13 +171,50 @@ export class ConnectMeshAdapter {
     return this.#answer(this.#client.acknowledgeMailbox({ ids }))
   }
 
+  get #client() {
+    return this.#workspaces.client
+  }
+
   #answer<T>(call: Promise<T>): Promise<T> {
     return untilAborted(call, this.#disposal.signal)
   }
 
   #scope() {
-    const dataGeneration = this.#options.control?.currentGeneration?.() ?? 1
-    return { workspaceId: this.#workspaceId, keyEpoch: this.#mountedEpoch, dataGeneration }
+    const dataGeneration = this.#callbacks.currentGeneration?.() ?? 1
+    return { workspaceId: this.#entry.workspaceId, keyEpoch: this.#mountedEpoch, dataGeneration }
+  }
+
+  async #checkControl(): Promise<MembershipControl> {
+    const { authority, control } = await this.#workspaces
+      .refreshWorkspaceControl(this.#entry)
+      .catch((error) => this.#detachIfRejected(error))
+    const { epoch } = authority.workspace
+    if (epoch !== this.#observedEpoch) {
+      await this.#callbacks.onMembershipTransition?.(authority)
+      this.#observedEpoch = epoch
+    }
+    if (epoch === this.#mountedEpoch) return control
+    throw new CodedError(
+      'MESH_CONTROL_RESTART_REQUIRED',
+      'Workspace membership epoch changed; restarting Mesh before remote synchronization',
+    )
+  }
+
+  async #applyRevocations(snapshot: unknown): Promise<void> {
+    try {
+      this.#workspaces.localAuthority(this.#entry, this.#connectPublicKeyPem).applyRevocations(snapshot)
+    } catch (error) {
+      await this.#detachIfRejected(error)
+    }
+  }
+
+  async #detachIfRejected(error: unknown): Promise<never> {
+    if (classifyConnectError(error) !== 'rejected' && !hasErrorCode(error, 'WORKSPACE_ACCESS_REMOVED'))
+      throw error
+    const access = this.#workspaces.accessAfter(this.#entry, error)
+    if (!access.detached) throw error
+    await this.#callbacks.onAccessRemoved?.(access)
+    throw new CodedError('WORKSPACE_ACCESS_REMOVED', errorMessage(error))
   }
 }
 

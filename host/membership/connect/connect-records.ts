@@ -50,6 +50,15 @@ const inviteResult = z.looseObject({
 })
 const joinResult = z.looseObject({ requestId: optionalText, status: optionalText, error: optionalText })
 
+const connectPeer = z.looseObject({
+  deviceId: z.string('Connect peer device ID is invalid'),
+  endpoint: z.looseObject({ transport: z.unknown() }),
+})
+const mailboxPage = z.object({
+  entries: z.array(z.unknown()),
+  nextCursor: z.string().nullable().default(null),
+})
+
 export type ConnectMember = z.output<typeof connectMember>
 export type PendingJoin = z.output<typeof pendingJoinSchema>
 export type MembershipControl = z.output<typeof membershipControl>
@@ -70,24 +79,22 @@ function parser<S extends z.ZodType>(schema: S, label: string): (value: unknown)
 }
 
 export const parseConnectObject = parser(z.looseObject({}), 'Connect response')
-export const parseConnectList = parser(listOf(z.looseObject({})), 'Connect response list')
+const parseConnectList = parser(listOf(z.looseObject({})), 'Connect response list')
 export const parseConnectMembers = parser(listOf(connectMember), 'Connect members')
 export const parsePendingJoins = parser(listOf(pendingJoinSchema), 'Connect pending joins')
 export const parseMembershipControl = parser(membershipControl, 'Connect membership control')
 export const parseJoinPackage = parser(joinPackage, 'Connect join package')
 export const parseInviteResult = parser(inviteResult, 'Connect invite result')
 export const parseJoinResult = parser(joinResult, 'Connect join result')
+export const parseConnectPeers = parser(listOf(connectPeer), 'Connect discovery response')
+/** Its entries are judged one by one, since a page holds megabytes. */
+export const parseMailboxPage = parser(mailboxPage, 'Connect mailbox page')
 
 export function parseMembershipTransitionList(value: unknown): MembershipTransition[] {
   return parseConnectList(value).map((transition: unknown) => {
     assertMembershipTransitionFields(transition)
     return transition
   })
-}
-
-export function connectObject(value: unknown): Record<string, unknown> {
-  if (!isPlainObject(value)) throw new Error('Connect response is malformed')
-  return value
 }
 
 /** The devices among `devices` that the control record has no acknowledgement from. */

@@ -16,12 +16,7 @@ import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts
 import type { DeviceIdentity } from '../device-identity.ts'
 import { type ConnectClient, TRANSITION_PAGE } from './connect-client.ts'
 import { isRefusedForGood } from './connect-errors.ts'
-import {
-  type MembershipControl,
-  parseMembershipControl,
-  parseMembershipTransitionList,
-  unacknowledged,
-} from './connect-records.ts'
+import { type MembershipControl, unacknowledged } from './connect-records.ts'
 
 export interface RefreshContext {
   client: ConnectClient
@@ -130,11 +125,10 @@ export class ControlRefresh {
     let emptyPages = 0
     for (;;) {
       const afterEpoch = this.#authority.workspace.epoch
-      const answer = await this.#client.pendingMembershipTransitions({
+      const page = await this.#client.pendingMembershipTransitions({
         workspaceId: this.#workspaceId,
         afterEpoch,
       })
-      const page = parseMembershipTransitionList(answer)
       for (const transition of page) await this.#adopt(transition)
       const control = await this.#control()
       const behind = page.length >= TRANSITION_PAGE || control.keyEpoch > this.#authority.workspace.epoch
@@ -183,10 +177,8 @@ export class ControlRefresh {
     })
   }
 
-  async #control(transitionId?: string): Promise<MembershipControl> {
-    return parseMembershipControl(
-      await this.#client.membershipControl({ workspaceId: this.#workspaceId, transitionId }),
-    )
+  #control(transitionId?: string): Promise<MembershipControl> {
+    return this.#client.membershipControl({ workspaceId: this.#workspaceId, transitionId })
   }
 }
 

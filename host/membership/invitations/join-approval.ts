@@ -50,7 +50,7 @@ export function prepareJoinApproval(
     entry,
     refusal,
     async ({ workspace, revoked, certificate: ownerMembershipCertificate }) => {
-      const request = parsePendingJoins(await client.pendingJoins(entry)).find(({ id }) => id === requestId)
+      const request = (await client.pendingJoins(entry)).find(({ id }) => id === requestId)
       if (!request?.keyAgreementPublicKeyPem)
         throw new Error('Joining device key agreement metadata is unavailable')
       const { deviceId, publicKeyPem, keyAgreementPublicKeyPem } = request
@@ -105,7 +105,7 @@ export async function commitJoinApproval(
   ) {
     throw new Error('Prepared join approval is invalid')
   }
-  const answer = parseConnectObject(await workspaces.client.approveJoin({ ...packageValue, approvalDigest }))
+  const answer = await workspaces.client.approveJoin({ ...packageValue, approvalDigest })
   return workspaces.withPrepared(entry, async ({ authority }) => {
     authority.addMember(certificate)
     return { ...answer, certificate, request, approvalDigest, authority }

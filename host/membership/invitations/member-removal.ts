@@ -8,12 +8,7 @@ import {
   writeMembershipTransitionJob,
 } from '../authority/transition-jobs.ts'
 import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts'
-import {
-  type ConnectMember,
-  parseConnectMembers,
-  parseMembershipControl,
-  unacknowledged,
-} from '../connect/connect-records.ts'
+import { type ConnectMember, unacknowledged } from '../connect/connect-records.ts'
 import { ControlRefresh, transitionJobsFolder } from '../connect/control-refresh.ts'
 import type { WorkspaceControl } from '../connect/workspace-control.ts'
 import { isOwnKey } from './device-keys.ts'
@@ -50,7 +45,7 @@ export function removeMember(
         prepared.revoked.has(removedDeviceId) &&
         !devicesOnlyBlocked(prepared, transitionJobsFolder(entry)).includes(removedDeviceId)
       const authority = isRemoved ? prepared : await changeKey(workspaces, entry, prepared, removedDeviceId)
-      const control = parseMembershipControl(await workspaces.client.membershipControl(entry))
+      const control = await workspaces.client.membershipControl(entry)
       return {
         revoked: true,
         localDataDeleted: false,
@@ -73,7 +68,7 @@ async function changeKey(
   if (unfinishedTransitionJobs(folder).some(({ job }) => job.state !== 'awaiting-acks')) {
     throw new Error('Another membership transition has not finished local activation')
   }
-  const activeDevices = parseConnectMembers(await workspaces.client.listMembers(entry))
+  const activeDevices = await workspaces.client.listMembers(entry)
   const { workspace, transition } = planRemoval(workspaces, entry, prepared, activeDevices, removedDeviceId)
   const { transitionId } = transition
   writeMembershipTransitionJob(transitionJobPath(folder, transitionId), {

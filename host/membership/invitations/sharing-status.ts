@@ -9,8 +9,6 @@ import {
   type ConnectMember,
   type MembershipControl,
   type PendingJoin,
-  parseConnectMembers,
-  parsePendingJoins,
   unacknowledged,
 } from '../connect/connect-records.ts'
 import { transitionJobsFolder } from '../connect/control-refresh.ts'
@@ -42,8 +40,8 @@ export async function readSharingStatus(
     const { authority, control } = await workspaces.prepare(entry)
     if (!control) return offlineView(authority, service.status)
     const [members, pending] = await Promise.all([
-      client.listMembers(entry).then(parseConnectMembers),
-      authority.certificate.role === 'owner' ? client.pendingJoins(entry).then(parsePendingJoins) : [],
+      client.listMembers(entry),
+      authority.certificate.role === 'owner' ? client.pendingJoins(entry) : [],
     ])
     const blocked = new Set(
       authority.certificate.role === 'owner'
