@@ -5,15 +5,12 @@ import type { DesktopConnect } from '../../membership/desktop-connect.ts'
 import { parsePreparedJoinApproval } from '../../membership/invitations/join-approval.ts'
 import { peerSyncProtocol } from '../../mesh/app-bridge/sync-capability.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
-import type { ApprovalTransferJob } from '../../mesh/repair/transfer-jobs.ts'
-import { type ApprovalActions, runApprovalTransfer } from '../jobs/approval-runner.ts'
+import type { ApprovalTransferJob, ApprovalTransferState } from '../../mesh/repair/transfer-jobs.ts'
 import type { ShapePublication } from '../shapes/shape-publication.ts'
 import { sendShapeBundle } from '../shapes/shape-transfer.ts'
 import { isOwnerJob, onlyAwaitsMembers } from '../shared-recovery/generation-details.ts'
 import type { SharingSession } from '../sharing-session.ts'
 import { queueMembershipFor } from './membership-messages.ts'
-
-const AFTER_MEMBERSHIP = new Set(['membership-queued', 'shape-queued', 'shape-activated', 'snapshot-queued'])
 
 type ApprovalPayload = {
   requestId: string
@@ -93,7 +90,8 @@ export class JoinApprovals {
   resumeUnansweredApprovals(): void {
     const { mesh, meshStopping, openApprovals } = this.#session
     if (!mesh?.started || meshStopping) return
-    for (const job of openApprovals) if (!AFTER_MEMBERSHIP.has(job.state)) this.#runOf(job)
+    for (const job of openApprovals)
+      if (job.state === 'prepared' || job.state === 'connect-approved') this.#runOf(job)
   }
 
   /** Goes on with a job that had given up waiting for its device, or waits for a Shape that a resend has replaced. */
@@ -178,7 +176,7 @@ export class JoinApprovals {
     return this.#runs.getOrInsertComputed(job.id, () => {
       const controller = new AbortController()
       const queued = Promise.withResolvers<ApprovalTransferJob>()
-      const done = this.#transfer(job, controller.signal, queued.resolve).finally(() =>
+      const done = this.#bringIn(job, controller.signal, queued.resolve).finally(() =>
         this.#runs.delete(job.id),
       )
       done.catch((error) => controller.signal.aborted || this.#session.report('mesh-approval', error))
@@ -186,84 +184,85 @@ export class JoinApprovals {
     })
   }
 
-  async #transfer(
-    job: ApprovalTransferJob,
+  /**
+   * Brings the new device in, from where the job stands. Each state is stored when the work before it is done, so a kill
+   * repeats one piece of work at most.
+   */
+  async #bringIn(
+    found: ApprovalTransferJob,
     signal: AbortSignal,
     onMembershipQueued: (job: ApprovalTransferJob) => void,
   ): Promise<ApprovalTransferJob> {
-    const { mesh, connect, meshStopping } = this.#session
+    if (found.state === 'completed') return found
+    const session = this.#session
+    const { mesh, connect, meshStopping } = session
     if (!mesh || !connect || meshStopping) {
       throw userError('APP_NOT_RUNNING', 'Approval transfer requires the active owner Mesh and Connect')
     }
-    const actions = this.#actions(job, { mesh, connect, signal })
-    if (AFTER_MEMBERSHIP.has(job.state)) {
-      await actions.queueMembership()
-      onMembershipQueued(job)
+    const { peerId } = found
+    const { approval, shape, initialState } = payloadOf(found)
+    let job = found
+    const advance = (state: ApprovalTransferState) => {
+      job = mesh.transfers.advance(found.id, state)
     }
-    const store = mesh.transfers
-    try {
-      return await runApprovalTransfer({
-        store,
-        jobId: job.id,
-        actions,
-        onAdvance: (advanced) => advanced.state === 'membership-queued' && onMembershipQueued(advanced),
-      })
-    } catch (error) {
-      if (!isRefusedForGood(error) || store.get(job.id)?.state !== 'prepared') throw error
-      store.advance(job.id, 'abandoned', { lastError: errorMessage(error) })
-      await this.#releasePin(snapshotIdOf(job))
-      throw userError(errorCode(error) ?? 'CONNECT_REFUSED', errorMessage(error), { cause: error })
-    }
-  }
-
-  #actions(
-    job: ApprovalTransferJob,
-    { mesh, connect, signal }: { mesh: MeshService; connect: DesktopConnect; signal: AbortSignal },
-  ): ApprovalActions {
-    const session = this.#session
-    const shapes = this.#shapes
-    const { peerId } = job
-    const { approval, shape, initialState } = payloadOf(job)
-
-    async function commitConnect() {
-      const committed = await untilAborted(
-        connect.commitJoinApproval(session.record, parsePreparedJoinApproval(approval)),
-        session.patience.signal,
-      )
-      session.adopt(committed.authority)
-      const syncProtocol = peerSyncProtocol(committed.request)
-      mesh.addMember(committed.certificate, { syncProtocol, capabilitySource: 'authenticated-join' })
-      // It gets the present data, and needs no baseline of an earlier restore.
-      mesh.acknowledgeGeneration(mesh.currentGeneration(), peerId)
-    }
-
     /** What the device was sent last. The owner's source may have changed since, and can't be shared before the end. */
-    function sentShape() {
+    const sentShape = () => {
       const { shapeId, syncSchemaVersion } = mesh.shapeActivationState(peerId) ?? shape
       return { shapeId, syncSchemaVersion }
     }
 
-    async function queueShape() {
-      if (mesh.shapeDelivery(peerId) !== null || mesh.shapeActiveForPeer(peerId, sentShape())) return
-      await shapes.renewShape(shape.root)
-      await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir: shape.root })
-    }
+    if (job.lastError) mesh.transfers.clearError(job.id)
+    try {
+      if (job.state === 'prepared') {
+        await this.#commit(mesh, connect, approval)
+        advance('connect-approved')
+      }
+      // Told again at each start of the Mesh: the device may have lost what it was told.
+      if (!session.authority.members.has(peerId)) await this.#commit(mesh, connect, approval)
+      await queueMembershipFor(session, peerId)
+      mesh.flushSoon()
+      if (job.state === 'connect-approved') advance('membership-queued')
+      onMembershipQueued(job)
 
-    return {
-      commitConnect,
-      async queueMembership() {
-        if (!session.authority.members.has(peerId)) await commitConnect()
-        await queueMembershipFor(session, peerId)
-        mesh.flushSoon()
-      },
-      queueShape,
-      async awaitShapeActivation() {
-        // A change of the key, as by the removal of another device, drops what was on its way.
-        await queueShape()
+      if (job.state === 'membership-queued' || job.state === 'shape-queued') {
+        // Also when it was queued before: a change of the key, as by a removal, drops what was on its way.
+        if (mesh.shapeDelivery(peerId) === null && !mesh.shapeActiveForPeer(peerId, sentShape())) {
+          await this.#shapes.renewShape(shape.root)
+          await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir: shape.root })
+        }
+        advance('shape-queued')
         await mesh.waitForShapeActivation(peerId, sentShape(), { signal })
-      },
-      queueSnapshot: () => mesh.sendPreparedInitialState(peerId, initialState, sentShape()),
-      complete: () => {},
+        advance('shape-activated')
+      }
+      if (job.state === 'shape-activated') {
+        await mesh.sendPreparedInitialState(peerId, initialState, sentShape())
+        advance('snapshot-queued')
+      }
+      advance('completed')
+      return job
+    } catch (error) {
+      if (job.state !== 'prepared' || !isRefusedForGood(error)) {
+        mesh.transfers.fail(job.id, error)
+        throw error
+      }
+      mesh.transfers.advance(job.id, 'abandoned', { lastError: errorMessage(error) })
+      await this.#releasePin(initialState.manifest.id)
+      throw userError(errorCode(error) ?? 'CONNECT_REFUSED', errorMessage(error), { cause: error })
     }
+  }
+
+  async #commit(mesh: MeshService, connect: DesktopConnect, approval: unknown): Promise<void> {
+    const session = this.#session
+    const { authority, certificate, request } = await untilAborted(
+      connect.commitJoinApproval(session.record, parsePreparedJoinApproval(approval)),
+      session.patience.signal,
+    )
+    session.adopt(authority)
+    mesh.addMember(certificate, {
+      syncProtocol: peerSyncProtocol(request),
+      capabilitySource: 'authenticated-join',
+    })
+    // It gets the present data, and needs no baseline of an earlier restore.
+    mesh.acknowledgeGeneration(mesh.currentGeneration(), certificate.deviceId)
   }
 }

@@ -2,7 +2,6 @@ import assert from 'node:assert/strict'
 import { readFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
-import { APPROVAL_TRANSFER_STEPS } from '../jobs/approval-runner.ts'
 import { killAtEach } from '../testing/killed-app.ts'
 import { shareApp } from '../testing/shared-app.ts'
 
@@ -13,9 +12,9 @@ test('an owner that is killed at every step of an approval goes on, and approves
   const device = devices.addDevice()
   const requestId = await devices.requestJoin(device)
   const connectUrl = devices.service.url
-  const [first = '', ...later] = APPROVAL_TRANSFER_STEPS.map(({ to }) => to)
+  const later = ['membership-queued', 'shape-queued', 'shape-activated', 'snapshot-queued', 'completed']
   await owner.close()
-  await killAtEach(owner, [first], { connectUrl, task: { approve: requestId } })
+  await killAtEach(owner, ['connect-approved'], { connectUrl, task: { approve: requestId } })
   const joiner = await enter(device, requestId)
   await Promise.all([
     bootstrap(joiner),

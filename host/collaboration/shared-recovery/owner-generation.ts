@@ -10,7 +10,6 @@ import type { SharedGenerationJob } from '../../mesh/generations/generation-coor
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import type { HeldApp } from '../../runtime/app-life.ts'
 import { followRuntime } from '../app-bridge.ts'
-import type { GenerationActions } from '../jobs/generation-runner.ts'
 import { buildShapeTransferManifest } from '../shapes/shape-manifest.ts'
 import type { ShapePublication } from '../shapes/shape-publication.ts'
 import { sendShapeBundle } from '../shapes/shape-transfer.ts'
@@ -21,6 +20,7 @@ import {
   type OwnerDetail,
   type OwnerJob,
 } from './generation-details.ts'
+import type { GenerationActions } from './generation-runner.ts'
 import type { GenerationRun } from './generation-runs.ts'
 import { isSameReplica, recoverySyncIdentity } from './sync-identity.ts'
 
