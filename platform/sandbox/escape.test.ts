@@ -99,6 +99,13 @@ for _ in range(60):
 for name in names: os.unlink(name)
 if count > limit: print(count)`,
   },
+  {
+    name: "start the host's crash handler",
+    python: `
+import resource
+limits = resource.getrlimit(resource.RLIMIT_CORE)
+if limits != (1, 1): print(limits)`,
+  },
   { name: 'read the log of the kernel', python: `call(103, 3, ctypes.create_string_buffer(99), 99)` },
   {
     name: 'change the host name or the clock',

@@ -679,8 +679,7 @@ def only_agents_left(users_agent):
 
 
 def main(settings):
-    for kind, limit in settings['limits'].items():
-        resource.setrlimit(getattr(resource, kind), (limit, limit))
+    limit_processes(settings['maxProcesses'])
     os.umask(0o022)
     # Else the app's programs would get the rights of the guest's root with the start.
     clear_ambient_rights = (47, 4, 0, 0, 0)

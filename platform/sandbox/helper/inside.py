@@ -13,6 +13,7 @@ import kernel
 import memory_limit
 import mounts
 import network
+import restrictions
 from problem import Problem
 from quotas import Quotas
 from resolver import receive
@@ -42,12 +43,12 @@ def run(plan, volumes, host_addresses, agent, link):
         if not message:
             # The supervisor gave up, and tells why.
             return
-        limits = json.loads(message)
+        held = json.loads(message)
         kernel.keep_mounts_inside()
         trees = trees or mounts.gather(plan, volumes)
         quotas = Quotas(plan, disk=os.dup(trees[1]))
         system, folders = mounts.assemble(plan, trees)
-        guest, information = start_guest(agent, limits['own'], plan['memoryMib'], system, folders)
+        guest, information = start_guest(agent, plan['memoryMib'], system, folders)
     except (Problem, OSError) as error:
         tell(link, str(error).encode())
         # If this end closed with messages unread, the supervisor would get a reset in place of the reason.
@@ -56,7 +57,7 @@ def run(plan, volumes, host_addresses, agent, link):
         return
     tell(link, information)
     init = json.loads(information)['child-pid']
-    if 'memory' not in limits['held']:
+    if 'memory' not in held:
         memory_limit.enforce(init, plan['memoryMib'])
     ended = os.pidfd_open(guest.pid)
     watched = [link, ended]
@@ -99,14 +100,14 @@ def tell(link, message):
         pass
 
 
-def start_guest(agent, limits, memory_mib, system, folders):
+def start_guest(agent, memory_mib, system, folders):
     """Returns bubblewrap's process, and what it tells about pid 1 of the guest."""
     agent_program, agent_sockets = agent
     write_setting('/proc/self/oom_score_adj', '500')
     information_read, information_write = os.pipe()
     settings = {
         'sockets': agent_sockets,
-        'limits': limits,
+        'maxProcesses': restrictions.MAX_TASKS,
         'appFilter': call_filter.program(call_filter.FOR_THE_APP).hex(),
     }
     files = [

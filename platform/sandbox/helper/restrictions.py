@@ -2,6 +2,7 @@
 
 import os
 import random
+import resource
 import subprocess
 
 MAX_TASKS = 2048
@@ -69,17 +70,17 @@ def _ask_session_manager(pid, name, cpus, memory):
     return {kind for group in groups for kind in kinds if os.path.exists(f'{CONTROL_GROUPS}{group}/{kind}.max')}
 
 
-def own_limits(pid, held, cpus):
-    """Returns the resource limits (setrlimit) for the guest's first process.
-
-    Without a control group for processor time, `pid`, whose children start the guest, is pinned to `cpus` processors.
-    """
-    # A core limit of 1 turns off piped core dumps; with 0 the machine's crash handler would still run.
-    limits = {'RLIMIT_NPROC': MAX_TASKS, 'RLIMIT_CORE': 1}
+def confine_without_groups(pid, held, cpus):
+    """Puts the process, whose children start the guest, under what no control group holds."""
+    try:
+        # This turns off piped core dumps; with 0 the machine's crash handler would still run.
+        resource.prlimit(pid, resource.RLIMIT_CORE, (1, 1))
+    except PermissionError:
+        # The person's own limit is 0, and only root may raise it.
+        pass
     if 'cpu' not in held:
         usable = sorted(os.sched_getaffinity(pid))
         os.sched_setaffinity(pid, random.sample(usable, min(len(usable), cpus)))
-    return limits
 
 
 def _write(path, value):

@@ -89,7 +89,8 @@ class Supervisor:
         group = f'{self.plan["name"]}-{zlib.crc32(os.fsencode(self.plan["folder"])):08x}'
         self.groups, held = restrictions.confine(inner, group, cpus, memory)
         self.limits = sorted(held)
-        limits = json.dumps({'held': self.limits, 'own': restrictions.own_limits(inner, held, cpus)}).encode()
+        restrictions.confine_without_groups(inner, held, cpus)
+        limits = json.dumps(self.limits).encode()
         if os.geteuid() == 0:
             kernel.unshare(kernel.CLONE_NEWNS)
             kernel.keep_mounts_inside()
