@@ -96,6 +96,18 @@ test('a damaged archive leaves no image', async () => {
   assert.equal(msb(['image', 'inspect', 'damaged:1'], { home }).status, 1)
 })
 
+test('a guest starts where core files are forbidden and no protocol has a name', () => {
+  const home = join(opened.home, 'small-system')
+  const nameless = 'mount --bind /dev/null /etc/protocols && exec "$0" "$@"'
+  const system = process.getuid!() === 0 ? ['unshare', '--mount', 'sh', '-c', nameless] : []
+  const [command, ...words] = [...system, 'prlimit', '--core=0:0', opened.helper, 'doctor']
+  const { status, stderr } = spawnSync(command!, words, {
+    env: { PATH: process.env.PATH, MSB_HOME: home },
+    encoding: 'utf8',
+  })
+  assert.deepEqual([status, stderr], [0, ''])
+})
+
 test('the doctor starts a guest, or names what is missing and how to get it', async () => {
   const healthy = msb(['doctor'])
   assert.deepEqual([healthy.status, healthy.stderr], [0, ''])

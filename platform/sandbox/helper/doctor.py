@@ -185,6 +185,13 @@ def trial_plan(folder):
             os.symlink(os.readlink(f'/{name}'), f'{folder}/system/000/{name}')
         elif os.path.isdir(f'/{name}'):
             programs.append({'kind': 'bind', 'hostPath': f'/{name}', 'guestPath': f'/{name}', 'readonly': True})
+    app_port = {
+        'direction': 'ingress',
+        'destination': {'kind': 'any'},
+        'protocols': ['tcp'],
+        'ports': [{'start': 3000, 'end': 3000}],
+        'action': 'allow',
+    }
     with socket.socket() as free:
         free.bind(('127.0.0.1', 0))
         port = free.getsockname()[1]
@@ -199,7 +206,7 @@ def trial_plan(folder):
         'memoryMib': 512,
         'port': {'hostAddress': '127.0.0.1', 'hostPort': port, 'guestPort': 3000},
         'network': {
-            'policy': {'defaultEgress': 'deny', 'defaultIngress': 'deny', 'rules': []},
+            'policy': {'defaultEgress': 'deny', 'defaultIngress': 'deny', 'rules': [app_port]},
             'maxConnections': 1,
             'rebindProtection': True,
             'queryTimeoutMs': 1000,

@@ -34,7 +34,9 @@ GROUPS = {
 NOT_PUBLIC = ('loopback', 'private', 'link-local', 'multicast', 'reserved')
 # After listing or closing this machine's new addresses failed, as when no process can start for a while.
 SECONDS_TO_RETRY = 0.5
-PROTOCOLS = {'tcp': 'tcp', 'udp': 'udp', 'icmpv4': 'icmp', 'icmpv6': 'ipv6-icmp'}
+# By number: nft looks up names in /etc/protocols, which a small system lacks.
+PROTOCOLS = {'tcp': '6', 'udp': '17', 'icmpv4': '1', 'icmpv6': '58'}
+IS_TCP = f'meta l4proto {PROTOCOLS["tcp"]}'
 
 
 def _sets():
@@ -62,7 +64,7 @@ def _verdicts(action):
     # A refusal says so: a program that waits for a time-out looks broken.
     if action == 'allow':
         return ['jump admit']
-    return ['meta l4proto tcp reject with tcp reset', 'reject with icmpx type admin-prohibited']
+    return [f'{IS_TCP} reject with tcp reset', 'reject with icmpx type admin-prohibited']
 
 
 def _rules(policy, direction):
@@ -84,8 +86,8 @@ def _rules(policy, direction):
 
 # Only a connection's first packet is judged. For TCP the flags tell which that is, since conntrack marks pasta's
 # segments as invalid.
-KNOWN = """tcp flags & (syn | ack) != syn accept
-  meta l4proto != tcp ct state established,related accept"""
+KNOWN = f"""tcp flags & (syn | ack) != syn accept
+  meta l4proto != {PROTOCOLS["tcp"]} ct state established,related accept"""
 
 
 def ruleset(policy, max_connections):
@@ -96,7 +98,7 @@ def ruleset(policy, max_connections):
 table inet guest {{
 {chr(10).join(_sets())}
 chain admit {{
-  meta l4proto tcp iifname != "lo" oifname != "lo" ct count over {max_connections} reject with tcp reset
+  {IS_TCP} iifname != "lo" oifname != "lo" ct count over {max_connections} reject with tcp reset
   accept
 }}
 chain outgoing {{
