@@ -191,6 +191,11 @@ export class AppLife {
     return this.#wanted
   }
 
+  /** Aborted when the app closes. */
+  get closing(): AbortSignal {
+    return this.#closing.signal
+  }
+
   /** Where the app answers; null while it doesn't. */
   get url(): string | null {
     return this.#state.name === 'live' ? this.#state.url : null

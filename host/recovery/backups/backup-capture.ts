@@ -70,6 +70,7 @@ export class BackupCapture {
   readonly #operation: BackupOperation
   readonly #request: BackupRequest
   readonly #automatic: boolean
+  readonly #signal: AbortSignal
   #usageBefore: StorageUsage | null = null
 
   constructor(context: BackupContext, operation: BackupOperation, request: BackupRequest) {
@@ -78,6 +79,7 @@ export class BackupCapture {
     this.#operation = operation
     this.#request = request
     this.#automatic = request.kind === 'automatic'
+    this.#signal = AbortSignal.any([operation.signal, ...(request.signal ? [request.signal] : [])])
   }
 
   async run({ holdsHostLease = false } = {}): Promise<BackupResult> {
@@ -149,7 +151,7 @@ export class BackupCapture {
     const { storage, instanceId, imageManifestDigest, runtimeVersion } = this.#context
     const { kind, reason, resumeAfter } = this.#request
     const image = join(staging, 'capture.raw')
-    const disk = await lease.captureTo(image)
+    const disk = await lease.captureTo(image, this.#signal)
     const logicalBytes = readInteger(disk.logicalBytes, 'Captured state logical size is invalid', 1)
     ensure(isDigest(disk.contentSha256), 'Captured state semantic digest is invalid')
     if (this.#automatic && disk.contentSha256 === reference?.metadata.volume.contentSha256) {
@@ -161,10 +163,7 @@ export class BackupCapture {
       await lease.release()
     }
     this.#enter('finalizing')
-    const { signal = this.#operation.signal } = this.#request
-    const { manifest } = await storage.chunks.captureFile(image, {
-      signal: AbortSignal.any([signal, this.#operation.signal]),
-    })
+    const { manifest } = await storage.chunks.captureFile(image, { signal: this.#signal })
     ensure(manifest.logicalBytes === logicalBytes, 'Captured state disk size changed during finalization')
     await rm(image)
     const metadata: StateBackupMetadata = {

@@ -61,7 +61,7 @@ export class FileDiskBackend implements ManagedStateBackend {
       snapshots: { activePath: null } as MaintainedGuest['snapshots'],
       operationTimeoutMs: 0,
       isAttached: () => this.#running,
-      hasFailed: () => false,
+      isKept: () => true,
       rollbackFailed: () => {},
       ensure: async () => {
         this.#running = true

@@ -43,6 +43,8 @@ export interface MicrosandboxBackendOptions extends Partial<BackendLimits> {
   importSdk?: () => Promise<SandboxLibrary>
   /** Loads the guest image again when the library has lost it, or files of it. */
   repairImage?: () => Promise<unknown>
+  /** Aborted when the app closes. */
+  closing?: AbortSignal
   removeOnDispose?: boolean
   removeVolumesOnDispose?: boolean
   volumeLimits?: Partial<VolumeSizes>

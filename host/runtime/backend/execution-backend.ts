@@ -110,6 +110,11 @@ export class MicrosandboxExecutionBackend
     return { projectId, guestWorkspacePath, guestStatePath }
   }
 
+  /** From now on a guest boots only for work. */
+  get #isClosing(): boolean {
+    return this.#settings.closing?.aborted === true
+  }
+
   /** Whether somebody has the guest to itself, so that nothing else may begin there. */
   get reconfiguring(): boolean {
     const hold = this.#maintenance
@@ -285,7 +290,7 @@ export class MicrosandboxExecutionBackend
       snapshots: this.systemSnapshots,
       operationTimeoutMs: this.limits.operationTimeoutMs,
       isAttached: () => this.sandbox !== null,
-      hasFailed: () => this.backendState === 'failed',
+      isKept: () => this.backendState !== 'failed' && !this.#isClosing,
       ensure: () => this.ensureSandbox(),
       stop: () => this.stopProject(),
       locateStateDisk: async () => locateStateDisk(await this.#machine.loadLibrary(), msbHome, layout),
@@ -313,12 +318,12 @@ export class MicrosandboxExecutionBackend
       await this.stopProject()
       await requireGrantedFolders(next)
       this.folderGrants = next
-      if (this.#project) await this.ensureSandbox()
+      if (this.#project && !this.#isClosing) await this.ensureSandbox()
     } catch (error) {
       // What was taken away stays away, and what was to be added is not there.
       const kept = new Set(next.map(({ id }) => id))
       this.folderGrants = previous.filter(({ id }) => kept.has(id))
-      if (this.#project) {
+      if (this.#project && !this.#isClosing) {
         await this.ensureSandbox().catch((cause) => this.#rollbackFailed(hold.operation, cause))
       }
       throw error

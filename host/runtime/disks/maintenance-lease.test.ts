@@ -59,6 +59,10 @@ test('a capture costs the data on the disk, changes none of it, and the guest ru
   assert.ok(storedBytes >= 10 * MIB && storedBytes < 32 * MIB, `${storedBytes} bytes are stored`)
   assert.deepEqual([backend.backendState, life.status().state], ['ready', 'stopped'])
   assert.equal(await backend.readStateContentDigest(), digest)
+
+  life.close()
+  await backend.withMaintenance('app-data capture', (lease) => lease.captureTo(join(dataRoot, 'last.raw')))
+  assert.equal(backend.backendState, 'stopped')
 })
 
 test('the content digest notices every kind of change', async () => {

@@ -41,8 +41,8 @@ export interface RootCommandResult {
 
 /** What some work may do while it has an app's guest to itself. Nothing of it works after the release. */
 export interface MaintenanceLease {
-  /** Copies the data disk. The guest stays stopped until the release. */
-  captureTo(destination: string): Promise<StateDiskCapture>
+  /** Copies the data disk, for use before the next power cut. The guest stays stopped until the release. */
+  captureTo(destination: string, signal?: AbortSignal): Promise<StateDiskCapture>
   /** Boots on a copy of the image. Until `commit`, a crash or the release brings the previous disk back. */
   restoreFrom(source: string, image: StateDiskImage): Promise<StateDiskImage & { restored: true }>
   commit(): Promise<void>
@@ -62,7 +62,8 @@ export interface MaintainedGuest {
   readonly snapshots: SystemSnapshots
   readonly operationTimeoutMs: number
   isAttached(): boolean
-  hasFailed(): boolean
+  /** Whether it runs also when nobody works in it. */
+  isKept(): boolean
   ensure(): Promise<RunningSandbox>
   stop(): Promise<unknown>
   locateStateDisk(): Promise<StateDisk>
@@ -103,13 +104,15 @@ export class GuestLease implements MaintenanceLease {
   }
 
   async #resume(): Promise<void> {
-    if (!this.#guest.isAttached() && !this.#guest.hasFailed()) await this.#guest.ensure()
+    if (!this.#guest.isAttached() && this.#guest.isKept()) await this.#guest.ensure()
   }
 
-  async captureTo(destination: string): Promise<StateDiskCapture> {
+  async captureTo(destination: string, signal?: AbortSignal): Promise<StateDiskCapture> {
     this.#requireHeld()
+    signal?.throwIfAborted()
     const { path, ...disk } = await this.#quiesce()
-    const { method, ...allocation } = await createSparseSnapshot(path, resolve(destination))
+    const options = { signal, durable: false }
+    const { method, ...allocation } = await createSparseSnapshot(path, resolve(destination), options)
     return { ...allocation, captureMethod: method, ...disk }
   }
 

@@ -17,6 +17,9 @@ export interface SparseSnapshot extends Allocation {
 }
 
 export interface SparseSnapshotOptions {
+  signal?: AbortSignal
+  /** Whether the copy must outlive a power cut. */
+  durable?: boolean
   chunkBytes?: number
   /** Makes a copy fail where the file system can't clone; absent where the platform knows no such copy. */
   cloneFlag?: number
@@ -24,6 +27,9 @@ export interface SparseSnapshotOptions {
   measure?: typeof measureAllocation
   markSparse?: (path: string) => Promise<unknown>
 }
+
+type CopyOptions = Pick<SparseSnapshotOptions, 'signal'> &
+  Required<Pick<SparseSnapshotOptions, 'durable' | 'chunkBytes' | 'markSparse'>>
 
 export async function measureAllocation(path: string): Promise<Allocation> {
   const file = await stat(path)
@@ -35,11 +41,10 @@ export async function measureAllocation(path: string): Promise<Allocation> {
 }
 
 /** Writes only what isn't zero: the copy of a mostly empty disk costs the data in it. */
-export async function sparseCopy(
+async function sparseCopy(
   source: string,
   destination: string,
-  chunkBytes = CHUNK_BYTES,
-  markSparse: (path: string) => Promise<unknown> = markSparseWindows,
+  { signal, durable, chunkBytes, markSparse }: CopyOptions,
 ): Promise<'sparse-copy'> {
   await using input = await open(source, 'r')
   const file = await input.stat()
@@ -52,13 +57,14 @@ export async function sparseCopy(
   const chunk = Buffer.alloc(chunkBytes)
   const zeros = Buffer.alloc(chunkBytes)
   for (let offset = 0; offset < file.size; ) {
+    signal?.throwIfAborted()
     const { bytesRead } = await input.read(chunk, 0, Math.min(chunkBytes, file.size - offset), offset)
     if (bytesRead === 0) throw new Error('Sparse snapshot source ended before its logical size')
     const content = chunk.subarray(0, bytesRead)
     if (!content.equals(zeros.subarray(0, bytesRead))) await writeFully(output, content, offset)
     offset += bytesRead
   }
-  await output.sync()
+  if (durable) await output.sync()
   return 'sparse-copy'
 }
 
@@ -80,6 +86,8 @@ export async function createSparseSnapshot(
   source: string,
   destination: string,
   {
+    signal,
+    durable = true,
     chunkBytes = CHUNK_BYTES,
     cloneFlag = constants.COPYFILE_FICLONE_FORCE,
     copy = copyFile,
@@ -101,15 +109,15 @@ export async function createSparseSnapshot(
     try {
       if (!cloneFlag) throw new CodedError('ENOTSUP', 'Forced reflink is unavailable')
       await copy(source, destination, cloneFlag)
-      await flush(destination, 'r+')
+      if (durable) await flush(destination, 'r+')
     } catch {
       // Most file systems can't clone; whatever else went wrong shows again in the plain copy.
       await rm(destination, { force: true })
-      method = await sparseCopy(source, destination, chunkBytes, markSparse)
+      method = await sparseCopy(source, destination, { signal, durable, chunkBytes, markSparse })
     }
     if (process.platform !== 'win32') {
       await chmod(destination, 0o600)
-      await flush(folder, 'r')
+      if (durable) await flush(folder, 'r')
     }
     const allocation = await measure(destination)
     if (allocation.logicalBytes !== (await stat(source)).size) {

@@ -59,6 +59,9 @@ test('a failed copy leaves nothing behind', async () => {
   await assert.rejects(createSparseSnapshot(disk, disk), /distinct absolute paths/)
   const measure = async () => ({ logicalBytes: 1, storedBytes: 1 })
   await assert.rejects(createSparseSnapshot(disk, copy, { measure }), /does not match its source/)
+  const closing = new AbortController()
+  const cutOff = { cloneFlag: 0, signal: closing.signal, markSparse: async () => closing.abort() }
+  await assert.rejects(createSparseSnapshot(disk, copy, cutOff), { name: 'AbortError' })
   assert.deepEqual(readdirSync(folder), ['disk.raw'])
 })
 

@@ -42,6 +42,7 @@ export interface SecureRuntimeOptions extends SetupOptions {
   instanceId: string
   quotas: RuntimeQuotas
   sourceWork: SourceWork
+  closing?: AbortSignal
   platform?: NodeJS.Platform
   audit?: Audit
 }
@@ -69,7 +70,7 @@ export async function createSecureRuntime(options: SecureRuntimeOptions): Promis
   const resources = applicationResourceRoots(options)
   const appSyncRuntimePath = requireAppSyncRuntime(resources)
   const { msbHome, runtimeRoot } = runtimePlaces(options)
-  const { instanceId, quotas, sourceWork, audit } = options
+  const { instanceId, quotas, sourceWork, closing, audit } = options
   let setup: LocalRuntimeSetup | null = null
   try {
     setup = getLocalSetup(options)
@@ -99,6 +100,7 @@ export async function createSecureRuntime(options: SecureRuntimeOptions): Promis
       imageManifestDigest: release.manifestDigest,
       repairImage: () => setup!.repairImage(),
       sourceWork,
+      closing,
     })
     return { runtimeSetup: setup, appSyncRuntimeRoot: GUEST_APP_SYNC, kind: 'microsandbox', backend }
   } catch (error) {

@@ -71,22 +71,23 @@ export async function openAppInGuest({
 
   const sourceWork = new SourceWork()
   await sourceWork.run('removeUnfinishedCheckpoints', checkpointsDir)
+  const events: { name: string; status: AppRuntimeStatus }[] = []
+  const sendEvent: SendShellEvent = (name, payload) => {
+    events.push({ name, status: payload as AppRuntimeStatus })
+  }
+  const life = new AppLife({ sendEvent })
   const locations = { packaged: false, paths, projectRoot: root, compiledRoot, resourcesPath: compiledRoot }
   const secure = await createSecureRuntime({
     ...locations,
     instanceId: localWorkspaceId,
     quotas: resolveRuntimeQuotas({ overrides: quotas }),
     sourceWork,
+    closing: life.closing,
   })
   const backend = secure.backend
   if (!(backend instanceof MicrosandboxExecutionBackend)) {
     throw new Error(`This computer runs no apps: ${secure.runtimeSetup.status().error?.message}`)
   }
-  const events: { name: string; status: AppRuntimeStatus }[] = []
-  const sendEvent: SendShellEvent = (name, payload) => {
-    events.push({ name, status: payload as AppRuntimeStatus })
-  }
-  const life = new AppLife({ sendEvent })
   const runtime = new RuntimeService({
     paths: workspace,
     life,

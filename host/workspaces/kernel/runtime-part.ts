@@ -46,6 +46,7 @@ export async function buildRuntime(context: KernelContext, needs: Needs) {
     quotas: resolveRuntimeQuotas({ fileSystemBytes: fileSystemBytes(paths.workspaceRoot) }),
     audit,
     sourceWork,
+    closing: life.closing,
   })
   const runtime = new RuntimeService({
     paths,
