@@ -5,6 +5,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { setTimeout as sleep } from 'node:timers/promises'
 import { commandLines } from '../../tests/support/installation/processes.ts'
 import { PATIENCE_MS, until } from '../../tests/support/until.ts'
 import { testAsOrdinaryUser } from './testing/test-as-ordinary-user.ts'
@@ -83,6 +84,19 @@ test('a guest whose host was killed ends although it has only begun to start', a
   host.kill('SIGKILL')
   writeFileSync(agent, program)
   await until('its end', async () => (await library.Sandbox.get('early')).state === 'stopped')
+})
+
+test('a guest that is stopped at any moment of its start ends', async () => {
+  const { library, home } = opened
+  const options = await describeSandbox(library, home, 'unwanted')
+  const note = join(home, 'sandboxes/unwanted/running.json')
+  for (let ms = 0; ms <= 200; ms += 40) {
+    const starting = library.Sandbox.create(options).catch(() => {})
+    await until('its start', () => existsSync(note))
+    await sleep(ms)
+    await (await library.Sandbox.get('unwanted')).stopWithTimeout(PATIENCE_MS)
+    await starting
+  }
 })
 
 test('a guest whose processes were all killed has not ended before its disks are written', async () => {

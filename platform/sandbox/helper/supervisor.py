@@ -96,9 +96,12 @@ class Supervisor:
             kernel.keep_mounts_inside()
             with open(f'/proc/{self.processes["inner"]}/ns/user') as namespace:
                 trees = mounts.gather(self.plan, self.volumes, self.file_owners, namespace.fileno())
-            socket.send_fds(self.link, [limits], trees)
-            for tree in trees:
-                os.close(tree)
+            try:
+                socket.send_fds(self.link, [limits], trees)
+            finally:
+                # Also when a stop has closed the link: an open tree keeps its disk in use, whose end is waited for.
+                for tree in trees:
+                    os.close(tree)
         else:
             self.link.send(limits)
         message, descriptors, _, _ = socket.recv_fds(self.link, 4096, 2)
