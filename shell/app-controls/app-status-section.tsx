@@ -8,12 +8,18 @@ import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { runtimeStateLabel } from './status-labels.ts'
 import { statusTexts } from './texts.ts'
 
+const ACTIONS = [
+  { method: 'appRuntimeStart', text: statusTexts.start, Icon: Play, doneIn: 'live' },
+  { method: 'appRuntimeStop', text: statusTexts.stop, Icon: Square, doneIn: 'stopped' },
+  { method: 'appRuntimeRestart', text: statusTexts.restart, Icon: RotateCw, doneIn: null },
+] as const
+
 export function AppStatusSection() {
   const state = useShellUiStore((ui) => ui.runtimeStatus.state)
-  const { busy, run } = useOwnStore(createAsyncAction)
+  const { busy, pending, run } = useOwnStore(createAsyncAction)
   const { label, tone } = runtimeStateLabel(state)
-  const send = (method: 'appRuntimeStart' | 'appRuntimeStop' | 'appRuntimeRestart') => async () => {
-    const status = await run(() => shellApi()[method]())
+  const send = async (method: (typeof ACTIONS)[number]['method']) => {
+    const status = await run(() => shellApi()[method](), method)
     if (status) useShellUiStore.getState().setRuntimeStatus(status)
   }
   return (
@@ -28,18 +34,22 @@ export function AppStatusSection() {
           {state === 'crashed' && <p className="text-soft">{statusTexts.crashAdvice}</p>}
         </div>
         <div className="flex gap-2">
-          <Button variant="outline" disabled={busy || state === 'live'} onClick={send('appRuntimeStart')}>
-            <Play size={15} aria-hidden />
-            {statusTexts.start}
-          </Button>
-          <Button variant="outline" disabled={busy || state === 'stopped'} onClick={send('appRuntimeStop')}>
-            <Square size={15} aria-hidden />
-            {statusTexts.stop}
-          </Button>
-          <Button variant="outline" disabled={busy} onClick={send('appRuntimeRestart')}>
-            <RotateCw size={15} aria-hidden className={busy ? 'animate-spin' : undefined} />
-            {statusTexts.restart}
-          </Button>
+          {ACTIONS.map(({ method, text, Icon, doneIn }) => (
+            <Button
+              key={method}
+              variant="outline"
+              // Only by its own run: a Stop must be possible while the app starts.
+              disabled={pending === method || state === doneIn}
+              onClick={() => send(method)}
+            >
+              <Icon
+                size={15}
+                aria-hidden
+                className={busy && Icon === RotateCw ? 'animate-spin' : undefined}
+              />
+              {text}
+            </Button>
+          ))}
         </div>
       </div>
     </section>

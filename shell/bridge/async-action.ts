@@ -4,6 +4,7 @@ import { isIpcResult, toastFailure } from './call-results.ts'
 
 export interface AsyncAction {
   busy: boolean
+  /** What the latest run is called. Those before it may still wait for their answers. */
   pending: string | null
   /** The answer's value, or null after a failure, which has had its toast by then. */
   run<T>(start: () => Promise<IpcResult<T>>, key?: string): Promise<T | null>
@@ -11,10 +12,13 @@ export interface AsyncAction {
 }
 
 export function createAsyncAction() {
+  let latest: symbol | null = null
   return createStore<AsyncAction>()((set) => ({
     busy: false,
     pending: null,
     async run(start: () => Promise<unknown>, key?: string) {
+      const own = Symbol()
+      latest = own
       set({ busy: true, pending: key ?? null })
       try {
         const answer = await start()
@@ -26,7 +30,7 @@ export function createAsyncAction() {
         toastFailure(failure)
         return null
       } finally {
-        set({ busy: false, pending: null })
+        if (latest === own) set({ busy: false, pending: null })
       }
     },
   }))
