@@ -148,9 +148,13 @@ test('an app that is being closed never starts; whoever has it finishes, and nob
   const prompt = assert.rejects(life.releasedForPrompt(), closed)
   life.close()
   await Promise.all([waiting, prompt, life.start()])
-  assert.deepEqual(shown.at(-1), { state: 'stopped', url: null, phase: null, error: null })
+  const closing = { url: null, error: null }
+  const saving = { ...closing, state: 'restarting', phase: 'saving a recovery point' }
+  assert.deepEqual(shown.at(-1), saving)
   assert.equal(await running, 'saved')
   await life.dispose()
+  // Nothing that offers a start.
+  assert.deepEqual(shown.at(-1), { ...closing, state: 'stopping', phase: null })
   assert.deepEqual([app.runs, app.starts], [false, starts])
 })
 

@@ -4,7 +4,7 @@ import type { Interruption } from '../core/records/assistant-records.ts'
 import type { AppRuntimePhase, AppRuntimeState, AppRuntimeStatus } from '../core/records/runtime-records.ts'
 import type { DiagnosticJournal } from '../workspaces/diagnostics/diagnostic-journal.ts'
 import type { DiagnosticsRecorder } from '../workspaces/diagnostics/diagnostics-recorder.ts'
-import { type AppState, RAW_STATES, type SharingView, shownStatus } from './app-status.ts'
+import { type AppState, closingStatus, RAW_STATES, type SharingView, shownStatus } from './app-status.ts'
 import { describeFailure, rootCauseText } from './runtime-failure.ts'
 
 /** What may follow what. */
@@ -238,7 +238,8 @@ export class AppLife {
 
   /** The status as the window has it. */
   shownStatus(): AppRuntimeStatus {
-    return shownStatus(this.status(), this.sharing, this.#closing.signal.aborted)
+    if (!this.#closing.signal.aborted) return shownStatus(this.status(), this.sharing)
+    return closingStatus(this.#turn?.kind === 'hold' ? this.#turn.phase : null)
   }
 
   /** Call when what `sharing` says has changed. */

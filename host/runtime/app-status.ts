@@ -29,7 +29,6 @@ export interface SharingView {
   readonly joining: 'running' | { error: string } | null
 }
 
-const OVER: AppRuntimeStatus = { state: 'stopped', url: null, phase: null, error: null }
 const GETTING_DATA = {
   state: 'starting',
   url: null,
@@ -42,13 +41,13 @@ const GETTING_DATA = {
   error: null
 }
 
+/** While an app closes, nobody can start it. `phase` tells what is finished first. */
+export function closingStatus(phase: AppRuntimePhase | null): AppRuntimeStatus {
+  return { state: phase ? 'restarting' : 'stopping', url: null, phase, error: null }
+}
+
 /** A status as the window shows it. */
-export function shownStatus(
-  status: AppRuntimeStatus,
-  sharing: SharingView | null,
-  isClosing: boolean,
-): AppRuntimeStatus {
-  if (isClosing) return OVER
+export function shownStatus(status: AppRuntimeStatus, sharing: SharingView | null): AppRuntimeStatus {
   if (sharing?.runtimeAllowed === false) {
     return { ...status, state: 'blocked', url: null, phase: null, error: 'Access removed' }
   }
