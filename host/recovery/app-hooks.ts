@@ -21,7 +21,10 @@ export interface AppHookOptions extends Pick<RecoveryHooks, 'onPreferencesRestor
   getAssistant(): RecoveryAssistant | null
 }
 
-/** Ties Recovery to the running app and its assistant. Recovery's own queue sees to it that one call follows another. */
+/**
+ * Ties Recovery to the running app and its assistant. Recovery's `#queue` and `#holders` see to it that whoever finds the
+ * app held here is a step of the work that holds it.
+ */
 export function createAppHooks(options: AppHookOptions): RecoveryHooks {
   const { life, runtime, applyDeclaredPackages, getAssistant } = options
   let held: HeldApp | null = null

@@ -56,10 +56,11 @@ export interface StorageUsage {
 
 const REFUSAL_LASTS_MS = 24 * 60 * 60_000
 
+const diskLow = () =>
+  recoveryFailure('RECOVERY_DISK_LOW', 'Automatic Recovery paused to preserve host free space')
+
 export function noRoom({ hostFreeSpaceSafe, totalStoredBytes, quotaBytes }: StorageUsage): Error {
-  if (!hostFreeSpaceSafe) {
-    return recoveryFailure('RECOVERY_DISK_LOW', 'Automatic Recovery paused to preserve host free space')
-  }
+  if (!hostFreeSpaceSafe) return diskLow()
   const message = `State backup quota exceeded (${totalStoredBytes} of ${quotaBytes} stored bytes)`
   return recoveryFailure('RECOVERY_LIMIT_REACHED', message)
 }
@@ -153,7 +154,7 @@ export class BackupStorage {
       : await this.chunks.storedBytes(backups.map(({ stateManifest }) => stateManifest))
     const hostFreeBytes = await this.#hostFreeBytes()
     const withinQuota = totalStoredBytes <= quotaBytes
-    const hostFreeSpaceSafe = hostFreeBytes !== null && hostFreeBytes >= hostFreeReserveBytes
+    const hostFreeSpaceSafe = this.#keepsReserve(hostFreeBytes)
     return {
       totalStoredBytes,
       quotaBytes,
@@ -179,9 +180,11 @@ export class BackupStorage {
   }
 
   async assertHostSpace(): Promise<void> {
-    const free = await this.#hostFreeBytes()
-    if (free !== null && free >= this.#options.hostFreeReserveBytes) return
-    throw recoveryFailure('RECOVERY_DISK_LOW', 'Recovery paused to preserve host free space')
+    if (!this.#keepsReserve(await this.#hostFreeBytes())) throw diskLow()
+  }
+
+  #keepsReserve(freeBytes: number | null): boolean {
+    return freeBytes !== null && freeBytes >= this.#options.hostFreeReserveBytes
   }
 
   async #hostFreeBytes(): Promise<number | null> {

@@ -95,16 +95,23 @@ export function reconcileFolders(paths: GlobalPaths, records: readonly Identifie
 }
 
 /** The size of a folder and of all below it, following no link. What the app has locked counts as nothing. */
-export async function folderBytes(folder: string): Promise<number> {
-  let bytes = await ownBytes(folder)
+export async function folderBytes(folder: string, seen = new Set<string>()): Promise<number> {
+  let bytes = await ownBytes(folder, seen)
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name)
-    bytes += entry.isDirectory() ? await folderBytes(path) : await ownBytes(path)
+    bytes += entry.isDirectory() ? await folderBytes(path, seen) : await ownBytes(path, seen)
   }
   return bytes
 }
 
-async function ownBytes(path: string): Promise<number> {
+/** A file with several names counts once. */
+async function ownBytes(path: string, seen: Set<string>): Promise<number> {
   const status = await lstat(path).catch(() => null)
-  return status?.size ?? 0
+  if (!status) return 0
+  const { size, dev, ino, nlink } = status
+  if (nlink === 1 || status.isDirectory()) return size
+  const file = `${dev}:${ino}`
+  if (seen.has(file)) return 0
+  seen.add(file)
+  return size
 }
