@@ -1,12 +1,19 @@
 import assert from 'node:assert/strict'
-import { readdirSync, readlinkSync } from 'node:fs'
+import { readdirSync, readFileSync, readlinkSync } from 'node:fs'
 import { parentOf } from './installation/processes.ts'
 
-/** The processes that work in this folder or below it, oldest first. An engine works in its conversation's. */
+/**
+ * The processes that work or have their home in this folder or below it, oldest first. Codex works in its
+ * conversation's folder, Claude Code nowhere.
+ */
 export function engineProcesses(folder: string): number[] {
   const worksThere = (pid: number) => {
     try {
-      return `${readlinkSync(`/proc/${pid}/cwd`)}/`.startsWith(`${folder}/`)
+      const environment = readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0')
+      return (
+        `${readlinkSync(`/proc/${pid}/cwd`)}/`.startsWith(`${folder}/`) ||
+        environment.some((variable) => variable.startsWith(`HOME=${folder}/`))
+      )
     } catch {
       // It has ended meanwhile.
       return false

@@ -18,6 +18,7 @@ import type { EngineDriver, EngineDriverOptions, EngineTurn } from '../engine.ts
 import { ClaudeMessages } from './claude-messages.ts'
 import { spawnClaudeProcess } from './claude-process.ts'
 import { CLAUDE_ALLOWED_BUILTINS, type ClaudeSdk, claudeQueryOptions, loadClaudeSdk } from './claude-sdk.ts'
+import { type NamelessHome, openNamelessHome } from './nameless-home.ts'
 
 const TOOL_SERVER = 'quorlin'
 const KILL_AFTER_MS = 2000
@@ -71,13 +72,14 @@ export class ClaudeDriver implements EngineDriver {
 
   async run(turn: EngineTurn): Promise<void> {
     const sdk = await loadClaudeSdk()
+    await using home = await openNamelessHome(this.#options.launch)
     try {
-      await this.#converse(sdk, turn)
+      await this.#converse(sdk, turn, home)
     } catch (error) {
       if (this.sessionId === undefined || !isUnknownSession(error)) throw error
       this.sessionId = undefined
       await this.end()
-      await this.#converse(sdk, turn)
+      await this.#converse(sdk, turn, home)
     } finally {
       await this.end()
     }
@@ -93,8 +95,8 @@ export class ClaudeDriver implements EngineDriver {
     if (this.#child) await endProcess(this.#child, KILL_AFTER_MS)
   }
 
-  async #converse(sdk: ClaudeSdk, turn: EngineTurn): Promise<void> {
-    const options = this.#queryOptions(sdk, turn)
+  async #converse(sdk: ClaudeSdk, turn: EngineTurn, home: NamelessHome): Promise<void> {
+    const options = this.#queryOptions(sdk, turn, home)
     // Building the tool server and spawning the process would hold the event loop too long together.
     // A timer, since an immediate may run in the same turn of the loop.
     await sleep(0)
@@ -113,7 +115,7 @@ export class ClaudeDriver implements EngineDriver {
     if (!finished) throw new CodedError('HARNESS_EXITED', 'Claude exited before completing the run')
   }
 
-  #queryOptions(sdk: ClaudeSdk, { request, signal }: EngineTurn): Options {
+  #queryOptions(sdk: ClaudeSdk, { request, signal }: EngineTurn, { cwd, env }: NamelessHome): Options {
     const { launch, systemPrompt, callTool } = this.#options
     const tools = this.#options.tools.map(({ name, description, schema }) => ({
       ...sdk.tool(name, description, schema.shape, async (args) => ({
@@ -122,7 +124,7 @@ export class ClaudeDriver implements EngineDriver {
       _meta: TOOL_META,
     }))
     return {
-      ...claudeQueryOptions(launch, systemPrompt),
+      ...claudeQueryOptions({ ...launch, cwd, env }, systemPrompt),
       ...thinkingOptions(request.thinkingLevel),
       model: request.model,
       includePartialMessages: true,
