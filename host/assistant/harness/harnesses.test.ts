@@ -69,7 +69,7 @@ for (const provider of PROVIDER_IDS) {
         harness,
         launch,
         events,
-        engines: () => engineProcesses(launch.cwd),
+        engines: () => engineProcesses(root),
         prompt(text: string, request?: Partial<TurnRequest>, ready?: Promise<void>) {
           run = new AbortController()
           const { signal } = run
@@ -110,7 +110,8 @@ for (const provider of PROVIDER_IDS) {
         ),
         ['web_search', true, 'look', true],
       )
-      const { apiKey, system, prompts, results } = model.requests.at(-1) ?? assert.fail()
+      const { apiKey, system, prompts, results, body } = model.requests.at(-1) ?? assert.fail()
+      assert.ok(!JSON.stringify(body).includes(root), 'the model learns no path of the person’s')
       assert.equal(apiKey, 'made-up-key')
       assert.match(system, /Tend plants\./)
       assert.deepEqual(
@@ -137,6 +138,32 @@ for (const provider of PROVIDER_IDS) {
       assert.match(after?.system ?? '', /Tend trees\./)
       assert.doesNotMatch(after?.system ?? '', /Tend plants\./)
       assert.deepEqual(after?.tools, before?.tools)
+    })
+
+    test('a thread from before an update has the tools of today', async (t) => {
+      const first = await openHarness(t, { systemPrompt: 'Tend plants. '.repeat(50) })
+      model.always({ text: 'Noted.' })
+      await first.prompt('Remember the fern')
+      await first.harness.dispose()
+
+      const { launch } = first
+      const { sessionId } = first.harness
+      const measure = defineTool({
+        name: 'measure',
+        description: 'Tells how high a plant is, which no earlier tool did.',
+        schema: z.object({ plant: z.string() }),
+        execute: async (_id, { plant }) => plainTextResult(`${plant}: 30 cm`),
+      })
+      for (const today of [[measure, ...tools], [measure]]) {
+        const { harness, prompt } = await openHarness(t, { launch, sessionId, tools: today })
+        model.script({ tool: 'measure', args: { plant: 'Fern' } }, { text: 'Noted.' })
+        await prompt('How high is it?')
+        const { results, tools: offered } = model.requests.at(-1) ?? assert.fail()
+        assert.match(results.at(-1)?.text ?? '', /Fern: 30 cm/)
+        assert.equal(offered.includes('look'), today.length > 1)
+        assert.match(heard(), /Remember the fern/)
+        await harness.dispose()
+      }
     })
 
     test('a thread that the engine does not know is replaced by a new one', async (t) => {
@@ -247,7 +274,7 @@ for (const provider of PROVIDER_IDS) {
       await prompt('Remember the fern')
       void prompt('Hang')
       await until('the request', () => model.requests[1])
-      const hung = runningEngine(launch.cwd, process.pid)
+      const hung = runningEngine(root, process.pid)
       process.kill(hung, 'SIGSTOP')
       await stop()
 
