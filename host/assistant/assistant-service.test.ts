@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
@@ -321,6 +321,26 @@ test('a page that is loaded again joins the run, and only its own chat’s end e
     messages: [{ cutOffBy: 'recovery-point' }, {}, {}],
   })
   assert.deepEqual(ofType('done'), [{ type: 'done', outcome: 'cut-off', by: 'recovery-point' }])
+})
+
+test('after a crash the chat opens whose run it has cut off, and only that one tells of it', async (t) => {
+  const { assistant, id, folder, nextTurn, stored } = await openAssistant(t)
+  const other = await assistant.conversationCreate()
+  await assistant.conversationLoad(id)
+  void assistant.prompt({ text: 'One' })
+  await nextTurn()
+  await assistant.conversationRename(other.id, 'Newest')
+  await until('the run to be stored', () => stored().runs.length === 1)
+  const left = mkdtempSync(join(tmpdir(), 'quorlin-assistant-'))
+  cpSync(folder, join(left, 'conversations'), { recursive: true })
+
+  const next = await openAssistant(t, { paths: { agentSessionsDir: left } })
+  t.after(() => rmSync(left, { recursive: true }))
+  assert.equal(next.id, id, 'the page opens the first of the list')
+  const { messages, run } = await next.assistant.conversationLoad(id)
+  assert.deepEqual([messages[0]?.cutOffBy, messages[1]?.kind, run], ['crash', 'hint', null])
+  assert.deepEqual((await next.assistant.conversationLoad(other.id)).messages, [])
+  assert.ok((await next.assistant.conversationList()).every(({ running }) => !running))
 })
 
 test('a checkpoint is taken for the first turn, after a change, and again after it has failed', async (t) => {

@@ -138,9 +138,11 @@ export class AssistantService {
 
   async conversationList(): Promise<ConversationInfo[]> {
     const { store, conversation } = this.#open
-    const infos = await store.list()
-    if (!this.#runs.running) return infos
-    return infos.map((info) => (info.id === conversation.id ? { ...info, running: true } : info))
+    const working = this.#runs.running ? conversation.id : null
+    // A run that waits isn't in its file yet, and the end of one may have failed to get there.
+    return (await store.list()).map(({ running: _, ...info }) =>
+      info.id === working ? { ...info, running: true } : info,
+    )
   }
 
   conversationCreate({ name }: { name?: string } = {}): Promise<ConversationInfo> {

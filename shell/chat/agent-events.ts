@@ -100,11 +100,17 @@ export function changeByEvent(chat: Transcript, event: AgentEvent): Partial<Tran
   }
 }
 
+/** The hint that a crash leaves. The line of its turn tells of the crash, so it says only what to do. */
+function aboutCrash(earlier: ChatMessage[]): Partial<ChatMessage> {
+  if (earlier.findLast(opensTurn)?.cutOffBy !== 'crash') return {}
+  return { text: chatTexts.afterCrash, failedRequest: requestThatFailed(earlier) }
+}
+
 /** Errors are stored in the provider's own words, and read here as they did when they happened. */
 export function storedMessages(messages: ConversationMessage[]): ChatMessage[] {
-  return messages.map((message, place) =>
-    message.kind === 'error'
-      ? { ...message, ...aboutFailure(messages.slice(0, place), message.text) }
-      : message,
-  )
+  return messages.map((message, place) => {
+    const earlier = () => messages.slice(0, place)
+    if (message.kind === 'error') return { ...message, ...aboutFailure(earlier(), message.text) }
+    return message.kind === 'hint' ? { ...message, ...aboutCrash(earlier()) } : message
+  })
 }

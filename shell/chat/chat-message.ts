@@ -3,7 +3,7 @@ import type { ConnectionApproval, ConversationMessage } from '../../host/core/re
 /** A stored message, or one that the page made itself. Only the page has these members. */
 export interface ChatMessage extends ConversationMessage {
   approval?: ConnectionApproval
-  /** In an error: the id of the person's request that has failed. */
+  /** In an error, or the hint after a crash: the id of the person's request that has failed. */
   failedRequest?: string
   /** In an error: no model could take the request. */
   needsModel?: boolean

@@ -276,7 +276,7 @@ test('an error offers only what can help', async () => {
   await page.getByRole('dialog', { name: 'Settings' }).waitFor()
   await play(chatScenes['chat with runs that were cut off']!)
   await button('Report this issue').waitFor()
-  assert.equal(await button('Try again').count(), 0, 'the host’s own instruction has failed')
+  assert.equal(await button('Try again').count(), 1, 'only the request that a crash has cut off')
 })
 
 test('an approval is answered in the chat, and changes only by the host’s word', async () => {

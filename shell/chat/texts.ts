@@ -6,6 +6,7 @@ export const chatTexts = {
   selectedElement: 'Selected element',
   queued: (text: string) => `Queued for later: ${text}`,
   notSent: (text: string) => `Not sent: ${text}`,
+  afterCrash: 'Review the app before continuing.',
   activityTitle: 'Quorlin activity',
   activityText: 'Quorlin prepared an instruction for the agent.',
 }

@@ -56,22 +56,28 @@ test('notices of the host are shown', async () => {
   assert.deepEqual([lastToast()?.type, lastToast()?.title], ['error', 'The previous app is back.'])
 })
 
-test('after an automatic restart only a request that it has cut off can be tried again', async () => {
+test('after an automatic restart only a request that it has cut off counts as interrupted', async () => {
   const answers = { hostRecoveryStatus: { value: { reason: 'unresponsive' } } }
-  const done = message('user', 'Delete the list of old recipes')
+  const told = () => useChatStore.getState().messages.slice(1)
+  freshPage({ answers, chats: [storedChat('Recipes', [message('user', 'Delete the old recipes')])] })
+  await startPage()
+  assert.deepEqual([lastToast()?.description, lastToast()?.action], ['Your saved work is intact.', undefined])
+  const [word] = told()
+  assert.deepEqual([word?.failedRequest, word?.text.includes('interrupted')], [undefined, false])
+
   const cutOff = message('user', 'Add a list', { cutOffBy: 'crash' })
-  for (const [last, action, request] of [
-    [done, undefined, undefined],
-    [cutOff, 'Try again', cutOff.id],
-  ] as const) {
-    freshPage({ answers, chats: [storedChat('Recipes', [last])] })
-    await startPage()
-    assert.equal(lastToast()?.title, 'Quorlin recovered automatically')
-    assert.deepEqual(lastToast()?.action?.label, action)
-    const told = useChatStore.getState().messages.at(-1)
-    assert.match(told!.text, /^Quorlin restarted after becoming unresponsive/)
-    assert.equal(told!.failedRequest, request)
-  }
+  const chats = [storedChat('Recipes', [cutOff, message('hint', 'The previous run was interrupted.')])]
+  freshPage({ answers, chats })
+  await startPage()
+  assert.deepEqual(lastToast()?.action?.label, 'Try again')
+  const review = { kind: 'hint', text: 'Review the app before continuing.', failedRequest: cutOff.id }
+  assert.partialDeepStrictEqual(told(), [review])
+  assert.equal(told().length, 1, 'the chat tells it once')
+
+  freshPage({ answers, chats })
+  await startPage()
+  assert.partialDeepStrictEqual(told(), [review], 'also when the page is loaded again')
+
   freshPage({ answers, chats: [storedChat('Recipes', [])] })
   await startPage()
   assert.equal(lastToast()?.title, 'Quorlin recovered automatically')

@@ -22,17 +22,16 @@ async function loadRuntimeStatus() {
 
 async function tellRecovery() {
   if (!unwrapResult(await shellApi().hostRecoveryStatus())) return
-  const { messages, addMessage, retry } = useChatStore.getState()
+  const { messages, pushError, retry } = useChatStore.getState()
   const last = messages.findLast(opensTurn)
-  // Nothing may have been going on, or an instruction of the host's.
-  const interrupted = last?.kind === 'user' && last.cutOffBy === 'crash' ? last.id : undefined
-  // In an empty chat it would hide how to begin, and the toast says as much.
-  if (messages.length > 0) {
-    addMessage({ kind: 'error', text: recoveredTexts.message, failedRequest: interrupted })
-  }
+  const interrupted = last?.cutOffBy === 'crash'
+  // An instruction of the host's is not the person's to repeat.
+  const request = interrupted && last.kind === 'user' ? last.id : undefined
+  // A run that was cut off is told by its chat itself. In an empty chat the words would hide how to begin.
+  if (messages.length > 0 && !interrupted) pushError(recoveredTexts.message)
   toast.error(recoveredTexts.title, {
-    description: recoveredTexts.description,
-    action: interrupted && { label: recoveredTexts.retry, onClick: () => void retry(interrupted) },
+    description: interrupted ? recoveredTexts.interrupted : recoveredTexts.idle,
+    action: request && { label: recoveredTexts.retry, onClick: () => void retry(request) },
   })
 }
 

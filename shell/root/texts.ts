@@ -10,10 +10,10 @@ export const frameTexts = {
 }
 
 export const recoveredTexts = {
-  message:
-    'Quorlin restarted after becoming unresponsive. Your saved work is intact, but the last action was interrupted.',
+  message: 'Quorlin restarted after becoming unresponsive. Your saved work is intact.',
   title: 'Quorlin recovered automatically',
-  description: 'The last action was interrupted. Your saved work is intact.',
+  interrupted: 'The last action was interrupted. Your saved work is intact.',
+  idle: 'Your saved work is intact.',
   retry: 'Try again',
 }
 

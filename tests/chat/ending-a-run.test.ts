@@ -126,7 +126,8 @@ for (const provider of PROVIDER_IDS) {
       await chat.quorlin.kill()
       await chat.enginesEnded()
       await chat.start()
-      await chat.log.getByText(HINT).waitFor()
+      await chat.log.getByText('Review the app before continuing.').waitFor()
+      await chat.log.getByRole('button', { name: 'Try again' }).last().waitFor()
       assert.partialDeepStrictEqual((await chat.stored()).messages.slice(-2), [
         { toolName: 'bash', pending: false, ok: false },
         { text: HINT },

@@ -51,14 +51,20 @@ export class ConversationSession {
   #switches = 0
   #closed = false
 
-  /** Opens the preferred conversation if there is one, else the one that was changed last, or a new one. */
+  /**
+   * Opens the preferred conversation if there is one, else the one whose run a crash has cut off, the one that was
+   * changed last, or a new one.
+   */
   static async open(
     store: ConversationStore,
     options: SessionOptions,
     preferredId?: string,
   ): Promise<ConversationSession> {
     const listed = await store.list()
-    const { id } = listed.find((info) => info.id === preferredId) ?? listed[0] ?? {}
+    const interrupted = listed.filter(({ running }) => running)
+    const { id } = listed.find((info) => info.id === preferredId) ?? interrupted[0] ?? listed[0] ?? {}
+    // Saved before the one that opens, which a page finds as the newest.
+    for (const other of interrupted) if (other.id !== id) await store.recover(await store.read(other.id))
     const conversation = id ? await store.recover(await store.read(id)) : await store.create()
     return new ConversationSession(store, options, conversation)
   }

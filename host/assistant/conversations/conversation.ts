@@ -166,6 +166,7 @@ export function conversationInfo({
   createdAt,
   updatedAt,
   messages,
+  runs,
 }: Conversation): ConversationInfo {
   const spoken = messages.filter(({ kind }) => kind === 'user' || kind === 'assistant')
   const firstPrompt = spoken.find(({ kind }) => kind === 'user')
@@ -176,6 +177,7 @@ export function conversationInfo({
     updatedAt,
     messageCount: spoken.length,
     lastMessagePreview: spoken.at(-1)?.text.slice(0, PREVIEW_LENGTH) ?? '',
+    ...(runs.some(({ status }) => status === 'running') && { running: true }),
   }
 }
 

@@ -49,17 +49,28 @@ function Answer({ message }: Props) {
   )
 }
 
-function Hint({ message }: Props) {
+function RetryButton({ request }: { request: string }) {
   return (
-    <p className={classes(cardClass, 'border-line text-[13px] whitespace-pre-wrap text-soft select-text')}>
-      {message.text}
-    </p>
+    <Button variant="outline" size="sm" onClick={() => useChatStore.getState().retry(request)}>
+      <RotateCcw size={14} aria-hidden className="@max-xs:hidden" />
+      {cardTexts.retry}
+    </Button>
+  )
+}
+
+function Hint({ message: { text, failedRequest } }: Props) {
+  return (
+    <div
+      className={classes(cardClass, 'flex flex-wrap items-center gap-3 border-line text-[13px] text-soft')}
+    >
+      <p className="min-w-0 flex-1 whitespace-pre-wrap select-text">{text}</p>
+      {failedRequest && <RetryButton request={failedRequest} />}
+    </div>
   )
 }
 
 export function ErrorMessageCard({ message: { text, detail, failedRequest, needsModel } }: Props) {
   const [open, setOpen] = useState(false)
-  const { retry } = useChatStore.getState()
   return (
     <div className={classes(cardClass, 'flex flex-col gap-3 border-danger/50 bg-surface')}>
       <p className="flex cursor-text gap-2.5 select-text">
@@ -72,12 +83,7 @@ export function ErrorMessageCard({ message: { text, detail, failedRequest, needs
             {emptyTexts.openProviders}
           </Button>
         )}
-        {failedRequest && (
-          <Button variant="outline" size="sm" onClick={() => retry(failedRequest)}>
-            <RotateCcw size={14} aria-hidden className="@max-xs:hidden" />
-            {cardTexts.retry}
-          </Button>
-        )}
+        {failedRequest && <RetryButton request={failedRequest} />}
         <ReportIssueButton issue={detail ? `${text}\n${detail}` : text} />
         {detail && (
           <DisclosureToggle label={cardTexts.showDetails} open={open} onToggle={() => setOpen(!open)} />
