@@ -5,7 +5,7 @@ import { generalFailure } from '../bridge/failure-texts.ts'
 /** What providers and engines write, and what it means to a person. The first match counts. */
 const MODEL_ERRORS: [RegExp, string][] = [
   [
-    /overloaded|temporarily (unavailable|limiting requests)|503|service_unavailable|high demand|server-side issue/i,
+    /overloaded|temporarily (unavailable|limiting requests)|503|service_unavailable|high (demand|load)|at capacity|server-side issue/i,
     'The model is busy right now. Please try again in a moment.',
   ],
   [
@@ -18,19 +18,22 @@ const MODEL_ERRORS: [RegExp, string][] = [
     'This app needs an account connection — open Settings → Connections and connect it.',
   ],
   [
-    /api.?key|unauthor|401|403|authenticat|missing .*key|(log|sign) in again|\/login\b/i,
+    /api.?key|unauthor|401|403|authenticat|missing .*key|(log|sign) in again|\/login\b|account is on hold|with your chatgpt plan, upgrade/i,
     "There's a problem with your subscription or API key — check Model providers in Settings.",
   ],
   [
     /network|fetch failed|connection (error|failed)|websocket (closed|error)|ECONN|ENOTFOUND|EAI_AGAIN|ENETUNREACH|timeout|timed out|offline/i,
     "Couldn't reach the model. Check your connection and try again.",
   ],
-  [/context length|max.*tokens|too long/i, 'That request was too long for the model. Try shortening it.'],
+  [
+    /context (length|window)|max.*tokens|too (long|large)/i,
+    'That request was too long for the model. Try shortening it.',
+  ],
 ]
 
-/** Such as "4:54pm (UTC)" of Claude Code and "Dec 31st, 2026 4:56 PM" of Codex. */
+/** Such as "4:54pm (UTC)" or "Jan 2, 2027, 4:08pm (UTC)" of Claude Code, and "Dec 31st, 2026 4:56 PM" of Codex. */
 const RESET =
-  /\b(?:resets|try again at) ((?:[a-z]{3} \d+[a-z]*, (?:\d{4} )?)?\d+(?::\d+)? ?[ap]m\b(?: \([^)]+\))?)/i
+  /\b(?:resets|try again at) ((?:[a-z]{3} \d+[a-z]*, (?:\d{4},? )?)?\d+(?::\d+)? ?[ap]m\b(?: \([^)]+\))?)/i
 
 export function friendlyModelError(error: unknown): string {
   const text = String(error)

@@ -163,6 +163,7 @@ test('what the engines write when they fail reads as a sentence', () => {
         'API Error: 500 Oops. This is a server-side issue, usually temporary',
         '503 after a timeout',
         'API Error: Server is temporarily limiting requests (not your usage limit) · Slow down',
+        'Selected model is at capacity. Please try a different model.',
       ],
     ],
     [
@@ -176,6 +177,10 @@ test('what the engines write when they fail reads as a sentence', () => {
     [
       "You've reached your plan's usage limit — try again after 1:18pm (UTC) or",
       ["You've hit your session limit · resets 1:18pm (UTC) · progress saved"],
+    ],
+    [
+      "You've reached your plan's usage limit — try again after Jan 2, 2027, 4:08pm (UTC) or",
+      ["You've hit your weekly limit · resets Jan 2, 2027, 4:08pm (UTC)"],
     ],
     [
       "You've reached your plan's usage limit — try again after Dec 31st, 2026 4:56 PM or",
@@ -193,10 +198,17 @@ test('what the engines write when they fail reads as a sentence', () => {
         'Failed to authenticate: OAuth token revoked. Please log in again or contact your administrator.',
         'Login expired · Please run /login',
         'Your access token could not be refreshed. Please log out and sign in again.',
+        'To use Codex with your ChatGPT plan, upgrade to Plus: https://chatgpt.com/explore/plus.',
       ],
     ],
     ["Couldn't reach", ['Connection failed: error sending request', 'Connection refused (ECONNREFUSED)']],
-    ['That request was too long', ['prompt is too long']],
+    [
+      'That request was too long',
+      [
+        'prompt is too long',
+        "Codex ran out of room in the model's context window. Start a new thread or clear earlier history before retrying.",
+      ],
+    ],
     [
       'The disk is full',
       ['EDQUOT: disk quota exceeded, write', "ENOSPC: no space left on device, open '401'"],
