@@ -6,6 +6,7 @@ import { type TestContext, test } from 'node:test'
 import { setImmediate } from 'node:timers/promises'
 import { until } from '../../tests/support/until.ts'
 import { CodedError } from '../core/coded-error.ts'
+import type { ChannelArgument } from '../core/ipc/channels.ts'
 import type { AgentEvent, ConnectionApproval, ModelInfo } from '../core/records/assistant-records.ts'
 import { AssistantService, type AssistantServiceOptions } from './assistant-service.ts'
 import type { Conversation } from './conversations/conversation.ts'
@@ -95,8 +96,8 @@ async function openAssistant(t: TestContext, overrides: Partial<AssistantService
     return until('the next turn', () => harnesses.flatMap(({ turns }) => turns)[index], { every: 1 })
   }
 
-  async function completeTurn(text: string) {
-    const run = assistant.prompt({ text })
+  async function completeTurn(text: string, more: Partial<ChannelArgument<'prompt'>> = {}) {
+    const run = assistant.prompt({ text, ...more })
     ;(await nextTurn()).resolve()
     await run
   }
@@ -368,6 +369,16 @@ test('a checkpoint is taken for the first turn, after a change, and again after 
   await completeTurn('Unchanged')
   assert.deepEqual(labels, ['First', 'Disk full', 'Again'])
   assert.deepEqual(warnings, ['create pre-turn checkpoint'])
+})
+
+test('a checkpoint has a name, also when the prompt has no words', async (t) => {
+  const { app, completeTurn } = await openAssistant(t)
+  const images = [{ data: 'AAAA', mimeType: 'image/png' }]
+  await completeTurn('', { images })
+  app.signature = 'changed'
+  const pickedElement = { label: 'button “Save”', tagName: 'BUTTON' }
+  await completeTurn('<element/>', { images, display: { text: '', pickedElement } })
+  assert.deepEqual(app.checkpoints, ['A picture', 'button “Save”'])
 })
 
 test('the provider may change only before the first run, the model only between runs', async (t) => {

@@ -139,6 +139,13 @@ export function promptMessage({
   })
 }
 
+/** What a checkpoint before this turn is called. A prompt may be nothing but pictures, or an element of the page. */
+export function titleOf({ activityTitle, text, pickedElement, images = [] }: ConversationMessage): string {
+  return (
+    activityTitle || text.trim() || pickedElement?.label || (images.length > 1 ? 'Pictures' : 'A picture')
+  )
+}
+
 /** An entry of the host in the chat. */
 export interface Activity {
   title: string

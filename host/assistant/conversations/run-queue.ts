@@ -12,7 +12,7 @@ import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts
 import type { AgentHarness, HarnessEvent, TurnRequest } from '../harness/agent-harness.ts'
 import type { ModelAccess } from '../models/model-access.ts'
 import type { ToolServices } from '../tools/tool-services.ts'
-import { type Conversation, type Ending, now, type TurnEnd } from './conversation.ts'
+import { type Conversation, type Ending, now, type TurnEnd, titleOf } from './conversation.ts'
 import type { ConversationSession } from './conversation-session.ts'
 
 const CHECKPOINT_LABEL_LENGTH = 60
@@ -213,7 +213,10 @@ export class RunQueue {
     const { signal } = run.stop
     run.waiting = opener
     try {
-      const choice = await untilAborted(this.#app.models.modelForTurn(), signal)
+      const choice = await untilAborted(
+        this.#app.models.modelForTurn({ follows: run.prompts.length > 1 }),
+        signal,
+      )
       do {
         run.overtaken = false
         await untilAborted(this.#app.appReleased(), signal)
@@ -235,7 +238,7 @@ export class RunQueue {
     chat.beginTurn(opener, choice?.model)
     if (!choice) return this.#endTurn(opener, endOf(run), chat)
 
-    const preparing = this.#prepare(opener.activityTitle ?? opener.text)
+    const preparing = this.#prepare(titleOf(opener))
     let failure: unknown
     try {
       const request = { text, images, model: choice.model.id, thinkingLevel: choice.thinkingLevel }

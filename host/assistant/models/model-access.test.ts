@@ -77,7 +77,11 @@ describe('an app’s access to models', { concurrency: true }, () => {
 
     await assert.rejects(models.setModel({ provider, id: 'other' }), { code: 'MODEL_UNAVAILABLE' })
     await assert.rejects(models.setThinkingLevel('max'), { code: 'INVALID_INPUT' })
+    chat.model = { provider, id: 'scripted-1' }
     chat.running = true
+    await models.setAuthKey({ provider: 'openai', key: 'made-up-key' })
+    await models.clearAuth({ provider: 'openai' })
+    assert.equal(chat.quiesced, 1, 'a run with the other maker goes on')
     await assert.rejects(models.setThinkingLevel('low'), { code: 'RUN_ACTIVE' })
     await assert.rejects(models.setModel({ provider, id: 'scripted-2' }), /Running/)
     assert.deepEqual(seen.saved, {})
@@ -105,6 +109,7 @@ describe('an app’s access to models', { concurrency: true }, () => {
 
     const first = models.login({ provider })
     const stale = await nextPrompt()
+    await assert.rejects(models.modelForTurn({ follows: true }), { code: 'NO_MODEL_PROVIDER' })
     const others = [models.login({ provider: 'openai' }), service.disconnect('openai'), models.modelForTurn()]
     await Promise.all(others.map((call) => assert.rejects(call, { code: 'OPERATION_IN_PROGRESS' })))
     models.cancelLogin(stale)

@@ -6,6 +6,7 @@ import type {
   ModelsPayload,
   ThinkingLevel,
 } from '../../core/records/assistant-records.ts'
+import type { ProviderId } from '../engines/engine.ts'
 import { ENGINES, parseProviderId } from '../engines/engine-catalog.ts'
 import { apiKeyRequired } from './engine-accounts.ts'
 import {
@@ -100,9 +101,10 @@ export class ModelAccess {
       this.#options.sendEvent('models-changed', this.modelsPayload())
   }
 
-  async modelForTurn(): Promise<{ model: ModelInfo; thinkingLevel: ThinkingLevel }> {
+  /** A turn that follows another in its run begins also while the person signs in with the other maker. */
+  async modelForTurn({ follows = false } = {}): Promise<{ model: ModelInfo; thinkingLevel: ThinkingLevel }> {
     await this.discovered
-    if (this.#flow)
+    if (this.#flow && !follows)
       throw new CodedError('OPERATION_IN_PROGRESS', 'Finish or cancel provider login before sending')
     const model = this.current
     if (!model) throw userError('NO_MODEL_PROVIDER', 'Connect a provider and select a model before sending.')
@@ -140,14 +142,14 @@ export class ModelAccess {
     const key = request.key.trim()
     if (key === '') throw apiKeyRequired()
     ENGINES[provider].signIn.checkApiKey?.(key)
-    await this.#conversation.quiesce()
+    await this.#quiesce(provider)
     await this.#service.setApiKey(provider, key)
     return { status: this.authStatus() }
   }
 
   async clearAuth(request: ChannelArgument<'auth-clear'>): Promise<{ status: AuthStatus }> {
     const provider = parseProviderId(request.provider)
-    await this.#conversation.quiesce()
+    await this.#quiesce(provider)
     await this.#service.disconnect(provider)
     return { status: this.authStatus() }
   }
@@ -160,7 +162,7 @@ export class ModelAccess {
     const { task } = this.#flow
     try {
       task.onProgress(step === 'install' ? 'Preparing the official engine…' : 'Checking your account…')
-      await this.#conversation.quiesce()
+      await this.#quiesce(provider)
       await this.#service[step](provider, task)
       return { cancelled: false }
     } catch (error) {
@@ -184,6 +186,12 @@ export class ModelAccess {
   dispose(): void {
     this.#stopFollowing()
     this.#flow?.cancel()
+  }
+
+  /** A run with the other maker's engine goes on, since nothing changes for it. */
+  async #quiesce(provider: ProviderId): Promise<void> {
+    const bound = this.#conversation.bound()
+    if (!bound || bound.provider === provider) await this.#conversation.quiesce()
   }
 
   #store(changes: AssistantSettings): void {
