@@ -3,15 +3,16 @@ import { cpSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, write
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { setImmediate } from 'node:timers/promises'
+import { setImmediate, setTimeout as sleep } from 'node:timers/promises'
 import { until } from '../../tests/support/until.ts'
 import { CodedError } from '../core/coded-error.ts'
 import type { ChannelArgument } from '../core/ipc/channels.ts'
-import type { AgentEvent, ConnectionApproval, ModelInfo } from '../core/records/assistant-records.ts'
+import type { AgentEvent, ModelInfo } from '../core/records/assistant-records.ts'
 import { AssistantService, type AssistantServiceOptions } from './assistant-service.ts'
 import type { Conversation } from './conversations/conversation.ts'
 import { ScriptedHarness } from './conversations/testing/scripted-harness.ts'
 import type { OpenConversation } from './models/model-access.ts'
+import { createConnectionApprovals } from './tools/connection-approvals.ts'
 
 const GPT: ModelInfo = {
   provider: 'openai',
@@ -21,14 +22,6 @@ const GPT: ModelInfo = {
   thinkingLevels: ['high'],
 }
 const CLAUDE: ModelInfo = { ...GPT, provider: 'anthropic', id: 'claude' }
-
-const question: ConnectionApproval = {
-  id: 'question',
-  slot: 'shop',
-  service: 'Shop',
-  origins: [],
-  state: 'pending',
-}
 
 /** A checkpoint that the test takes when it wants to. */
 function lateCheckpoint() {
@@ -75,7 +68,7 @@ async function openAssistant(t: TestContext, overrides: Partial<AssistantService
     },
     project: { create: async (label) => app.checkpoints.push(label) as never },
     turnWatch: { async captureForegroundTurnState() {}, onForegroundTurnSettled() {} },
-    approvals: { clear() {}, pending: () => [question] },
+    approvals: { clear() {}, asked: () => [] },
     diagnostics: { record: ({ operation }) => void warnings.push(operation) as never },
     sendEvent: (name, event) => name === 'agent-event' && events.push(event as AgentEvent),
     appReleased: async () => {},
@@ -271,8 +264,8 @@ test('a prompt waits for the models and the app, and only the person, or another
     const waiting = assistant.prompt({ text: 'One' })
     await setImmediate()
     await assistant.endRun('recovery-point')
-    const { messages, run } = await assistant.conversationLoad(id)
-    assert.deepEqual([messages.at(-1)?.text, run !== null], ['One', true], 'a page that joins shows it')
+    const { messages, running } = await assistant.conversationLoad(id)
+    assert.deepEqual([messages.at(-1)?.text, running], ['One', true], 'a page that joins shows it')
     await end()
     await waiting
   }
@@ -286,11 +279,17 @@ test('a prompt waits for the models and the app, and only the person, or another
   await nextTurn()
 })
 
-test('a prompt that is refused leaves nothing behind but the end of its run', async (t) => {
-  const { assistant, models, stored, ofType } = await openAssistant(t)
+test('a prompt that is refused is stored nowhere, but a page that is loaded again shows it', async (t) => {
+  const { assistant, id, models, stored, ofType } = await openAssistant(t)
   models.current = null
   await assert.rejects(assistant.prompt({ text: 'One' }), { code: 'NO_MODEL_PROVIDER' })
   assert.partialDeepStrictEqual(stored(), { messages: [], runs: [] })
+  assert.partialDeepStrictEqual((await assistant.conversationLoad(id)).messages, [
+    { kind: 'user', text: 'One' },
+    { kind: 'error', refusal: 'NO_MODEL_PROVIDER' },
+  ])
+  await assistant.conversationCreate()
+  assert.deepEqual((await assistant.conversationLoad(id)).messages, [])
   assert.deepEqual(ofType('done'), [{ type: 'done', outcome: 'refused' }])
   assert.equal(assistant.profileStatus().running, false)
 })
@@ -311,7 +310,7 @@ test('a page that is loaded again joins the run, and only its own chat’s end e
     [id],
   )
   const joined = await assistant.conversationLoad(id)
-  assert.deepEqual(joined.run, { approvals: [question] })
+  assert.equal(joined.running, true)
   assert.partialDeepStrictEqual(joined.messages, [{ text: 'One' }, { kind: 'assistant' }, { pending: true }])
   await assistant.conversationDelete(other.id)
   assert.deepEqual([ofType('done'), assistant.profileStatus().running], [[], true])
@@ -338,10 +337,30 @@ test('after a crash the chat opens whose run it has cut off, and only that one t
   const next = await openAssistant(t, { paths: { agentSessionsDir: left } })
   t.after(() => rmSync(left, { recursive: true }))
   assert.equal(next.id, id, 'the page opens the first of the list')
-  const { messages, run } = await next.assistant.conversationLoad(id)
-  assert.deepEqual([messages[0]?.cutOffBy, messages[1]?.kind, run], ['crash', 'hint', null])
+  const { messages, running } = await next.assistant.conversationLoad(id)
+  assert.deepEqual([messages[0]?.cutOffBy, messages[1]?.kind, running], ['crash', 'hint', false])
   assert.deepEqual((await next.assistant.conversationLoad(other.id)).messages, [])
   assert.ok((await next.assistant.conversationList()).every(({ running }) => !running))
+})
+
+test('what the person has allowed stays where it was asked when the page is loaded again', async (t) => {
+  const approvals = createConnectionApprovals(() => {})
+  const { assistant, id, completeTurn, nextTurn } = await openAssistant(t, { approvals })
+  const run = assistant.prompt({ text: 'One' })
+  const { resolve } = await nextTurn()
+  const about = { conversationId: id, slot: 'shop', digest: 'first', service: 'Shop', origins: [] }
+  const asked = approvals.request(about)
+  approvals.respond(approvals.asked()[0]!.approval.id, true)
+  await asked
+  resolve()
+  await run
+  await sleep(2)
+  await completeTurn('Two')
+  assert.partialDeepStrictEqual((await assistant.conversationLoad(id)).messages, [
+    { text: 'One' },
+    { kind: 'approval', approval: { state: 'allowed' } },
+    { text: 'Two' },
+  ])
 })
 
 test('a checkpoint is taken for the first turn, after a change, and again after it has failed', async (t) => {
@@ -405,7 +424,7 @@ test('a switch ends the run and its engine first, and takes no prompt meanwhile'
   assert.equal(harnesses[0]?.disposed, true)
   assert.equal(stored().messages.at(-1)?.text, 'Half an answer')
   await assert.rejects(assistant.conversationLoad(crypto.randomUUID()), { code: 'ENOENT' })
-  assert.deepEqual(await assistant.conversationLoad(id), { messages: stored().messages, run: null })
+  assert.deepEqual(await assistant.conversationLoad(id), { messages: stored().messages, running: false })
   assert.deepEqual(await assistant.conversationDelete(other.id), { id: other.id, activeId: id })
   const { activeId } = await assistant.conversationDelete(id)
   assert.deepEqual(

@@ -1,10 +1,23 @@
 import { join } from 'node:path'
 import { CodedError, errorMessage } from '../core/coded-error.ts'
 import type { ChannelArgument, ChannelResults, SendShellEvent } from '../core/ipc/channels.ts'
-import type { AgentEvent, ConversationInfo, Interruption, RunEnd } from '../core/records/assistant-records.ts'
+import { toIpcFailure } from '../core/ipc/ipc-result.ts'
+import type {
+  AgentEvent,
+  ConversationInfo,
+  Interruption,
+  RunEnd,
+  ShownMessage,
+} from '../core/records/assistant-records.ts'
 import type { DiagnosticsRecorder } from '../workspaces/diagnostics/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../workspaces/paths.ts'
-import { activityMessage, type Ending, promptMessage } from './conversations/conversation.ts'
+import {
+  activityMessage,
+  type Ending,
+  newMessage,
+  promptMessage,
+  withUnstored,
+} from './conversations/conversation.ts'
 import { ConversationSession } from './conversations/conversation-session.ts'
 import { ConversationStore } from './conversations/conversation-store.ts'
 import { RunQueue, type RunSurroundings } from './conversations/run-queue.ts'
@@ -15,7 +28,7 @@ import type { ConnectionApprovals } from './tools/connection-approvals.ts'
 export interface AssistantServiceOptions extends Omit<RunSurroundings, 'emit' | 'warn'> {
   paths: Pick<WorkspacePaths, 'agentSessionsDir'>
   models: Pick<ModelAccess, 'attach' | 'current' | 'modelForTurn' | 'announce'>
-  approvals: Pick<ConnectionApprovals, 'clear' | 'pending'>
+  approvals: Pick<ConnectionApprovals, 'clear' | 'asked'>
   diagnostics: Pick<DiagnosticsRecorder, 'record'>
   sendEvent: SendShellEvent
 }
@@ -34,6 +47,8 @@ export class AssistantService {
   readonly #runs: RunQueue
   /** Null before `initialize`, while Recovery has detached it, and after `dispose`. */
   #session: ConversationSession | null = null
+  /** Requests that were refused in the open conversation, each with its error: only a run is stored. */
+  #refused: ShownMessage[] = []
   /** Opened again after Recovery: the page goes on showing it. */
   #detachedId: string | undefined
   #closing: Promise<void> | null = null
@@ -88,9 +103,16 @@ export class AssistantService {
     this.#open.assertAvailable()
     const joins = this.#runs.running
     const { text, images } = prompt
-    const ended = this.#runs.prompt({ opener: promptMessage(prompt), text, images })
-    if (joins) ended.catch(() => {})
-    else await ended
+    const opener = promptMessage(prompt)
+    const ended = this.#runs.prompt({ opener, text, images })
+    if (joins) return void ended.catch(() => {})
+    try {
+      await ended
+    } catch (error) {
+      const { code, message } = toIpcFailure(error)
+      this.#refused.push(opener, { ...newMessage('error', { text: message }), refusal: code })
+      throw error
+    }
   }
 
   /** Shows an instruction of the host in the chat and prompts with it. Answers how its run has ended. */
@@ -153,10 +175,12 @@ export class AssistantService {
     await this.#change((session) => session.load(id))
     const { running, waiting } = this.#runs
     const { messages } = this.#open.conversation
-    return {
-      messages: waiting ? [...messages, waiting] : [...messages],
-      run: running ? { approvals: this.#options.approvals.pending() } : null,
-    }
+    const questions = this.#options.approvals.asked().map(({ approval, askedAt }) => ({
+      ...newMessage('approval', { id: approval.id, createdAt: askedAt }),
+      approval,
+    }))
+    const shown = waiting ? [...messages, waiting] : messages
+    return { messages: withUnstored(shown, [...this.#refused, ...questions]), running }
   }
 
   async conversationRename(id: string, name: string): Promise<ConversationInfo> {
@@ -208,8 +232,11 @@ export class AssistantService {
     const session = this.#open
     const { id } = session.conversation
     const result = await change(session)
-    // What the person has allowed holds for one conversation.
-    if (session.conversation.id !== id) this.#options.approvals.clear()
+    if (session.conversation.id !== id) {
+      // What the person has allowed holds for one conversation.
+      this.#options.approvals.clear()
+      this.#refused = []
+    }
     this.#options.models.announce()
     return result
   }

@@ -1,8 +1,8 @@
 import type {
   AgentEvent,
   ConnectionApproval,
-  ConversationMessage,
   RunEnd,
+  ShownMessage,
 } from '../../host/core/records/assistant-records.ts'
 import { chatErrorText } from './chat-errors.ts'
 import {
@@ -48,7 +48,7 @@ function withApproval(messages: ChatMessage[], approval: ConnectionApproval): Ch
   return withMessage(messages, { kind: 'approval', approval, id: card?.id }, { approval })
 }
 
-const aboutFailure = (messages: ChatMessage[], error: string) => ({
+const aboutFailure = (messages: ChatMessage[], error: unknown) => ({
   text: chatErrorText(error),
   failedRequest: requestThatFailed(messages),
 })
@@ -107,10 +107,13 @@ function aboutCrash(earlier: ChatMessage[]): Partial<ChatMessage> {
 }
 
 /** Errors are stored in the provider's own words, and read here as they did when they happened. */
-export function storedMessages(messages: ConversationMessage[]): ChatMessage[] {
+export function storedMessages(messages: ShownMessage[]): ChatMessage[] {
   return messages.map((message, place) => {
     const earlier = () => messages.slice(0, place)
-    if (message.kind === 'error') return { ...message, ...aboutFailure(earlier(), message.text) }
+    if (message.kind === 'error') {
+      const { refusal: code, text } = message
+      return { ...message, ...aboutFailure(earlier(), code ? { code, message: text } : text) }
+    }
     return message.kind === 'hint' ? { ...message, ...aboutCrash(earlier()) } : message
   })
 }

@@ -1,12 +1,9 @@
-import type { ConnectionApproval, ConversationMessage } from '../../host/core/records/assistant-records.ts'
+import type { ShownMessage } from '../../host/core/records/assistant-records.ts'
 
-/** A stored message, or one that the page made itself. Only the page has these members. */
-export interface ChatMessage extends ConversationMessage {
-  approval?: ConnectionApproval
+/** A message of the host's, or one that the page made itself. */
+export interface ChatMessage extends ShownMessage {
   /** In an error, or the hint after a crash: the id of the person's request that has failed. */
   failedRequest?: string
-  /** In an error: no model could take the request. */
-  needsModel?: boolean
 }
 
 export type MessageFields = Pick<ChatMessage, 'kind'> & Partial<ChatMessage>

@@ -88,7 +88,7 @@ test('the model gets the picked element, the chat the person’s words, and a re
   assert.deepEqual(lines(), ['user: Make it green', 'error: Connect a provider first (401).'])
 
   const [request, error] = chat().messages
-  assert.deepEqual([error?.failedRequest, error?.needsModel], [request?.id, true])
+  assert.deepEqual([error?.failedRequest, error?.refusal], [request?.id, 'NO_MODEL_PROVIDER'])
   await chat().send('Never mind')
   await chat().retry(request!.id)
   const [first, , second] = host.callsOf('prompt') as ChannelArgument<'prompt'>[]

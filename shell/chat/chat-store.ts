@@ -56,8 +56,8 @@ export const useChatStore = create<Chat>()((set, get) => {
   }
 
   function tellFailure(failure: unknown, failedRequest?: string) {
-    const needsModel = failureCode(failure) === 'NO_MODEL_PROVIDER'
-    get().addMessage({ kind: 'error', text: chatErrorText(failure), failedRequest, needsModel })
+    const refusal = failureCode(failure)
+    get().addMessage({ kind: 'error', text: chatErrorText(failure), failedRequest, refusal })
   }
 
   async function run(request: Request) {

@@ -8,7 +8,7 @@ import { classes } from '../controls/classes.ts'
 import { useOwnStore } from '../controls/use-own-store.ts'
 import { approvalTexts } from './approval-texts.ts'
 
-const icons = { pending: Plug, allowed: ShieldCheck, denied: ShieldOff, revoked: ShieldOff }
+const icons = { pending: Plug, allowed: ShieldCheck, denied: ShieldOff, revoked: ShieldOff, unanswered: Plug }
 
 /** Asks whether the assistant may use a connection. Only the host's next event changes what the card shows. */
 export const ConnectionApprovalCard = memo(({ approval }: { approval: ConnectionApproval }) => {

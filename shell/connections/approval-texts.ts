@@ -8,6 +8,7 @@ export const approvalTexts = {
     allowed: ['', ' is allowed in this chat.'],
     revoked: ['', ' is no longer allowed in this chat.'],
     denied: ['', ' was not allowed in this chat.'],
+    unanswered: ['The question about your ', ' connection was not answered.'],
   },
   destination: (origins: string[]) =>
     `Requests go to ${origins.map(hostOf).join(', ')}. Quorlin adds your key or sign-in; the assistant never sees it.`,

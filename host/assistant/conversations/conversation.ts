@@ -10,6 +10,7 @@ import type {
   ConversationMessage,
   Interruption,
   RunEnd,
+  ShownMessage,
 } from '../../core/records/assistant-records.ts'
 
 const MAX_NAME_LENGTH = 160
@@ -144,6 +145,16 @@ export function titleOf({ activityTitle, text, pickedElement, images = [] }: Con
   return (
     activityTitle || text.trim() || pickedElement?.label || (images.length > 1 ? 'Pictures' : 'A picture')
   )
+}
+
+/** The messages with those that aren't stored, each where it came up. */
+export function withUnstored(messages: readonly ShownMessage[], unstored: ShownMessage[]): ShownMessage[] {
+  const all = [...messages]
+  for (const message of unstored) {
+    const later = all.findIndex(({ createdAt }) => createdAt > message.createdAt)
+    all.splice(later === -1 ? all.length : later, 0, message)
+  }
+  return all
 }
 
 /** An entry of the host in the chat. */

@@ -269,7 +269,7 @@ for (const provider of PROVIDER_IDS) {
     })
 
     test('an engine that has hung is ended by a stop, and the next turn goes on in its thread', async (t) => {
-      const { launch, prompt, stop, engines } = await openHarness(t, { stopTimeoutMs: 100 })
+      const { prompt, stop, engines } = await openHarness(t, { stopTimeoutMs: 100 })
       model.script({ text: 'Noted.' }, 'silence')
       await prompt('Remember the fern')
       void prompt('Hang')

@@ -12,40 +12,51 @@ export interface ApprovalRequest {
   signal?: AbortSignal
 }
 
+type Answer = 'allowed' | 'denied' | 'unanswered'
+
 interface Question {
   key: string
   approval: ConnectionApproval
-  decision: PromiseWithResolvers<void>
+  decision: PromiseWithResolvers<Answer>
 }
 
 /** Asks the person, once in each conversation, before the agent uses one of the app's connections. */
-export function createConnectionApprovals(emit: (approval: ConnectionApproval) => void) {
+export function createConnectionApprovals(send: (approval: ConnectionApproval) => void) {
   let servedConversation: string | null = null
+  /** All questions of the conversation as they are now, with the time of each. */
+  const asked = new Map<string, { approval: ConnectionApproval; askedAt: string }>()
   const allowed = new Map<string, ConnectionApproval>()
   const pending = new Map<string, Question>()
 
+  function emit(approval: ConnectionApproval): void {
+    const { askedAt = new Date().toISOString() } = asked.get(approval.id) ?? {}
+    asked.set(approval.id, { approval, askedAt })
+    send(approval)
+  }
+
   function ask(key: string, { slot, service, origins }: ApprovalRequest): Question {
     const approval: ConnectionApproval = { id: randomUUID(), slot, service, origins, state: 'pending' }
-    const question = { key, approval, decision: Promise.withResolvers<void>() }
+    const question = { key, approval, decision: Promise.withResolvers<Answer>() }
     pending.set(approval.id, question)
     emit(approval)
     return question
   }
 
-  function settle(id: string, allow: boolean): boolean {
+  function settle(id: string, answer: Answer): boolean {
     const question = pending.get(id)
     if (!question) return false
     pending.delete(id)
-    const approval: ConnectionApproval = { ...question.approval, state: allow ? 'allowed' : 'denied' }
-    if (allow) allowed.set(question.key, approval)
-    question.decision.resolve()
+    const approval: ConnectionApproval = { ...question.approval, state: answer }
+    if (answer === 'allowed') allowed.set(question.key, approval)
+    question.decision.resolve(answer)
     emit(approval)
     return true
   }
 
   function clear(): void {
-    for (const id of [...pending.keys()]) settle(id, false)
+    for (const id of [...pending.keys()]) settle(id, 'unanswered')
     allowed.clear()
+    asked.clear()
     servedConversation = null
   }
 
@@ -57,11 +68,14 @@ export function createConnectionApprovals(emit: (approval: ConnectionApproval) =
     if (allowed.has(key)) return
 
     const question = pending.values().find((open) => open.key === key) ?? ask(key, given)
-    const deny = () => settle(question.approval.id, false)
-    if (signal?.aborted) deny()
-    signal?.addEventListener('abort', deny)
-    await question.decision.promise
-    signal?.removeEventListener('abort', deny)
+    const abandon = () => settle(question.approval.id, 'unanswered')
+    if (signal?.aborted) abandon()
+    signal?.addEventListener('abort', abandon)
+    const answer = await question.decision.promise
+    signal?.removeEventListener('abort', abandon)
+    if (answer === 'unanswered') {
+      throw new CodedError('APPROVAL_DENIED', `The user has not answered whether ${service} may be used`)
+    }
     if (allowed.get(key)?.id !== question.approval.id) {
       throw new CodedError('APPROVAL_DENIED', `The user did not allow ${service} in this chat`, {
         userMessage: `${service} was not allowed in this chat.`,
@@ -78,12 +92,10 @@ export function createConnectionApprovals(emit: (approval: ConnectionApproval) =
     return { ok: ofSlot.length > 0 }
   }
 
-  const open = () => Array.from(pending.values(), ({ approval }) => approval)
-
   return {
     request,
-    pending: open,
-    respond: (id: string, allow: boolean) => ({ ok: settle(id, allow) }),
+    asked: () => [...asked.values()],
+    respond: (id: string, allow: boolean) => ({ ok: settle(id, allow ? 'allowed' : 'denied') }),
     revoke,
     clear,
   }

@@ -8,6 +8,7 @@ import { createConnectionRequestTool } from './connection-tool.ts'
 import { toolCalls } from './testing/tool-calls.ts'
 
 const NOT_ALLOWED = 'connection_request failed: The user did not allow CRM in this chat'
+const NOT_ANSWERED = 'connection_request failed: The user has not answered whether CRM may be used'
 const ANSWERS: Record<string, [type: string, body: string]> = {
   '/': ['application/json', '{"token":"abcd"}'],
   '/logo': ['image/png', 'x'.repeat(2048)],
@@ -89,17 +90,18 @@ test('an edited connection, a revoked one and another chat are each asked about 
   assert.deepEqual(sentDigests, ['first', 'second', 'second', 'second'])
 })
 
-test('a no, a stop and a change of chat deny the request, and nothing is sent', async () => {
+test('after a no, a stop or a change of chat nothing is sent, and only the no counts as one', async () => {
   const { calls, question, approvals, sentDigests, states } = openChat()
-  for (const deny of [
-    (id: string) => approvals.respond(id, false),
-    approvals.clear,
-    () => calls.boundary.stop(),
-  ]) {
+  const endings: [(id: string) => unknown, ConnectionApproval['state'], string][] = [
+    [(id) => approvals.respond(id, false), 'denied', NOT_ALLOWED],
+    [approvals.clear, 'unanswered', NOT_ANSWERED],
+    [() => calls.boundary.stop(), 'unanswered', NOT_ANSWERED],
+  ]
+  for (const [end, state, text] of endings) {
     const failure = calls.failure('connection_request', { connection: 'crm' })
-    deny((await question()).id)
-    assert.equal(await failure, NOT_ALLOWED)
-    assert.equal(states().at(-1), 'denied')
+    end((await question()).id)
+    assert.equal(await failure, text)
+    assert.equal(states().at(-1), state)
   }
   const request = {
     conversationId: 'one',

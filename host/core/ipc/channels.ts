@@ -7,13 +7,12 @@ import type {
   WorkspaceRecord,
 } from '../records/app-records.ts'
 import type {
-  ActiveRun,
   AgentEvent,
   AuthLoginEvent,
   AuthStatus,
   ConversationInfo,
-  ConversationMessage,
   ModelsPayload,
+  ShownMessage,
   ThinkingLevel,
 } from '../records/assistant-records.ts'
 import type {
@@ -265,7 +264,7 @@ export interface ChannelResults {
   'agent-queue-clear': { followUp: string[] }
   'conversation-list': ConversationInfo[]
   'conversation-create': ConversationInfo
-  'conversation-load': { messages: ConversationMessage[]; run: ActiveRun | null }
+  'conversation-load': { messages: ShownMessage[]; running: boolean }
   'conversation-rename': ConversationInfo
   'conversation-delete': { id: string; activeId: string }
 

@@ -95,13 +95,15 @@ export interface ConnectionApproval {
   slot: string
   service: string
   origins: string[]
-  state: 'pending' | 'allowed' | 'denied' | 'revoked'
+  /** `unanswered`: the run was ended first. */
+  state: 'pending' | 'allowed' | 'denied' | 'revoked' | 'unanswered'
 }
 
-/** What the page must know, beside the messages, to follow a run that is going. */
-export interface ActiveRun {
-  /** Questions that the agent waits for. They are stored nowhere. */
-  approvals: ConnectionApproval[]
+/** A message with what no file holds, but a page that is loaded again must show. */
+export interface ShownMessage extends ConversationMessage {
+  approval?: ConnectionApproval
+  /** In an error: the code with which a request was refused. It never became a run. */
+  refusal?: string
 }
 
 /** `refused`: the request couldn't be taken, and its call fails. */

@@ -69,7 +69,7 @@ function Hint({ message: { text, failedRequest } }: Props) {
   )
 }
 
-export function ErrorMessageCard({ message: { text, detail, failedRequest, needsModel } }: Props) {
+export function ErrorMessageCard({ message: { text, detail, failedRequest, refusal } }: Props) {
   const [open, setOpen] = useState(false)
   return (
     <div className={classes(cardClass, 'flex flex-col gap-3 border-danger/50 bg-surface')}>
@@ -78,7 +78,7 @@ export function ErrorMessageCard({ message: { text, detail, failedRequest, needs
         {text}
       </p>
       <div className="flex flex-wrap items-center gap-2">
-        {needsModel && (
+        {refusal === 'NO_MODEL_PROVIDER' && (
           <Button size="sm" onClick={() => useShellUiStore.getState().openSettings('model-providers')}>
             {emptyTexts.openProviders}
           </Button>

@@ -34,10 +34,9 @@ async function show(id: string, more: ChatMessage[] = []): Promise<boolean> {
   const meanwhile: AgentEvent[] = []
   const stopListening = shellApi().onAgentEvent((event) => meanwhile.push(event))
   try {
-    const { messages, run } = unwrapResult(await shellApi().conversationLoad({ id }))
-    chat().setConversation(id, [...storedMessages(messages), ...more], run !== null)
-    const questions = (run?.approvals ?? []).map((approval) => ({ type: 'approval' as const, approval }))
-    if (run) [...questions, ...meanwhile].forEach(chat().applyEvent)
+    const { messages, running } = unwrapResult(await shellApi().conversationLoad({ id }))
+    chat().setConversation(id, [...storedMessages(messages), ...more], running)
+    if (running) meanwhile.forEach(chat().applyEvent)
     return true
   } catch (failure) {
     toast.error(conversationTexts.openFailed, { description: failureMessage(failure) })

@@ -59,14 +59,11 @@ test('a page that is loaded again joins the run, whatever it hears before the an
   const send = (event: AgentEvent) => host.send('onAgentEvent', event)
   send(says('I look', 'answer'))
   send({ type: 'tool-start', id: 'call', name: 'connection_request', summary: '' })
-  const { approval: question } = approval('Shop', 'pending')
-  late.give({
-    value: {
-      messages: [request, message('assistant', 'I', { id: 'answer' }), call],
-      run: { approvals: [question] },
-    },
-  })
+  const question = message('approval', '', { approval: approval('Shop', 'pending').approval })
+  const answer = message('assistant', 'I', { id: 'answer' })
+  late.give({ value: { messages: [request, answer, call, question], running: true } })
   await joining
+  send(approval('Shop', 'allowed'))
   send({ type: 'tool-end', id: 'call', ok: true })
   assert.deepEqual(
     chat().messages.map(({ kind, text, pending }) => [kind, text, pending]),
@@ -77,6 +74,7 @@ test('a page that is loaded again joins the run, whatever it hears before the an
       ['approval', '', undefined],
     ],
   )
+  assert.equal(chat().messages.at(-1)?.approval?.state, 'allowed')
   assert.deepEqual([chat().conversationId, chat().running], [working.info.id, true])
 
   host.calls.length = 0
