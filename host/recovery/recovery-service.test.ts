@@ -217,10 +217,15 @@ test('a damaged point is listed as such, can be deleted and not restored, and co
 })
 
 test('a member may only set the limit, and a shared app is never restored in place', async (t) => {
-  await using app = await openApp(t, { role: () => 'member', isShared: () => true })
+  const sharedRestoreCoordinator = async ({ id }: { id: string }) => ({ everywhere: id })
+  await using app = await openApp(t, {
+    role: () => 'member',
+    isShared: () => true,
+    sharedRestoreCoordinator,
+  })
   const { capabilities, storage } = await app.recovery.setStorageLimit(3 * 2 ** 30)
   assert.deepEqual([Object.values(capabilities).includes(true), storage?.limitBytes], [false, 3 * 2 ** 30])
-  await assert.rejects(app.recovery.restore('any'), { code: 'SHARED_RECOVERY_GENERATION_REQUIRED' })
+  assert.deepEqual(await app.recovery.restore('any'), { everywhere: 'any' })
   await assert.rejects(app.recovery.capture(), /Sync identity is missing/)
   assert.deepEqual(app.calls, [])
 })

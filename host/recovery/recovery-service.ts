@@ -7,7 +7,7 @@ import { exportPoint, importArchive, type Transfer } from './archive/point-trans
 import { scratchPath } from './disk-entries.ts'
 import { GenerationRestore, type GenerationScope } from './points/generation-restore.ts'
 import { type CaptureRequest, capturePoint } from './points/point-capture.ts'
-import { holdApp, listPoints, type PointContext, reconcileReferences } from './points/point-context.ts'
+import { listPoints, type PointContext, reconcileReferences } from './points/point-context.ts'
 import type { RecoveryPointManifest } from './points/point-manifest.ts'
 import { PointRestore } from './points/point-restore.ts'
 import { PointStore } from './points/point-store.ts'
@@ -16,18 +16,19 @@ import { describeRecovery } from './points/recovery-status.ts'
 import type { RecoverySettingsStore } from './retention/recovery-settings.ts'
 import { ensure } from './stored-values.ts'
 
-type Essential = 'paths' | 'workspace' | 'sourceWork'
 type TransferOptions = Pick<Transfer, 'onProgress'>
 
+type Defaulted = 'now' | 'createId'
+
 export interface RecoveryServiceOptions
-  extends Pick<PointContext, Essential>,
-    Partial<Omit<PointContext, Essential | 'points'>> {
-  settingsStore?: RecoverySettingsStore
-  role?: () => RecoveryRole
+  extends Omit<PointContext, Defaulted | 'points'>,
+    Partial<Pick<PointContext, Defaulted>> {
+  settingsStore: RecoverySettingsStore
+  role(): RecoveryRole
   /** Both open a new app in place of this one, which stops this service. */
-  openPrivateCopy?: (point: RecoveryPointManifest, directory: string) => Promise<object>
-  importPrivateCopy?: (archive: { archiveRoot: string; point: RecoveryPointManifest }) => Promise<object>
-  sharedRestoreCoordinator?: (request: { id: string; recovery: RecoveryService }) => Promise<object>
+  openPrivateCopy(point: RecoveryPointManifest, directory: string): Promise<object>
+  importPrivateCopy(archive: { archiveRoot: string; point: RecoveryPointManifest }): Promise<object>
+  sharedRestoreCoordinator(request: { id: string }): Promise<object>
 }
 
 /** The Recovery points of one open app. What changes anything runs on one queue; reading runs beside it. */
@@ -56,15 +57,12 @@ export class RecoveryService {
       sourceWork,
       onDamaged: (detail) => {
         const message = 'Recovery point is damaged'
-        journal?.record({ subsystem: 'recovery', operation: 'list', severity: 'warn', message, detail })
+        journal.record({ subsystem: 'recovery', operation: 'list', severity: 'warn', message, detail })
       },
     })
     this.#context = {
-      hooks: {},
       now: () => new Date(),
       createId: randomUUID,
-      isShared: () => false,
-      protectedPointIds: () => [],
       ...options,
       points: this.#points,
     }
@@ -73,7 +71,7 @@ export class RecoveryService {
   }
 
   get role(): RecoveryRole {
-    return this.#options.role?.() ?? 'owner'
+    return this.#options.role()
   }
 
   get isShared(): boolean {
@@ -115,17 +113,9 @@ export class RecoveryService {
   }
 
   async status(): Promise<AvailableRecoveryStatus> {
-    const [points, usage] = await Promise.all([this.list(), this.#context.stateBackups?.status()])
-    const canRestoreShared = this.#options.sharedRestoreCoordinator !== undefined
+    const [points, usage] = await Promise.all([this.list(), this.#context.stateBackups.status()])
     const { role, isShared: shared } = this
-    return describeRecovery({
-      points,
-      usage,
-      lastFailure: this.#lastFailure,
-      role,
-      shared,
-      canRestoreShared,
-    })
+    return describeRecovery({ points, usage, lastFailure: this.#lastFailure, role, shared })
   }
 
   verify(id: string): Promise<RecoveryPointManifest> {
@@ -160,7 +150,7 @@ export class RecoveryService {
   delete(id: string): Promise<{ deleted: string }> {
     return this.#enqueueChange(async () => {
       const { stateBackups, protectedPointIds } = this.#context
-      const point = await this.#points.readPointSummary(id, (await stateBackups?.damagedIds()) ?? [])
+      const point = await this.#points.readPointSummary(id, await stateBackups.damagedIds())
       ensure(point, 'Unknown Recovery point')
       ensure(point.damaged || point.kind === 'manual', 'Automatic Recovery points are managed by retention')
       ensure(
@@ -178,18 +168,15 @@ export class RecoveryService {
   setStorageLimit(limitBytes: number): Promise<AvailableRecoveryStatus> {
     return this.#enqueueChange(async () => {
       const { settingsStore, stateBackups } = this.#options
-      ensure(settingsStore && stateBackups, 'Recovery storage limits are unavailable')
       await stateBackups.setQuotaBytes(settingsStore.saveLimit(limitBytes).limitBytes)
       return this.status()
     })
   }
 
   async restore(id: string): Promise<object> {
-    const { sharedRestoreCoordinator } = this.#options
     this.#restore.assertNoUnfinishedRestore()
     // Outside the queue: the coordinator calls queued operations itself.
-    if (this.isShared && sharedRestoreCoordinator) return sharedRestoreCoordinator({ id, recovery: this })
-    this.#restore.assertInPlaceRestoreAllowed()
+    if (this.isShared) return this.#options.sharedRestoreCoordinator({ id })
     return this.#enqueueChange(() => this.#restore.restoreInPlace(id))
   }
 
@@ -198,14 +185,14 @@ export class RecoveryService {
   }
 
   /** Keeps the app for several of the steps below. */
-  holdApp<T>(work: (app?: HeldApp) => Promise<T>): Promise<T> {
-    return this.#holders.run(() => holdApp(this.#context, 'restore', work))
+  holdApp<T>(work: (app: HeldApp) => Promise<T>): Promise<T> {
+    return this.#holders.run(() => this.#context.hooks.hold('restore', work))
   }
 
   prepareGenerationRestore(id: string, scope: GenerationScope) {
     return this.#enqueueChange(() => {
       ensure(
-        this.isShared && this.role === 'owner' && this.#options.sharedRestoreCoordinator,
+        this.isShared && this.role === 'owner',
         'Signed shared Recovery generation coordination is unavailable',
       )
       return this.#generation.prepare(id, scope)
@@ -226,10 +213,6 @@ export class RecoveryService {
 
   assertRuntimeStartAllowed(): void {
     this.#restore.assertRuntimeStartAllowed()
-  }
-
-  prepareInterruptedRestore(): Promise<void> {
-    return this.#restore.prepareInterruptedRestore()
   }
 
   /** Finishes and sweeps what the last run left. It comes before any other use of the service. */
@@ -257,10 +240,8 @@ export class RecoveryService {
         importArchive(this.#context, staging.path, { path: archivePath, password, onProgress }),
       )
       if (!foreign) return point
-      const { importPrivateCopy } = this.#options
-      ensure(importPrivateCopy, 'Recovery import into a new private app is unavailable')
       // Outside the queue: the switch to the new app waits for it.
-      return { privateCopy: await importPrivateCopy({ archiveRoot: staging.path, point }) }
+      return { privateCopy: await this.#options.importPrivateCopy({ archiveRoot: staging.path, point }) }
     } finally {
       this.#imports--
     }
@@ -268,8 +249,6 @@ export class RecoveryService {
 
   async openAsPrivateCopy(id: string): Promise<object> {
     const point = await this.verify(id)
-    const { openPrivateCopy } = this.#options
-    ensure(openPrivateCopy, 'Private Recovery copies are unavailable')
-    return openPrivateCopy(point, this.#points.directoryOf(id))
+    return this.#options.openPrivateCopy(point, this.#points.directoryOf(id))
   }
 }

@@ -30,7 +30,6 @@ export async function exportPoint(
   const backupId = assertStateReference(context, point)
   await using state = scratchPath(points.transientPath('export', randomUUID()))
   if (backupId) {
-    ensure(stateBackups, 'App-data recovery is unavailable')
     await failingAs('RECOVERY_POINT_DAMAGED', () => stateBackups.exportBackup(backupId, state.path))
   }
   const executables = await listExecutables(points.directoryOf(id), point)
@@ -54,7 +53,6 @@ async function adoptPoint(context: PointContext, root: string, archived: Recover
   const entries = archiveEntries(root)
   const point = { ...archived, id: context.createId(), kind: 'manual', reason: 'imported-archive' }
   if (assertStateReference(context, archived)) {
-    ensure(stateBackups, 'App-data recovery is unavailable')
     ensure(await exists(entries.state), 'Recovery archive is missing its app-data payload')
     point.state = { ...archived.state, backupId: (await stateBackups.importBackup(entries.state)).id }
   }
@@ -78,7 +76,7 @@ export function importArchive(
       destination: staging,
       password,
       onProgress,
-      assertSpace: context.stateBackups?.assertHostSpace,
+      assertSpace: context.stateBackups.assertHostSpace,
     })
     const point = await verifyArchivedPointFiles(staging, context.sourceWork)
     await markExecutables(archiveEntries(staging).point, manifest)

@@ -2,7 +2,7 @@ import { validateRecoverySyncIdentity } from '../../../runtime/app-sync/protocol
 import { collectFailures } from '../../core/async/clean-up.ts'
 import { ensure } from '../stored-values.ts'
 import { capturePoint } from './point-capture.ts'
-import { assertBackupCompatible, holdApp, type PointContext } from './point-context.ts'
+import { assertBackupCompatible, type PointContext } from './point-context.ts'
 import type { RecoveryPointManifest } from './point-manifest.ts'
 import type { PointRestore } from './point-restore.ts'
 
@@ -50,12 +50,12 @@ export class GenerationRestore {
   async activate(id: string): Promise<RecoveryPointManifest> {
     const { points, hooks } = this.#context
     const point = await points.verify(id)
-    return holdApp(this.#context, 'restore', async () => {
-      await hooks.quiesce?.()
-      await hooks.beforeActivate?.()
+    return hooks.hold('restore', async () => {
+      await hooks.quiesce()
+      await hooks.beforeActivate()
       await this.#restore.activatePoint(point)
-      await hooks.afterActivate?.()
-      await hooks.preparePackages?.()
+      await hooks.afterActivate()
+      await hooks.preparePackages()
       return point
     })
   }
@@ -63,12 +63,12 @@ export class GenerationRestore {
   async rollBack(id: string): Promise<RecoveryPointManifest> {
     const { points, hooks } = this.#context
     const point = await points.verify(id)
-    return holdApp(this.#context, 'restore', async () => {
-      await hooks.quiesce?.()
+    return hooks.hold('restore', async () => {
+      await hooks.quiesce()
       // Nothing may keep the safety point from coming back.
-      await collectFailures([() => hooks.beforeActivate?.()])
+      await collectFailures([() => hooks.beforeActivate()])
       await this.#restore.activatePoint(point)
-      await hooks.afterActivate?.()
+      await hooks.afterActivate()
       await this.#restore.startSafetyPoint(id)
       return point
     })
@@ -76,9 +76,9 @@ export class GenerationRestore {
 
   async complete(point: RecoveryPointManifest): Promise<RecoveryPointManifest> {
     const { hooks } = this.#context
-    return holdApp(this.#context, 'restore', async () => {
-      await hooks.healthCheck?.()
-      await hooks.afterRestore?.(point)
+    return hooks.hold('restore', async () => {
+      await hooks.healthCheck()
+      await hooks.afterRestore(point)
       return point
     })
   }

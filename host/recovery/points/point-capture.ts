@@ -5,7 +5,7 @@ import { errorMessage, errorStack } from '../../core/coded-error.ts'
 import { scratchPath } from '../disk-entries.ts'
 import { expiredPointIds } from '../retention/retention-plan.ts'
 import { ensure } from '../stored-values.ts'
-import { holdApp, listPoints, type PointContext, reconcileReferences } from './point-context.ts'
+import { listPoints, type PointContext, reconcileReferences } from './point-context.ts'
 import { pointEntries, sealPoint } from './point-folder.ts'
 import {
   POINT_EXCLUSIONS,
@@ -30,8 +30,7 @@ async function backUpState(
   { kind, reason, resumeAfterCapture }: CaptureRequest,
   syncIdentity: unknown,
   signal?: AbortSignal,
-): Promise<PointState | null> {
-  if (!stateBackups) return null
+): Promise<PointState> {
   const result = await stateBackups.createBackup({
     kind: kind === 'automatic' ? 'automatic' : 'pre-operation',
     reason: `recovery:${reason}`,
@@ -100,7 +99,7 @@ async function applyRetention(
 async function readSyncIdentity(context: PointContext): Promise<unknown> {
   if (!context.isShared()) return undefined
   const { workspaceId } = context.workspace
-  return validateRecoverySyncIdentity(await context.hooks.captureSyncIdentity?.(), { workspaceId })
+  return validateRecoverySyncIdentity(await context.hooks.captureSyncIdentity(), { workspaceId })
 }
 
 /** Stops the app and saves it as a point. The caller holds the service's queue. */
@@ -110,7 +109,7 @@ export async function capturePoint(
 ): Promise<RecoveryPointManifest> {
   const { kind, reason, protectIds } = request
   const id = context.createId()
-  const entry = context.journal?.startOperation({
+  const entry = context.journal.startOperation({
     subsystem: 'recovery',
     operation: 'capture',
     message: 'Capture Recovery point',
@@ -119,27 +118,27 @@ export async function capturePoint(
   const isUnasked = kind === 'automatic'
   try {
     // The app need not stop for a point that can't be kept.
-    if (isUnasked) await context.stateBackups?.assertRoom()
-    const manifest = await holdApp(context, 'recovery point', async (app) => {
+    if (isUnasked) await context.stateBackups.assertRoom()
+    const manifest = await context.hooks.hold('recovery point', async (app) => {
       // Nobody waits for this one when the app closes.
-      const signal = isUnasked ? app?.closing : undefined
-      using _cutOff = signal && addAbortListener(signal, () => context.hooks.endGuest?.())
+      const signal = isUnasked ? app.closing : undefined
+      using _cutOff = signal && addAbortListener(signal, () => context.hooks.endGuest())
       // Only the running app can tell it.
       const syncIdentity = await readSyncIdentity(context)
-      await context.hooks.quiesce?.()
+      await context.hooks.quiesce()
       return await writePoint(context, id, request, syncIdentity, signal)
     })
     // With the clock set back the new point is the oldest, and would be the first to go.
     await applyRetention(context, kind, [id, ...protectIds])
     await reconcileReferences(context)
     const stateBackupId = manifest.state?.backupId ?? null
-    entry?.succeed({
+    entry.succeed({
       message: 'Recovery point captured',
       detail: { id, kind, sourceFiles: manifest.source.files.length, stateBackupId },
     })
     return manifest
   } catch (error) {
-    entry?.fail({
+    entry.fail({
       message: 'Recovery capture failed',
       detail: { id, kind, error: errorMessage(error), stack: errorStack(error) },
     })

@@ -39,24 +39,15 @@ export interface PointContext {
   workspace: RecoveryPointManifest['workspace']
   points: PointStore
   sourceWork: SourceWorker
-  stateBackups?: StateBackupService
-  journal?: Pick<DiagnosticJournal, 'startOperation' | 'record'>
-  hooks: Partial<RecoveryHooks>
+  stateBackups: StateBackupService
+  journal: Pick<DiagnosticJournal, 'startOperation' | 'record'>
+  hooks: RecoveryHooks
   /** Points kept of each kind other than automatic. */
   retention?: Readonly<Record<string, number>>
   now(): Date
   createId(): string
   isShared(): boolean
   protectedPointIds(): readonly string[]
-}
-
-/** Without the hook there is no app to hold. */
-export function holdApp<T>(
-  { hooks }: Pick<PointContext, 'hooks'>,
-  reason: 'recovery point' | 'restore',
-  work: (app?: HeldApp) => Promise<T>,
-): Promise<T> {
-  return hooks.hold ? hooks.hold(reason, work) : work()
 }
 
 function assertCapturedWhileShared({ syncIdentity }: PointState, workspaceId: string): void {
@@ -69,7 +60,7 @@ function assertCapturedWhileShared({ syncIdentity }: PointState, workspaceId: st
 }
 
 /** The id of the point's backup, or null for a point without app data. */
-export function assertStateReference(context: PointContext, { state }: RecoveryPointManifest): string | null {
+export function backupIdOf({ state }: RecoveryPointManifest): string | null {
   if (state === null) return null
   if (!state?.backupId) {
     throw recoveryFailure(
@@ -77,8 +68,16 @@ export function assertStateReference(context: PointContext, { state }: RecoveryP
       'Recovery point is missing its captured app-data reference',
     )
   }
-  if (context.isShared()) assertCapturedWhileShared(state, context.workspace.workspaceId)
   return state.backupId
+}
+
+/** As `backupIdOf`, for a point that this app can be put back to. */
+export function assertStateReference(context: PointContext, point: RecoveryPointManifest): string | null {
+  const backupId = backupIdOf(point)
+  if (point.state && context.isShared()) {
+    assertCapturedWhileShared(point.state, context.workspace.workspaceId)
+  }
+  return backupId
 }
 
 export async function assertBackupCompatible(
@@ -86,14 +85,14 @@ export async function assertBackupCompatible(
   point: RecoveryPointManifest,
 ): Promise<void> {
   const backupId = assertStateReference(context, point)
-  if (backupId) await context.stateBackups?.assertRestoreCompatible(backupId)
+  if (backupId) await context.stateBackups.assertRestoreCompatible(backupId)
 }
 
 export async function listPoints({ points, stateBackups }: PointContext) {
-  return points.list((await stateBackups?.damagedIds()) ?? [])
+  return points.list(await stateBackups.damagedIds())
 }
 
 /** Lets the backup service clean up what no point uses any more. */
 export async function reconcileReferences({ points, stateBackups }: PointContext): Promise<void> {
-  await stateBackups?.garbageCollect({ protectIds: await points.stateReferenceIds() })
+  await stateBackups.garbageCollect({ protectIds: await points.stateReferenceIds() })
 }

@@ -6,16 +6,19 @@ import { removeEntries } from '../disk-entries.ts'
 import { recoveryFailure, restoreUnfinished, safetyPointRetained } from '../recovery-failures.ts'
 import { ensure } from '../stored-values.ts'
 import { capturePoint } from './point-capture.ts'
-import { assertBackupCompatible, assertStateReference, holdApp, type PointContext } from './point-context.ts'
+import { assertBackupCompatible, backupIdOf, type PointContext } from './point-context.ts'
 import { pointEntries } from './point-folder.ts'
 import type { RecoveryPointManifest } from './point-manifest.ts'
 import { applyPointSettings } from './point-settings.ts'
+import { PointStore } from './point-store.ts'
 import {
   type LocalRestoreRecord,
   localRestoreRecordPath,
   readLocalRestoreRecord,
   writeLocalRestoreRecord,
 } from './restore-record.ts'
+
+type PointFiles = Pick<PointContext, 'paths' | 'points' | 'sourceWork'>
 
 /**
  * Replaces the open app with a point. A safety point and a record come first, so that a failure or a kill at any
@@ -59,7 +62,7 @@ export class PointRestore {
 
   async restoreInPlace(id: string): Promise<{ restored: string; rollbackId: string }> {
     const context = this.#context
-    const entry = context.journal?.startOperation({
+    const entry = context.journal.startOperation({
       subsystem: 'recovery',
       operation: 'restore',
       message: 'Restore Recovery point',
@@ -69,7 +72,7 @@ export class PointRestore {
     try {
       const target = await context.points.verify(id)
       await assertBackupCompatible(context, target)
-      await holdApp(context, 'restore', async (app) => {
+      await context.hooks.hold('restore', async (app) => {
         const safetyPoint = await capturePoint(context, {
           kind: 'pre-destructive',
           reason: `before-restore:${id}`,
@@ -78,14 +81,14 @@ export class PointRestore {
         })
         rollbackId = safetyPoint.id
         await this.#replaceWith(target, this.#begin(id, rollbackId))
-        app?.wantRunning()
-        await this.#clearLocalRestore()
-        await context.hooks.afterRestore?.(target)
+        app.wantRunning()
+        await clearLocalRestore(this.#context)
+        await context.hooks.afterRestore(target)
       })
-      entry?.succeed({ message: 'Recovery point restored', detail: { id, rollbackId } })
+      entry.succeed({ message: 'Recovery point restored', detail: { id, rollbackId } })
       return { restored: id, rollbackId: rollbackId! }
     } catch (error) {
-      entry?.fail({
+      entry.fail({
         message: 'Recovery restore failed',
         detail: { id, rollbackId, error: errorMessage(error), stack: errorStack(error) },
       })
@@ -102,11 +105,11 @@ export class PointRestore {
 
   async #replaceWith(target: RecoveryPointManifest, record: LocalRestoreRecord): Promise<void> {
     const { hooks } = this.#context
-    await hooks.beforeActivate?.()
+    await hooks.beforeActivate()
     try {
       await this.activatePoint(target)
-      await hooks.afterActivate?.()
-      await hooks.healthCheck?.()
+      await hooks.afterActivate()
+      await hooks.healthCheck()
       this.#writeRecord({ ...record, phase: 'complete' })
     } catch (error) {
       if (this.#readRecord()?.phase === 'complete') throw error
@@ -118,28 +121,19 @@ export class PointRestore {
 
   /** Puts a verified point's source, settings and app data in place. */
   async activatePoint(point: RecoveryPointManifest): Promise<void> {
-    const { stateBackups } = this.#context
+    const { stateBackups, hooks } = this.#context
     await assertBackupCompatible(this.#context, point)
-    const backupId = point.state?.backupId
-    ensure(!backupId || stateBackups, 'App-data recovery is unavailable; the safety point is retained')
-    await this.placePointFiles(point)
-    if (backupId) await stateBackups?.restore(backupId, { createRecovery: false })
-  }
-
-  async placePointFiles(point: RecoveryPointManifest): Promise<void> {
-    const { points, paths, sourceWork, hooks } = this.#context
-    assertStateReference(this.#context, point)
-    const directory = points.directoryOf(point.id)
-    await sourceWork.run('restorePointSource', pointEntries(directory).source, paths.sourceDir)
-    await applyPointSettings(directory, paths)
-    hooks.onPreferencesRestored?.()
+    await placePointFiles(this.#context, point)
+    hooks.onPreferencesRestored()
+    const backupId = backupIdOf(point)
+    if (backupId) await stateBackups.restore(backupId, { createRecovery: false })
   }
 
   async #rollBackOrStop(record: LocalRestoreRecord): Promise<void> {
     try {
       await this.#rollBackToSafetyPoint(record)
     } catch (error) {
-      await collectFailures([() => this.#context.hooks.quiesce?.()])
+      await collectFailures([() => this.#context.hooks.quiesce()])
       throw safetyPointRetained(error)
     }
   }
@@ -147,21 +141,21 @@ export class PointRestore {
   async #rollBackToSafetyPoint(record: LocalRestoreRecord): Promise<void> {
     const { points, hooks } = this.#context
     this.assertInPlaceRestoreAllowed()
-    await hooks.beforeActivate?.()
+    await hooks.beforeActivate()
     await this.activatePoint(await points.verify(record.rollbackId))
-    await hooks.afterActivate?.()
+    await hooks.afterActivate()
     await this.startSafetyPoint(record.rollbackId)
     this.#writeRecord({ ...record, phase: 'complete' })
-    await this.#clearLocalRestore()
+    await clearLocalRestore(this.#context)
   }
 
   async startSafetyPoint(id: string): Promise<void> {
     const { hooks, journal } = this.#context
     try {
-      await hooks.healthCheck?.()
+      await hooks.healthCheck()
     } catch (error) {
       // People restore because their app is broken. Were this a failure, such an app could never be opened again.
-      journal?.record({
+      journal.record({
         subsystem: 'recovery',
         operation: 'rollback',
         severity: 'warn',
@@ -171,39 +165,57 @@ export class PointRestore {
     }
   }
 
-  async #clearLocalRestore(): Promise<void> {
-    const { paths, sourceWork } = this.#context
-    await sourceWork.run('settleSourceExchange', paths.sourceDir)
-    await removeTreeInPieces(localRestoreRecordPath(paths.recoveryDir))
-  }
-
-  /** The first step of opening an app: the safety point's files are back before any service reads them. */
-  async prepareInterruptedRestore(): Promise<void> {
-    const { points, paths, sourceWork } = this.#context
-    const record = this.#readRecord()
-    try {
-      await sourceWork.run('settleSourceExchange', paths.sourceDir)
-      await removeUnfinishedWrites(localRestoreRecordPath(paths.recoveryDir))
-      if (!record) return
-      await removeUnfinishedWrites(paths.configPath)
-      await removeUnfinishedWrites(paths.systemPackagesPath)
-      if (record.phase === 'complete') return await this.#clearLocalRestore()
-      this.assertInPlaceRestoreAllowed()
-      await this.placePointFiles(await points.verify(record.rollbackId))
-    } catch (error) {
-      throw safetyPointRetained(error)
-    }
-  }
-
   /** The second step, once the guest can run: an interrupted restore always ends at its safety point. */
   async finishInterruptedRestore(): Promise<void> {
     const record = this.#readRecord()
-    if (record?.phase === 'complete') await this.#clearLocalRestore()
+    if (record?.phase === 'complete') await clearLocalRestore(this.#context)
     if (record?.phase !== 'pending') return
-    await holdApp(this.#context, 'restore', async () => {
-      await this.#context.hooks.quiesce?.()
+    await this.#context.hooks.hold('restore', async () => {
+      await this.#context.hooks.quiesce()
       await this.#rollBackOrStop(record)
     })
+  }
+}
+
+async function placePointFiles(
+  { points, paths, sourceWork }: PointFiles,
+  point: RecoveryPointManifest,
+): Promise<void> {
+  const directory = points.directoryOf(point.id)
+  await sourceWork.run('restorePointSource', pointEntries(directory).source, paths.sourceDir)
+  await applyPointSettings(directory, paths)
+}
+
+async function clearLocalRestore({
+  paths,
+  sourceWork,
+}: Pick<PointFiles, 'paths' | 'sourceWork'>): Promise<void> {
+  await sourceWork.run('settleSourceExchange', paths.sourceDir)
+  await removeTreeInPieces(localRestoreRecordPath(paths.recoveryDir))
+}
+
+/** The first step of opening an app: the safety point's files are back before any service reads them. */
+export async function prepareInterruptedRestore({
+  paths,
+  workspace: { workspaceId },
+  sourceWork,
+}: Pick<PointContext, 'paths' | 'workspace' | 'sourceWork'>): Promise<void> {
+  const { recoveryDir, sourceDir, configPath, systemPackagesPath } = paths
+  const points = new PointStore({ recoveryDir, workspaceId, sourceWork })
+  const record = readLocalRestoreRecord(recoveryDir, workspaceId)
+  try {
+    await sourceWork.run('settleSourceExchange', sourceDir)
+    await removeUnfinishedWrites(localRestoreRecordPath(recoveryDir))
+    if (!record) return
+    await removeUnfinishedWrites(configPath)
+    await removeUnfinishedWrites(systemPackagesPath)
+    if (record.phase === 'complete') return await clearLocalRestore({ paths, sourceWork })
+    const safetyPoint = await points.verify(record.rollbackId)
+    // A point that lacks its data must change nothing: the second step could not finish.
+    backupIdOf(safetyPoint)
+    await placePointFiles({ paths, points, sourceWork }, safetyPoint)
+  } catch (error) {
+    throw safetyPointRetained(error)
   }
 }
 

@@ -33,7 +33,7 @@ export interface PointStoreOptions {
   workspaceId: string
   sourceWork: SourceWorker
   /** Told once about each point that can't be read. */
-  onDamaged: (detail: { id: string; error: string }) => void
+  onDamaged?: (detail: { id: string; error: string }) => void
 }
 
 /** One app's `recovery` folder. A point appears and disappears by one rename. */
@@ -104,7 +104,7 @@ export class PointStore {
     } catch (error) {
       // Asked only now, so that a point which is being deleted doesn't show as damaged.
       if (!(await this.#isComplete(id))) return null
-      if (!this.#reportedDamaged.has(id)) this.#options.onDamaged({ id, error: errorMessage(error) })
+      if (!this.#reportedDamaged.has(id)) this.#options.onDamaged?.({ id, error: errorMessage(error) })
       this.#reportedDamaged.add(id)
       return damagedPointSummary(directory, id, DAMAGED_POINT_MESSAGE)
     }

@@ -9,11 +9,10 @@ import type { RecoveryPointSummary } from './point-summary.ts'
 
 interface StatusFacts {
   points: RecoveryPointSummary[]
-  usage?: StorageUsage
+  usage: StorageUsage
   lastFailure: AvailableRecoveryStatus['protection']['lastFailure']
   role: RecoveryRole
   shared: boolean
-  canRestoreShared: boolean
 }
 
 function viewOf(point: RecoveryPointSummary, sound: RecoveryPointSummary[]): RecoveryPointView {
@@ -28,28 +27,25 @@ export function describeRecovery({
   lastFailure,
   role,
   shared,
-  canRestoreShared,
 }: StatusFacts): AvailableRecoveryStatus {
   const sound = points.filter(({ damaged }) => !damaged)
   const owner = role === 'owner'
   return {
     available: true,
     protection: {
-      state: usage?.protectionState ?? 'active',
+      state: usage.protectionState,
       lastSuccessfulAt: sound[0]?.createdAt ?? null,
       lastFailure,
       schedule: RECOVERY_TIER_COUNTS,
     },
-    storage: usage
-      ? {
-          usedBytes: usage.totalStoredBytes,
-          limitBytes: usage.quotaBytes,
-          withinLimit: usage.withinQuota,
-          hostFreeBytes: usage.hostFreeBytes,
-          hostFreeReserveBytes: usage.hostFreeReserveBytes,
-          hostFreeSpaceSafe: usage.hostFreeSpaceSafe,
-        }
-      : null,
+    storage: {
+      usedBytes: usage.totalStoredBytes,
+      limitBytes: usage.quotaBytes,
+      withinLimit: usage.withinQuota,
+      hostFreeBytes: usage.hostFreeBytes,
+      hostFreeReserveBytes: usage.hostFreeReserveBytes,
+      hostFreeSpaceSafe: usage.hostFreeSpaceSafe,
+    },
     role,
     shared,
     capabilities: {
@@ -60,7 +56,7 @@ export function describeRecovery({
       import: owner,
       openPrivateCopy: owner,
       publishShape: owner,
-      restore: owner && (!shared || canRestoreShared),
+      restore: owner,
     },
     points: points.map((point) => viewOf(point, sound)),
   }

@@ -44,11 +44,8 @@ export interface KernelOptions {
   modelService: ModelService
   globalConnections: ConnectionsService
   /** Both create an app and open it in place of this one. */
-  openRecoveryPrivateCopy?: (copy: { sourceDir: string; name: string }) => Promise<object>
-  importRecoveryPrivateCopy?: (archive: {
-    archiveRoot: string
-    point: RecoveryPointManifest
-  }) => Promise<object>
+  openRecoveryPrivateCopy(copy: { sourceDir: string; name: string }): Promise<object>
+  importRecoveryPrivateCopy(archive: { archiveRoot: string; point: RecoveryPointManifest }): Promise<object>
   getIdleSeconds?: () => Promise<number>
   isWindowInUse?: () => boolean
   /** Aborts when the application quits, which may be while this app still opens. */

@@ -1,11 +1,11 @@
 import { join } from 'node:path'
 import type { WorkspaceCollaboration } from '../../collaboration/collaboration.ts'
-import { CodedError } from '../../core/coded-error.ts'
 import { type AppHookOptions, createAppHooks } from '../../recovery/app-hooks.ts'
 import { finishPrivateRecoveryImport } from '../../recovery/archive/private-import.ts'
 import { STATE_RUNTIME_VERSION } from '../../recovery/backups/backup-metadata.ts'
 import { createStateBackupService } from '../../recovery/backups/state-backup-service.ts'
 import { pointEntries } from '../../recovery/points/point-folder.ts'
+import { prepareInterruptedRestore } from '../../recovery/points/point-restore.ts'
 import { RecoveryService } from '../../recovery/recovery-service.ts'
 import { createRecoverySettingsStore } from '../../recovery/retention/recovery-settings.ts'
 import type { AppLife } from '../../runtime/app-life.ts'
@@ -28,10 +28,10 @@ interface Needs
   audit: Audit
 }
 
-/** Puts the files of an interrupted restore's safety point back, before any service reads source or settings. */
-export async function prepareInterruptedRestore({ paths, record }: KernelContext): Promise<void> {
+/** Before any service reads source or settings. */
+export async function prepareRecovery({ paths, record }: KernelContext): Promise<void> {
   await using sourceWork = new SourceWork()
-  await new RecoveryService({ paths, workspace: record, sourceWork }).prepareInterruptedRestore()
+  await prepareInterruptedRestore({ paths, workspace: record, sourceWork })
 }
 
 /** Gives an app that was made from another app's archive its data. */
@@ -92,10 +92,7 @@ export async function buildRecovery(context: KernelContext, needs: Needs): Promi
       captureSyncIdentity: (app) => collaboration.generations.captureSyncIdentity(app),
     }),
     importPrivateCopy: context.importRecoveryPrivateCopy,
-    async openPrivateCopy({ workspace, createdAt }, directory) {
-      if (!context.openRecoveryPrivateCopy) {
-        throw new CodedError('SERVICE_UNAVAILABLE', 'Private copy coordination is unavailable')
-      }
+    openPrivateCopy({ workspace, createdAt }, directory) {
       const name = `${workspace.name || 'App'} — ${new Date(createdAt).toLocaleDateString()}`
       return context.openRecoveryPrivateCopy({ sourceDir: pointEntries(directory).source, name })
     },

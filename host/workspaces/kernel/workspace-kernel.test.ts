@@ -66,6 +66,8 @@ function openHost(buildRuntime = buildScriptedRuntime) {
           modelService: createTestModelService(folder.path),
           globalConnections: connections,
           createOffscreenWindow: () => assert.fail('No window opens here'),
+          openRecoveryPrivateCopy: () => assert.fail('No copy is made here'),
+          importRecoveryPrivateCopy: () => assert.fail('No archive is imported here'),
           dialogs: {
             chooseFolder: async () => null,
             chooseFileCopy: async () => null,

@@ -8,7 +8,7 @@ import { appIsReady, buildAppLife, createAppOperations, reloadPage } from './lif
 import { buildModels } from './models-part.ts'
 import { buildSystemPackages } from './packages-part.ts'
 import { buildProject } from './project-part.ts'
-import { buildRecovery, finishRecoveryImport, prepareInterruptedRestore } from './recovery-part.ts'
+import { buildRecovery, finishRecoveryImport, prepareRecovery } from './recovery-part.ts'
 import { buildRecoverySchedule } from './recovery-schedule-part.ts'
 import { buildRuntime } from './runtime-part.ts'
 import { buildSettings } from './settings-part.ts'
@@ -27,7 +27,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
   const { record, paths, application } = context
   const later: Partial<LaterServices> = {}
   const getAssistant = () => later.assistant ?? null
-  await prepareInterruptedRestore(context)
+  await prepareRecovery(context)
   const { journal, diagnostics, audit } = buildDiagnostics(context)
   const { config, zen, reloadPreferences } = buildSettings(context, { diagnostics })
   const life = buildAppLife(context, {
