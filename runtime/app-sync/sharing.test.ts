@@ -3,7 +3,7 @@ import { hash } from 'node:crypto'
 import { subscribe, unsubscribe } from 'node:diagnostics_channel'
 import { once } from 'node:events'
 import { cpSync, readdirSync, rmSync } from 'node:fs'
-import type { ServerResponse } from 'node:http'
+import { get, type ServerResponse } from 'node:http'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { after, test } from 'node:test'
@@ -241,6 +241,27 @@ test('a snapshot whose answer nobody waited for is not kept', async (context) =>
   context.mock.restoreAll()
   await pin(app)
   await until('only the second is left', () => readdirSync(join(app.directory, 'snapshots')).length === 1)
+})
+
+test('a store that is closed while its host is slow tells it nothing more', async () => {
+  const app = await start('slow host')
+  const answers: ServerResponse[] = []
+  const hear = (message: unknown) => answers.push((message as { response: ServerResponse }).response)
+  subscribe('http.server.request.start', hear)
+  const headers = { authorization: `Bearer ${TOKEN}` }
+  const [events] = await once(get(`${app.url}/.well-known/quorlin-sync/v1/events`, { headers }), 'response')
+  unsubscribe('http.server.request.start', hear)
+  const answer = answers[0] as ServerResponse
+  const text = 'x'.repeat(250_000)
+  for (let count = 0; !answer.writableNeedDrain; count++) {
+    app.store.create('notes', { count, text })
+    await new Promise(setImmediate)
+  }
+  app.store.create('notes', { id: 'last' })
+  app.store.close()
+  const drained = once(answer, 'drain')
+  events.resume()
+  await drained
 })
 
 /** A store whose disk went back to its first write, after each peer had got so many of the lost ones. */

@@ -10,7 +10,8 @@ export function streamOperations(response: ServerResponse, replica: Replica): vo
   let waiting = false
 
   const advance = () => {
-    if (waiting) return
+    // The store may have been closed while the host was slow.
+    if (waiting || !replica.database.isOpen) return
     const { author, history } = replica.memory
     // Under another identity the store numbers its operations anew.
     if (author.replicaIncarnationId !== origin) sent = history.floor
