@@ -10,6 +10,7 @@ import type { ChannelArgument } from '../core/ipc/channels.ts'
 import type { AgentEvent, ModelInfo } from '../core/records/assistant-records.ts'
 import { AssistantService, type AssistantServiceOptions } from './assistant-service.ts'
 import type { Conversation } from './conversations/conversation.ts'
+import { ConversationStore } from './conversations/conversation-store.ts'
 import { ScriptedHarness } from './conversations/testing/scripted-harness.ts'
 import type { OpenConversation } from './models/model-access.ts'
 import { createConnectionApprovals } from './tools/connection-approvals.ts'
@@ -471,6 +472,20 @@ test('a run whose end cannot be saved says so, and is saved with the next', asyn
   mkdirSync(folder)
   await completeTurn('Two')
   assert.equal(stored().messages.length, 2)
+})
+
+test('a full disk keeps no app without a chat from opening, and its first turn is saved once there is room', async (t) => {
+  const { assistant, id, folder, completeTurn } = await openAssistant(t)
+  await assistant.detachForRecovery()
+  rmSync(join(folder, `${id}.json`))
+  const full = t.mock.method(ConversationStore.prototype, 'save', () => Promise.reject(new Error('ENOSPC')))
+  await assistant.reloadAfterRecovery()
+  full.mock.restore()
+  await completeTurn('One')
+  assert.deepEqual(
+    (await assistant.conversationList()).map(({ messageCount }) => messageCount),
+    [1],
+  )
 })
 
 test('an instruction of the host announces a turn only when one follows', async (t) => {

@@ -14,6 +14,7 @@ import {
   activityMessage,
   type Conversation,
   type ConversationRun,
+  closeInterruptedRuns,
   conversationInfo,
   type Ending,
   newConversation,
@@ -64,9 +65,12 @@ export class ConversationSession {
     const interrupted = listed.filter(({ running }) => running)
     const { id } = listed.find((info) => info.id === preferredId) ?? interrupted[0] ?? listed[0] ?? {}
     // Saved before the one that opens, which a page finds as the newest.
-    for (const other of interrupted) if (other.id !== id) await store.recover(await store.read(other.id))
-    const conversation = id ? await store.recover(await store.read(id)) : await store.create()
-    return new ConversationSession(store, options, conversation)
+    for (const other of interrupted) if (other.id !== id) await closeRunsOf(other.id, store, options)
+    const session = new ConversationSession(store, options, id ? await store.read(id) : newConversation())
+    // On a full disk the app opens all the same, and a later save writes the new conversation.
+    if (!id) session.#saveInBackground()
+    session.#closeInterruptedRuns()
+    return session
   }
 
   private constructor(store: ConversationStore, options: SessionOptions, conversation: Conversation) {
@@ -139,7 +143,8 @@ export class ConversationSession {
   async load(id: string): Promise<void> {
     if (this.#switches === 0 && id === this.#conversation.id) return
     await this.#switch(async () => {
-      this.#conversation = await this.store.recover(await this.#find(id))
+      this.#conversation = await this.#find(id)
+      this.#closeInterruptedRuns()
     })
   }
 
@@ -183,6 +188,11 @@ export class ConversationSession {
     return id === this.#conversation.id ? this.#conversation : this.store.read(id)
   }
 
+  /** Those of a process that was killed. */
+  #closeInterruptedRuns(): void {
+    if (closeInterruptedRuns(this.#conversation)) this.#saveInBackground()
+  }
+
   async #switch<T>(change: () => Promise<T>, by: Ending = 'stop'): Promise<T> {
     this.#switches++
     try {
@@ -213,4 +223,11 @@ export class ConversationSession {
   #saveInBackground(saved = this.store.save(this.#conversation)): void {
     saved.catch((error) => this.#options.warn('save conversation', error))
   }
+}
+
+/** The next start tries again what a full disk has prevented. */
+async function closeRunsOf(id: string, store: ConversationStore, { warn }: SessionOptions): Promise<void> {
+  const conversation = await store.read(id)
+  if (closeInterruptedRuns(conversation))
+    await store.save(conversation).catch((error) => warn('save conversation', error))
 }

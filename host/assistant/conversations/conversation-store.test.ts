@@ -14,7 +14,13 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
-import { conversationInfo, conversationSchema, newConversation, newMessage } from './conversation.ts'
+import {
+  closeInterruptedRuns,
+  conversationInfo,
+  conversationSchema,
+  newConversation,
+  newMessage,
+} from './conversation.ts'
 import { ConversationStore } from './conversation-store.ts'
 
 function openStore(t: TestContext) {
@@ -95,8 +101,9 @@ test('a run that a crash left open is closed, with one hint however often it is 
   crashed.messages.push(request)
   await store.append(crashed, work)
 
-  await store.recover(await store.read(crashed.id))
-  const { runs, messages } = await store.recover(await store.read(crashed.id))
+  const read = await store.read(crashed.id)
+  assert.deepEqual([closeInterruptedRuns(read), closeInterruptedRuns(read)], [true, false])
+  const { runs, messages } = read
   assert.equal(runs[0]?.status, 'interrupted')
   assert.deepEqual([messages[0]?.cutOffBy, messages[0]?.endedAt], ['crash', work.createdAt])
   assert.deepEqual(

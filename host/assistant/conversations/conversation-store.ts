@@ -10,7 +10,6 @@ import { prettyJsonChunks } from '../../core/files/pretty-json-chunks.ts'
 import type { ConversationInfo, ConversationMessage } from '../../core/records/assistant-records.ts'
 import {
   type Conversation,
-  closeInterruptedRuns,
   conversationInfo,
   conversationName,
   conversationSchema,
@@ -65,11 +64,6 @@ export class ConversationStore {
     return (await isLarge(path))
       ? largeFiles.run('readConversation', path)
       : parseConversation(await readFile(path, 'utf8'), path)
-  }
-
-  async recover(conversation: Conversation): Promise<Conversation> {
-    if (closeInterruptedRuns(conversation)) await this.save(conversation)
-    return conversation
   }
 
   /** Resolves when the conversation is on disk as it is now, or newer. */

@@ -8,12 +8,7 @@ import {
   issueCheckedMembershipCertificate,
   membershipCertificateSchema,
 } from '../authority/verified-records.ts'
-import {
-  parseConnectObject,
-  parseConnectResponse,
-  parsePendingJoins,
-  pendingJoinSchema,
-} from '../connect/connect-records.ts'
+import { parseConnectResponse, pendingJoinSchema } from '../connect/connect-records.ts'
 import type { WorkspaceControl } from '../connect/workspace-control.ts'
 import { isOwnKey } from './device-keys.ts'
 import { asOwner } from './owner-operation.ts'
