@@ -1,4 +1,7 @@
 import assert from 'node:assert/strict'
+import { randomBytes } from 'node:crypto'
+import { globSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { test } from 'node:test'
 import { enterClosedWorld } from '../../tests/support/closed-world.ts'
 import type { OpenApp } from './testing/open-app.ts'
@@ -34,6 +37,27 @@ test('a member whose backup is older than the last version gets that version and
   await eventually('all data', async () => {
     await confirmRepairs(member)
     return member.notes?.length === 3
+  })
+})
+
+test('a version arrives although a power cut has emptied the parts that had come', async (t) => {
+  const { owner, join: bringIn, run, eventually } = await shareApp(t)
+  const member = await bringIn()
+  owner.version = 'second'
+  for (let picture = 0; picture < 40; picture++) {
+    writeFileSync(join(owner.entry.paths.sourceDir, `picture-${picture}`), randomBytes(2 ** 19))
+  }
+  const staged = () => globSync(join(member.entry.paths.receivedShapesDir, '*.staging/source/picture-*'))
+  const publication = owner.collaboration.publishSharingShape()
+  await eventually('the first parts', () => staged().length > 0)
+  await member.close()
+  await publication
+  assert.equal(member.version, 'first')
+  for (const part of staged()) writeFileSync(part, Buffer.alloc(2 ** 19))
+  await run(await member.open())
+  await eventually('the version', async () => {
+    await owner.status()
+    return member.version === 'second'
   })
 })
 

@@ -1,9 +1,10 @@
-import { mkdirSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
+import { existsSync, mkdirSync } from 'node:fs'
+import { readdir, readFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { z } from 'zod'
-import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { fields, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
+import { removeTreeAtOnce } from '../../core/files/remove-tree.ts'
 import { type ShapeTransferManifest, validateShapeTransferManifest } from './shape-manifest.ts'
 
 export const STAGED_MANIFEST = '.manifest.json'
@@ -102,6 +103,22 @@ export class ReceivedShapes {
 
   writeMarker(marker: ShapeActivationMarker): void {
     writeJsonAtomic(markerPath(this.#root, marker.shapeId), marker)
+  }
+
+  /**
+   * Removes what is stored of all other Shapes but their markers, and answers their ids. Chunks without a manifest stay:
+   * they may be of the next publication.
+   */
+  async removeOthers(kept: readonly string[]): Promise<string[]> {
+    const removed = new Set<string>()
+    for (const name of await readdir(this.#root)) {
+      const [shapeId = '', ending] = name.split('.', 2)
+      const isSuperseded = ending === 'staging' && existsSync(join(this.#root, name, STAGED_MANIFEST))
+      if (!SHA256.test(shapeId) || kept.includes(shapeId) || !(ending === undefined || isSuperseded)) continue
+      await removeTreeAtOnce(join(this.#root, name), join(this.#root, '.removed'))
+      removed.add(shapeId)
+    }
+    return [...removed]
   }
 
   /** Of whichever generation it names. */

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { hasErrorCode } from '../../core/coded-error.ts'
@@ -86,14 +87,17 @@ export class ShapeActivations {
       throw new Error('Shape activation marker is not for the current Shape and data generation')
     }
     const bundleDir = this.#shapes.bundleDir(shapeId)
-    const { manifestDigest, syncSchemaVersion } = await buildShapeTransferManifest(
-      bundleDir,
-      marker.dataGeneration,
-    )
-    if (manifestDigest !== marker.bundleManifestDigest || syncSchemaVersion !== marker.syncSchemaVersion) {
-      throw new Error('Activated Shape bundle no longer matches its marker')
+    // Of an earlier version, to which the person has gone back, only the marker is left.
+    if (existsSync(bundleDir)) {
+      const { manifestDigest, syncSchemaVersion } = await buildShapeTransferManifest(
+        bundleDir,
+        marker.dataGeneration,
+      )
+      if (manifestDigest !== marker.bundleManifestDigest || syncSchemaVersion !== marker.syncSchemaVersion) {
+        throw new Error('Activated Shape bundle no longer matches its marker')
+      }
+      await verifyBundle(bundleDir)
     }
-    await verifyBundle(bundleDir)
     if (!(await this.#steps.validateActivation(marker))) {
       throw new Error('Shape activation marker does not match the running app')
     }

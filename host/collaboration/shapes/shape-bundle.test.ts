@@ -88,6 +88,14 @@ test('only the owner publishes, and the same source again is signed anew only in
   assert.equal((await verify(renewed.root, 2)).shapeId, first.shapeId)
 })
 
+test('a bundle that a power cut has damaged is made anew from the source', async () => {
+  const folder = newFolder()
+  const { root, shapeId } = await publishTree(owner, folder, { 'app.js': 'one' })
+  writeFileSync(join(root, 'source/app.js'), '\0\0\0')
+  await publishTree(owner, folder, {})
+  assert.equal((await verify(root)).shapeId, shapeId)
+})
+
 test('a changed source or changed metadata fails the verification', async () => {
   const { root, ...metadata } = await publishTree(owner, newFolder(), { 'app.js': 'one' })
   appendFileSync(join(root, 'source/app.js'), '!')

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readFile, rename } from 'node:fs/promises'
+import { readdir, readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
 import type { MembershipCertificate } from '../../../runtime/app-sync/protocol/membership.mts'
@@ -8,9 +8,10 @@ import {
   signRecord,
   verifiedRecord,
 } from '../../../runtime/app-sync/protocol/signed-record.mts'
+import { SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { prettyJsonChunks } from '../../core/files/pretty-json-chunks.ts'
-import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
+import { removeTreeAtOnce, removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { meshRejected, withMeshError } from '../../mesh/mesh-error.ts'
 import { METADATA_FILE, SOURCE_FOLDER } from './bundle-files.ts'
 import type { ShapeFile } from './shape-source.ts'
@@ -125,7 +126,7 @@ export async function publishShape(input: PublishShapeInput): Promise<PublishedS
     return shapeId
   }
   const sourceId = await admittedId(sourceDir)
-  if (existsSync(join(outputDir, sourceId))) return republish(input, sourceId)
+  if (await holdsSource(outputDir, sourceId)) return republish(input, sourceId)
 
   const staging = join(outputDir, `${sourceId}.staging`)
   await removeTreeInPieces(staging)
@@ -134,13 +135,41 @@ export async function publishShape(input: PublishShapeInput): Promise<PublishedS
     // The running app may have written to its source meanwhile, so it is the copy that is signed.
     const shapeId = await admittedId(join(staging, SOURCE_FOLDER))
     const root = join(outputDir, shapeId)
-    if (existsSync(root)) return await republish(input, shapeId)
+    if (await holdsSource(outputDir, shapeId)) return await republish(input, shapeId)
+    if (existsSync(root)) {
+      await rename(join(staging, SOURCE_FOLDER), join(root, SOURCE_FOLDER))
+      return await republish(input, shapeId)
+    }
     const metadata = signMetadata(input, shapeId)
     await writeFileAtomic(join(staging, METADATA_FILE), prettyJsonChunks(metadata))
     await rename(staging, root)
     return { ...metadata, root }
   } finally {
     await removeTreeInPieces(staging)
+  }
+}
+
+const removedSource = (outputDir: string) => join(outputDir, '.removed')
+
+/** A source that a power cut has damaged is removed. The caller has the right one. */
+async function holdsSource(outputDir: string, shapeId: string): Promise<boolean> {
+  const source = join(outputDir, shapeId, SOURCE_FOLDER)
+  if (!existsSync(source)) return false
+  if ((await shapeSourceDigest(source)) === shapeId) return true
+  await removeTreeAtOnce(source, removedSource(outputDir))
+  return false
+}
+
+/** Leaves of each Shape that nobody needs its metadata alone, which tells the scope of a source that goes back to it. */
+export async function removeShapeSources(
+  outputDir: string,
+  isNeeded: (shapeId: string) => boolean,
+): Promise<void> {
+  for (const shapeId of await readdir(outputDir)) {
+    const source = join(outputDir, shapeId, SOURCE_FOLDER)
+    if (SHA256.test(shapeId) && !isNeeded(shapeId) && existsSync(source)) {
+      await removeTreeAtOnce(source, removedSource(outputDir))
+    }
   }
 }
 
@@ -157,12 +186,9 @@ function signMetadata(input: PublishShapeInput, shapeId: string): ShapeMetadata 
   })
 }
 
-/** Keeps a bundle that is there already, and signs it again only when its metadata is out of date. */
+/** Keeps a bundle whose source is there already, and signs it again only when its metadata is out of date. */
 async function republish(input: PublishShapeInput, shapeId: string): Promise<PublishedShape> {
   const root = join(input.outputDir, shapeId)
-  if ((await shapeSourceDigest(join(root, SOURCE_FOLDER))) !== shapeId) {
-    throw new Error('Published Shape source digest is invalid')
-  }
   const stored = await readShapeMetadata(root).catch((cause) => {
     throw new Error('Published Shape metadata is unreadable', { cause })
   })

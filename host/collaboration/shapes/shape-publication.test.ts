@@ -177,6 +177,24 @@ test('an offline member has one Shape waiting, however often and whatever is sen
   assert.equal(outbox.frames.length, waiting.length)
 })
 
+test('only the present version and one on its way take space, and an earlier one can be shared again', async (t) => {
+  const { shapes, mesh, write, paths } = openApp(t, owner, { 'app.js': 'one' })
+  const first = await shapes.publishSharingShape()
+  const isWhole = ({ root }: { root: string }) => existsSync(join(root, 'source'))
+  const publish = (version: string) => {
+    write({ 'app.js': version })
+    return shapes.publishSharingShape()
+  }
+  const onItsWay = { state: 'expected', shapeId: first.shapeId }
+  mesh.shapeActivationState = (peerId) => (peerId === 'tablet' ? onItsWay : null)
+  const second = await publish('two')
+  const third = await publish('three')
+  assert.deepEqual([first, second, third].map(isWhole), [true, false, true])
+  assert.deepEqual(await publish('two'), second)
+  assert.deepEqual([first, second, third].map(isWhole), [true, true, false])
+  assert.equal(readdirSync(paths.publishedShapesDir).length, 3)
+})
+
 test('a publication that was cut is still an unpublished change, and is sent whole the next time', async (t) => {
   const { shapes, outbox } = openApp(t, owner, { picture: randomBytes(2 ** 20) })
   const framesForEach = 6

@@ -10,7 +10,13 @@ import type { AppLife } from '../../runtime/app-life.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { WorkspacePaths } from '../../workspaces/paths.ts'
 import { SOURCE_FOLDER } from './bundle-files.ts'
-import { type PublishedShape, publishShape, type ShapeMetadata, verifyShapeBundle } from './shape-bundle.ts'
+import {
+  type PublishedShape,
+  publishShape,
+  removeShapeSources,
+  type ShapeMetadata,
+  verifyShapeBundle,
+} from './shape-bundle.ts'
 import { assertFitsOutbox, assertShareable } from './shape-limits.ts'
 import { type ShapeSendingMesh, sendShapeBundle } from './shape-transfer.ts'
 import { shapeWork } from './shape-work.ts'
@@ -177,15 +183,10 @@ export class ShapePublication {
       const { peerIds } = this.#session
       this.#assertPublishable(peerIds)
       const shape = await this.publishLocally(peerIds)
-      if (peerIds.length === 0) return shape
-      try {
-        await sendShapeBundle({ mesh: this.#session.activeMesh, peerIds, bundleDir: shape.root })
-      } catch (cause) {
-        throw new Error(
-          `Shape saved locally, but it could not be sent to shared devices. Publish again to retry. ${errorMessage(cause)}`,
-          { cause },
-        )
-      }
+      if (peerIds.length > 0) await this.#send(shape, peerIds)
+      await this.#removeEarlier().catch(() => {
+        // The next publication tries again.
+      })
       return shape
     })
   }
@@ -296,6 +297,33 @@ export class ShapePublication {
       throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before publishing a Shape')
     }
     for (const peerId of peerIds) session.activeMesh.crypto.assertMemberActive(peerId)
+  }
+
+  async #send({ root }: PublishedShape, peerIds: string[]): Promise<void> {
+    try {
+      await sendShapeBundle({ mesh: this.#session.activeMesh, peerIds, bundleDir: root })
+    } catch (cause) {
+      throw new Error(
+        `Shape saved locally, but it could not be sent to shared devices. Publish again to retry. ${errorMessage(cause)}`,
+        { cause },
+      )
+    }
+  }
+
+  /** Keeps the present Shape, what is on its way to a device, and what the steps of an open job may read. */
+  async #removeEarlier(): Promise<void> {
+    await this.#localPublications.run(async () => {
+      // Both read a Shape before anything names it.
+      if (this.#shapeResendRunning || this.#neighbours.approvalPreparationRunning()) return
+      const { mesh, peerIds, openApprovals, openGenerationJobs, paths } = this.#session
+      const needed = JSON.stringify([
+        this.activeShapeScope,
+        peerIds.map((peerId) => mesh?.shapeActivationState(peerId)),
+        openApprovals,
+        openGenerationJobs,
+      ])
+      await removeShapeSources(paths.publishedShapesDir, (shapeId) => needed.includes(shapeId))
+    })
   }
 
   async #replaceSource(tree: string): Promise<void> {

@@ -9,7 +9,7 @@ import { SHAPE_CHUNK_BYTES } from './bundle-files.ts'
 import { shapeSourceDigest, verifyShapeBundle } from './shape-bundle.ts'
 import { shapeTransferManifest } from './shape-manifest.ts'
 import { ShapeReceiver } from './shape-receiver.ts'
-import { framesOf, publishTree } from './testing/shape-devices.ts'
+import { framesOf, publishTree, randomTree } from './testing/shape-devices.ts'
 
 const devices = await SharingDevices.start({ members: 1 })
 after(() => devices.dispose())
@@ -159,6 +159,32 @@ test('the newest publication wins, also when it is an earlier source again', asy
   assert.deepEqual([device.app.runs, device.app.starts], [newer.shapeId, 1])
   await device.receiveAll(await framesOf(shape.root, { revision: 3 }))
   assert.deepEqual([device.app.runs, device.app.starts], [shape.shapeId, 2])
+})
+
+test('an earlier version leaves only its marker, which still speaks for the app when it goes back to that', async () => {
+  const files = randomTree(2, 1)
+  const [second, third] = [
+    await publishTree(owner, newFolder(), files),
+    await publishTree(owner, newFolder(), { 'app.js': 'three' }),
+  ]
+  const device = member()
+  await device.receiveAll(frames)
+  const cutOff = (await framesOf(second.root, { revision: 2 })).slice(0, -1)
+  await device.receiveAll(cutOff)
+  await device.receiveAll(await framesOf(third.root, { revision: 3 }))
+  assert.deepEqual(
+    readdirSync(device.root).sort(),
+    [
+      `${shape.shapeId}.activated.json`,
+      'latest-publication.json',
+      third.shapeId,
+      `${third.shapeId}.activated.json`,
+    ].sort(),
+  )
+  device.app.runs = shape.shapeId
+  assert.equal((await device.recover())?.shapeId, shape.shapeId)
+  await device.receiveAll(await framesOf(second.root, { revision: 4 }))
+  assert.equal(device.app.runs, second.shapeId)
 })
 
 test('a failed activation is tried again after a pause and with the frame that failed, not with every other', async (t) => {

@@ -128,6 +128,24 @@ export class ShapeReceiver {
     transfer.trigger = trigger
     const { shapeId } = manifest
     const ready = { ready: true as const, recovered, shapeId, bundleDir: this.#shapes.bundleDir(shapeId) }
-    return { receipt: this.#activations.activate(manifest).then((outcome) => ({ ...ready, ...outcome })) }
+    const activation = this.#activations.activate(manifest).then(async (outcome) => {
+      if (!('superseded' in outcome)) {
+        await this.#frames
+          .run(() => this.#removeEarlier(shapeId))
+          .catch(() => {
+            // The next activation tries again.
+          })
+      }
+      return { ...ready, ...outcome }
+    })
+    return { receipt: activation }
+  }
+
+  async #removeEarlier(activeId: string): Promise<void> {
+    const latest = await this.#shapes.latestPublication()
+    for (const shapeId of await this.#shapes.removeOthers([activeId, latest?.manifest.shapeId ?? activeId])) {
+      this.#transfers.delete(shapeId)
+      this.#chunks.forget(this.#shapes.stagingDir(shapeId))
+    }
   }
 }

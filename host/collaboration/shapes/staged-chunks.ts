@@ -83,4 +83,11 @@ export class StagedChunks {
     this.#files.delete(target)
     return 'whole'
   }
+
+  /** For files that have been removed. */
+  forget(folder: string): void {
+    for (const target of this.#files.keys()) {
+      if (target.startsWith(folder + sep)) this.#files.delete(target)
+    }
+  }
 }

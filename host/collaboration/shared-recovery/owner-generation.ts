@@ -1,4 +1,3 @@
-import { join } from 'node:path'
 import {
   issueDataGeneration,
   validateRecoveryBootstrap,
@@ -165,11 +164,10 @@ export class OwnerGeneration implements GenerationActions {
 
   /** The restored Shape has retired it in the Mesh, and members send nothing to an owner that runs no known Shape. */
   async #vouchForEarlierShape(): Promise<void> {
-    const { session, mesh, job } = this.#options
-    const scope = mesh.currentShapeScope()
-    if (!scope || mesh.localShapeAttestation()) return
-    const bundleDir = join(session.paths.publishedShapesDir, scope.shapeId)
-    mesh.localShapeAnnouncement(await buildShapeTransferManifest(bundleDir, job.parentGeneration))
+    const { mesh, job, shapes } = this.#options
+    if (!mesh.currentShapeScope() || mesh.localShapeAttestation()) return
+    const { root } = await shapes.publishLocally()
+    mesh.localShapeAnnouncement(await buildShapeTransferManifest(root, job.parentGeneration))
   }
 
   async #takeSafetyPoint(scope: { deviceId: string; parentGeneration: number }): Promise<void> {

@@ -1,5 +1,5 @@
 import { chmodSync, rmSync } from 'node:fs'
-import { chmod, readdir, rm } from 'node:fs/promises'
+import { chmod, readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { hasErrorCode } from '../coded-error.ts'
 import { runProgram } from '../run-program.ts'
@@ -55,4 +55,14 @@ export async function removeTreeInPieces(folder: string): Promise<void> {
     await makeWritableInPieces(folder)
     await rm(encodePath(folder), ALL)
   }
+}
+
+/**
+ * Removes a folder that must never be found half gone, by way of `aside`. What a kill leaves there goes with the next
+ * removal.
+ */
+export async function removeTreeAtOnce(folder: string, aside: string): Promise<void> {
+  await removeTreeInPieces(aside)
+  await rename(folder, aside)
+  await removeTreeInPieces(aside)
 }
