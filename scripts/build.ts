@@ -152,6 +152,7 @@ const parts: Part[] = [
         copyFile(join(root, 'host', 'app', 'installed.mjs'), join(target, 'main.mjs')),
         bundleHost('app/main.ts', 'application'),
         bundleHost('app/watchdog/main-watchdog.ts', 'main-watchdog'),
+        bundleHost('core/files/tree-worker.ts', 'tree-worker'),
         bundleHost('runtime/source/source-worker.ts', 'source-worker'),
         bundleHost('connections/bridge/frame-worker.ts', 'frame-worker'),
         bundleHost('collaboration/shapes/shape-worker.ts', 'shape-worker'),

@@ -12,7 +12,6 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import { CodedError, hasErrorCode } from '../coded-error.ts'
-import { copyFileSparsely, linkIfSame } from './copy-file.ts'
 import { encodePath, type FolderEntry, listFolder } from './file-names.ts'
 
 const NO_FOLLOW = constants.O_NOFOLLOW ?? 0
@@ -142,15 +141,6 @@ export class SourceFolder {
     } finally {
       closeSync(file)
     }
-  }
-
-  /** Where `known` has the same file already, the copy is only another name of it. */
-  copyFile(name: string, target: string, known?: string): void {
-    this.withFile(name, (path, stats) => {
-      const to = encodePath(target)
-      if (known && linkIfSame(encodePath(known), path, to, stats)) return
-      copyFileSparsely(path, to, stats)
-    })
   }
 
   close(): void {

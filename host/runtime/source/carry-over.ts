@@ -1,9 +1,9 @@
 import { chmodSync, existsSync, lstatSync, mkdirSync, unlinkSync } from 'node:fs'
 import { join } from 'node:path'
+import { copyEntry } from '../../core/files/copy-tree.ts'
 import { encodePath, type FolderEntry } from '../../core/files/file-names.ts'
 import { removeTree } from '../../core/files/remove-tree.ts'
 import { SourceFolder } from '../../core/files/source-folder.ts'
-import { copyEntry } from './copy-source.ts'
 import { isEnvFileName, isExcludedName } from './portable-source.ts'
 
 export interface CarryRule {

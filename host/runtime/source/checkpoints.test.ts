@@ -11,6 +11,7 @@ import {
   readlinkSync,
   renameSync,
   rmSync,
+  type Stats,
   statSync,
   symlinkSync,
   truncateSync,
@@ -20,6 +21,8 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
+import { cutPowerAfter } from '../../../tests/support/power-cut.ts'
+import { writeTree } from '../../../tests/support/write-tree.ts'
 import { removeTree } from '../../core/files/remove-tree.ts'
 import { SourceFolder } from '../../core/files/source-folder.ts'
 import {
@@ -191,15 +194,16 @@ test('every .git outlives a restore, and one that fails or is killed half-way', 
   }
   const restore = () => restoreCheckpoint(app.source, app.checkpoints, id, { snapshotFirst: false })
 
-  const { copyFile } = SourceFolder.prototype
+  const { withFile } = SourceFolder.prototype
+  let heads = 0
   const copying = t.mock.method(
     SourceFolder.prototype,
-    'copyFile',
-    function (this: SourceFolder, name: string, to: string) {
+    'withFile',
+    function (this: SourceFolder, name: string, use: (path: string | Buffer, stats: Stats) => unknown) {
       // A kill at this moment would leave just this.
       assertHistoryIsWhole()
-      if (to.endsWith('lib/.git/HEAD')) throw new Error('The disk is full')
-      copyFile.call(this, name, to)
+      if (name === 'HEAD' && ++heads === 2) throw new Error('The disk is full')
+      return withFile.call(this, name, use)
     },
   )
   assert.throws(restore, /disk is full/)
@@ -337,6 +341,28 @@ test('an exchange of the source that was killed is undone or finished at the nex
     assert.equal(readFileSync(join(app.source, 'a'), 'utf8'), expected, name)
     assert.deepEqual(readdirSync(app.root), ['source'], name)
   }
+})
+
+test('a power cut leaves a new checkpoint and a restored source whole', {
+  skip: process.getuid?.() !== 0,
+}, async () => {
+  using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-power-'))
+  const disk = join(folder.path, 'disk')
+  mkdirSync(disk)
+  const [source, checkpoints] = [join(disk, 'source'), join(disk, 'checkpoints')]
+  const read = (path: string) => readFileSync(join(disk, path), 'utf8')
+  using _left = await cutPowerAfter(disk, async () => {
+    writeTree(source, { 'a.ts': 'one' })
+    createCheckpoint(source, checkpoints)
+    writeTree(source, { 'a.ts': 'two' })
+    restoreCheckpoint(source, checkpoints, 'checkpoint-000001')
+  })
+  assert.deepEqual(
+    ['source', 'checkpoints/checkpoint-000001/project', 'checkpoints/checkpoint-000002/project'].map(
+      (project) => read(`${project}/a.ts`),
+    ),
+    ['one', 'one', 'two'],
+  )
 })
 
 test('a checkpoint that was killed half-way is gone at the next opening', () => {

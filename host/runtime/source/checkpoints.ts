@@ -3,10 +3,11 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFile
 import { join } from 'node:path'
 import { z } from 'zod'
 import { CodedError } from '../../core/coded-error.ts'
+import { copyTree } from '../../core/files/copy-tree.ts'
+import { flushTree } from '../../core/files/flush-tree.ts'
 import { removeTree } from '../../core/files/remove-tree.ts'
 import type { CheckpointEntry, CheckpointMeta } from '../../core/records/source-records.ts'
 import { carryOver } from './carry-over.ts'
-import { copySource } from './copy-source.ts'
 import { isPortableSourcePath } from './portable-source.ts'
 import { exchangeSource, isMissingOrEmpty, removeQuietly } from './source-exchange.ts'
 
@@ -95,15 +96,15 @@ export function createCheckpoint(
   try {
     const project = join(staging, CHECKPOINT_PROJECT_DIR)
     const known = last && join(checkpointsDir, last, CHECKPOINT_PROJECT_DIR)
-    copySource(sourceDir, project, isPortableSourcePath, known)
+    copyTree(sourceDir, project, { accepts: isPortableSourcePath }, known)
     if (isMissingOrEmpty(project)) {
       throw refusal(
         'CHECKPOINT_EMPTY',
         'Nothing portable to checkpoint — project only contains local installs, caches, or secrets.',
       )
     }
-    // A checkpoint whose metadata a power cut has emptied could not be put back.
-    writeFileSync(join(staging, CHECKPOINT_META_FILE), `${JSON.stringify(meta, null, 2)}\n`, { flush: true })
+    writeFileSync(join(staging, CHECKPOINT_META_FILE), `${JSON.stringify(meta, null, 2)}\n`)
+    flushTree(staging)
     renameSync(staging, join(checkpointsDir, id))
     return meta
   } finally {
@@ -133,7 +134,7 @@ export function restoreCheckpoint(
     createCheckpoint(sourceDir, checkpointsDir, { label: `before restoring ${id}`, auto: true })
   }
   exchangeSource(sourceDir, 'checkpoint', (restored) => {
-    copySource(project, restored)
+    copyTree(project, restored)
     carryOver(sourceDir, restored)
     if (isMissingOrEmpty(restored)) {
       throw refusal('CHECKPOINT_EMPTY', `Checkpoint contains no project files: ${id}`)

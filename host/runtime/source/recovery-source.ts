@@ -1,10 +1,9 @@
-import { closeSync, fsyncSync, mkdirSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import { CodedError } from '../../core/coded-error.ts'
-import { copyFileSparsely } from '../../core/files/copy-file.ts'
+import { type CopyRules, copyTree } from '../../core/files/copy-tree.ts'
 import { fileSha256Sync } from '../../core/files/file-digest.ts'
 import { encodePath, listFolder } from '../../core/files/file-names.ts'
-import { SourceFolder } from '../../core/files/source-folder.ts'
+import { flushTree } from '../../core/files/flush-tree.ts'
 import { RUNTIME_QUOTA_BOUNDS } from '../policy/runtime-quotas.ts'
 import { carryOver } from './carry-over.ts'
 
@@ -42,63 +41,28 @@ function lengthRefusal(path: string): CodedError {
   })
 }
 
-function copyFolder(source: SourceFolder, target: string, prefix: string): void {
-  mkdirSync(encodePath(target), { recursive: true })
-  for (const { name, kind } of source.entries()) {
-    if (RECOVERY_SOURCE_EXCLUDED_NAMES.has(name) || isSecretName(name)) continue
-    const path = `${prefix}${name}`
-    if (kind === 'link') throw linkRefusal(path)
+const RECOVERY_RULES: CopyRules = {
+  accepts: (name) => !RECOVERY_SOURCE_EXCLUDED_NAMES.has(name) && !isSecretName(name),
+  check(path, kind, stats) {
+    if (kind === 'link' || (stats && stats.nlink > 1)) throw linkRefusal(path)
     if (kind === 'other') throw specialFileRefusal(path)
-    if (kind === 'folder') {
-      using folder = source.folder(name)
-      if (folder) copyFolder(folder, join(target, name), `${path}/`)
-    } else {
-      source.withFile(name, (file, stats) => {
-        if (stats.nlink > 1) throw linkRefusal(path)
-        if (stats.size > MAX_FILE_BYTES) throw lengthRefusal(path)
-        copyFileSparsely(file, encodePath(join(target, name)), stats)
-      })
-    }
-  }
+    if (stats && stats.size > MAX_FILE_BYTES) throw lengthRefusal(path)
+  },
 }
 
 /** Copies what a Recovery point holds of a source: folders and regular files, without secrets and caches. */
 export function copyRecoverySource(sourceDir: string, destination: string): void {
-  using source = SourceFolder.open(sourceDir)
-  copyFolder(source, destination, '')
+  copyTree(sourceDir, destination, RECOVERY_RULES)
   flushTree(destination)
 }
 
 /** Builds the tree that will replace `sourceDir`: a point's source, with today's secrets and version history. */
 export function stageRecoverySource(pointSource: string, sourceDir: string, staged: string): void {
-  using source = SourceFolder.open(pointSource)
-  copyFolder(source, staged, '')
+  copyTree(pointSource, staged, RECOVERY_RULES)
   carryOver(sourceDir, staged, {
     carries: ({ name }) => name === '.git' || isSecretName(name),
     skips: (name) => name === 'node_modules',
   })
-  flushTree(staged)
-}
-
-/** A copy that is renamed into place before it has reached the disk may be empty after a power cut. */
-function flushTree(folder: string): void {
-  // Windows flushes neither folders nor files that are open for reading.
-  if (process.platform === 'win32') return
-  const flush = (path: string) => withOpenFile(path, fsyncSync)
-  for (const { name, kind } of listFolder(folder)) {
-    if (kind === 'folder') flushTree(join(folder, name))
-    else if (kind === 'file') flush(join(folder, name))
-  }
-  flush(folder)
-}
-
-function withOpenFile<T>(path: string, use: (file: number) => T): T {
-  const file = openSync(encodePath(path), 'r')
-  try {
-    return use(file)
-  } finally {
-    closeSync(file)
-  }
 }
 
 /** The regular files of a copied tree, sorted by path. */

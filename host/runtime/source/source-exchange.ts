@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { existsSync, lstatSync, mkdirSync, readdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { flushFolderSync } from '../../core/files/atomic-file.ts'
+import { flushTree } from '../../core/files/flush-tree.ts'
 import { removeTree } from '../../core/files/remove-tree.ts'
 
 /** What the names of the two folders beside the source begin with while it is exchanged. Both end alike. */
@@ -34,6 +35,7 @@ export function exchangeSource(sourceDir: string, occasion: Occasion, build: (st
   const previous = join(root, prefixes.previous + ending)
   try {
     build(staged)
+    flushTree(staged)
     const hadSource = existsSync(sourceDir)
     if (hadSource) renameSync(sourceDir, previous)
     try {

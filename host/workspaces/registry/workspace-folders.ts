@@ -1,7 +1,6 @@
 import { existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
-import { copyFile, lstat, mkdir, open, readdir, readlink, symlink } from 'node:fs/promises'
+import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { encodePath, listFolder } from '../../core/files/file-names.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import { type GlobalPaths, UUID_PATTERN, workspacePaths } from '../paths.ts'
 
@@ -28,36 +27,6 @@ export function markUnfinished(paths: GlobalPaths, id: string): () => void {
   const mark = unfinishedMark(paths, id)
   writeFileSync(mark, '', { mode: 0o600 })
   return () => rmSync(mark, { force: true })
-}
-
-/** Copies folders, files and links as they are, whatever the bytes of their names. */
-export async function copyTree(from: string, to: string): Promise<void> {
-  await mkdir(encodePath(to), { recursive: true })
-  for (const { name, kind } of listFolder(from)) {
-    const [source, target] = [encodePath(join(from, name)), encodePath(join(to, name))]
-    if (kind === 'folder') await copyTree(join(from, name), join(to, name))
-    else if (kind === 'link') await symlink(await readlink(source, 'buffer'), target)
-    else if (kind === 'file') await copyFile(source, target)
-  }
-}
-
-/** Side by side they share the disk's flushes; an imported app may have more than a process may open. */
-const FLUSHED_AT_ONCE = 64
-
-/** A power cut would leave new files empty that are only in memory yet. */
-export async function flushFiles(folder: string): Promise<void> {
-  // Windows flushes no file that is open for reading.
-  if (process.platform === 'win32') return
-  const entries = listFolder(folder)
-  const flush = async (name: string) => {
-    await using file = await open(encodePath(join(folder, name)))
-    await file.sync()
-  }
-  const files = entries.filter(({ kind }) => kind === 'file')
-  for (let start = 0; start < files.length; start += FLUSHED_AT_ONCE) {
-    await Promise.all(files.slice(start, start + FLUSHED_AT_ONCE).map(({ name }) => flush(name)))
-  }
-  for (const { name, kind } of entries) if (kind === 'folder') await flushFiles(join(folder, name))
 }
 
 function idsAfter(prefix: string, folder: string): string[] {

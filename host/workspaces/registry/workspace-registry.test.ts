@@ -194,13 +194,15 @@ test('an app that cannot be filled leaves neither folder nor record', async () =
   assert.deepEqual(root.open().list(), [])
 })
 
-test('a private copy keeps links as they are', async () => {
+test('a private copy keeps links as they are, and what folders permit', async () => {
   using root = dataRoot()
   const registry = root.open()
   const original = await registry.create()
   symlinkSync('package.json', join(original.paths.sourceDir, 'link'))
+  mkdirSync(join(original.paths.sourceDir, 'private'), { mode: 0o700 })
   const copy = await registry.createPrivateCopy({ sourceDir: original.paths.sourceDir })
   assert.equal(copy.sourceState, 'shaped')
+  assert.equal(modeOf(join(copy.paths.sourceDir, 'private')), 0o700)
   writeFileSync(join(original.paths.sourceDir, 'package.json'), '{"changed":true}')
   assert.equal(readFileSync(join(copy.paths.sourceDir, 'link'), 'utf8'), '{}')
   await assert.rejects(registry.createPrivateCopy({ sourceDir: join(original.paths.sourceDir, 'link') }), {

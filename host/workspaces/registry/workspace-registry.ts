@@ -5,6 +5,7 @@ import { isDesignPackId } from '../../core/app-config/design-pack-id.ts'
 import { CodedError, errorMessage, hasErrorCode, userError } from '../../core/coded-error.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
+import { treeWork } from '../../core/files/tree-work.ts'
 import { UNTITLED_APP_NAME } from '../../core/product.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import { formatSchemaError, SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
@@ -17,15 +18,7 @@ import {
   type WorkspacePaths,
   workspacePaths,
 } from '../paths.ts'
-import {
-  copyTree,
-  doomedFolder,
-  flushFiles,
-  folderBytes,
-  folderOf,
-  markUnfinished,
-  reconcileFolders,
-} from './workspace-folders.ts'
+import { doomedFolder, folderBytes, folderOf, markUnfinished, reconcileFolders } from './workspace-folders.ts'
 import {
   type JoinRequest,
   MAX_DEVICE_NAME,
@@ -202,7 +195,7 @@ export class WorkspaceRegistry {
       sourceState: 'shaped',
       onboardingCompletedAt: this.#time(),
     })
-    return this.#build(record, ({ paths }) => copyTree(source, paths.sourceDir))
+    return this.#build(record, ({ paths }) => treeWork.run('copyTree', source, paths.sourceDir))
   }
 
   addJoinRequest(requestId: string): JoinRequest[] {
@@ -411,7 +404,7 @@ export class WorkspaceRegistry {
     try {
       ensureWorkspaceDirectories(entry.paths)
       await fill(entry)
-      await flushFiles(entry.paths.sourceDir)
+      await treeWork.run('flushTree', entry.paths.sourceDir)
       writeJsonAtomic(entry.paths.metadataPath, record)
       // The same shared app may have come back from the Trash meanwhile.
       this.#refuseSecond(record.workspaceId)
@@ -436,7 +429,7 @@ export class WorkspaceRegistry {
     if (!existsSync(this.templateDir)) {
       throw new CodedError('TEMPLATE_MISSING', 'workspace template not found')
     }
-    await copyTree(this.templateDir, sourceDir)
+    await treeWork.run('copyTree', this.templateDir, sourceDir)
   }
 
   async #applyDesign(sourceDir: string, designPackId: string): Promise<void> {
