@@ -59,10 +59,7 @@ export class WorkspaceCollaboration {
     const initialEnrollmentPending = () => this.bootstrap.initialEnrollmentPending
     const shapes = new ShapePublication(session, {
       approvalPreparationRunning,
-      async syncMembershipFor(deviceId) {
-        await queueMembershipFor(session, deviceId)
-        await session.activeMesh.flush()
-      },
+      syncMembershipFor: (deviceId) => queueMembershipFor(session, deviceId),
     })
     this.#shapes = shapes
     this.#approvals = new JoinApprovals(session, shapes)

@@ -110,9 +110,9 @@ test('devices that are slow to arrive get their data although the owner’s sour
   owner.version = 'second'
   const late = await approve()
   owner.version = 'third'
-  const resending = owner.collaboration.resendSharingShape(resent.device.deviceId)
+  await owner.collaboration.resendSharingShape(resent.device.deviceId)
   const joiners = [early, late, resent]
-  await Promise.all([resending, ...joiners.map(bootstrap)])
+  await Promise.all(joiners.map(bootstrap))
   await allHold(joiners, ['early'])
   assert.deepEqual([early.version, late.version], ['first', 'second'])
 

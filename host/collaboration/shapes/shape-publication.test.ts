@@ -57,8 +57,6 @@ function offlineMesh() {
     },
     outboxRoomForShape: () => outbox.roomBytes,
     shapeActivationState: () => null,
-    waitForShapeActivation: () => new Promise(() => {}),
-    sendInitialState: async () => {},
     flushSoon() {},
   }
   return { mesh, outbox }

@@ -32,8 +32,6 @@ export interface PublishingMesh extends ShapeSendingMesh {
   outboxRoomForShape(peerIds: string[]): number
   activateLocalShape(scope: ShapeVersion): unknown
   shapeActivationState(peerId: string): { state: string; shapeId: string } | null
-  waitForShapeActivation(peerId: string, scope: ShapeVersion): Promise<unknown>
-  sendInitialState(peerId: string): Promise<unknown>
 }
 
 /** What publication needs of the open app's sharing. */
@@ -191,6 +189,7 @@ export class ShapePublication {
     })
   }
 
+  /** Resolves once the version is queued: the device may be away for days. Its data follows when it says that it has none. */
   async resendSharingShape(deviceId: string) {
     const session = this.#session
     if (this.#shapeResendRunning)
@@ -204,11 +203,12 @@ export class ShapePublication {
     try {
       await this.#neighbours.syncMembershipFor(deviceId)
       const shape = await this.publishLocally([deviceId])
-      const mesh = session.activeMesh
-      const transfer = await sendShapeBundle({ mesh, peerIds: [deviceId], bundleDir: shape.root })
-      const activation = await mesh.waitForShapeActivation(deviceId, shape)
-      const initialState = await mesh.sendInitialState(deviceId)
-      return { sent: true as const, deviceId, shapeId: shape.shapeId, transfer, activation, initialState }
+      const transfer = await sendShapeBundle({
+        mesh: session.activeMesh,
+        peerIds: [deviceId],
+        bundleDir: shape.root,
+      })
+      return { sent: true as const, deviceId, shapeId: shape.shapeId, transfer }
     } finally {
       this.#shapeResendRunning = false
     }
