@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { describe, test } from 'node:test'
 import { SYNC_WIRE_LIMITS } from '../../../runtime/app-sync/protocol/wire.mts'
 import { ConnectService, type Fault } from '../../../tests/stand-ins/connect/connect-service.ts'
+import { CodedError } from '../../core/coded-error.ts'
 import { redactSecretValues } from '../../core/redaction.ts'
 import { globalPaths } from '../../workspaces/paths.ts'
 import { memoryKeyring, SharingDevices } from '../testing/sharing-devices.ts'
@@ -50,6 +51,22 @@ describe('enrolment', () => {
     assert.equal(other.count('*'), other.count('GET /v1/status'))
   })
 
+  test('a device whose keyring was reset draws another token, and gives it only to the service it knows', async () => {
+    await using devices = await SharingDevices.start()
+    await using other = await ConnectService.start()
+    const { owner, service } = devices
+    const earlier = await owner.connect.client.enroll()
+    const keyring = memoryKeyring()
+    const misled = await owner.restart({ keyring, baseUrl: other.url })
+    await assert.rejects(misled.client.enroll(), { code: 'CONNECT_IDENTITY_MISMATCH' })
+
+    const { client } = await owner.restart({ keyring })
+    await client.createInvite(owner.workspace)
+    assert.notEqual((await client.enroll()).authToken, earlier.authToken)
+    await (await owner.restart({ keyring })).initialize()
+    assert.deepEqual([service.count(ENROL), other.count(ENROL)], [2, 0])
+  })
+
   test('a redirect is not followed', async () => {
     await using devices = await SharingDevices.start()
     await using elsewhere = await ConnectService.start()
@@ -66,9 +83,13 @@ describe('enrolment', () => {
     const file = globalPaths(devices.owner.root).connectPath
     const sound = readFileSync(file, 'utf8')
     const locked = { ...memoryKeyring(), available: async () => false }
+    const lockedMeanwhile = {
+      ...memoryKeyring(),
+      decryptString: () => Promise.reject(new CodedError('NO_KEYRING', 'The keyring is missing or locked')),
+    }
     const cases = [
       [sound, locked, 'KEYRING_UNAVAILABLE'],
-      [sound, memoryKeyring(), 'CONNECT_CREDENTIAL_INVALID'],
+      [sound, lockedMeanwhile, 'NO_KEYRING'],
       ['{', undefined, 'CONNECT_CREDENTIAL_INVALID'],
       [sound.replace('"version": 1', '"version": 2'), undefined, 'CONNECT_RESPONSE_INVALID'],
     ] as const

@@ -103,13 +103,14 @@ export class ConnectEnrollment {
     const { credentials, identity } = this.#options
     const service = this.#service ?? (await this.status())
     const saved = await credentials.load()
-    if (saved?.baseUrl !== this.origin || saved.deviceId !== identity.deviceId) {
+    const isOurs = saved?.baseUrl === this.origin && saved.deviceId === identity.deviceId
+    if (!isOurs || saved.authToken === null)
       return this.#register(service, randomBytes(32).toString('base64url'))
-    }
+    const { authToken } = saved
     if (saved.signingKeyFingerprint !== service.signingKeyFingerprint)
-      return this.#register(service, saved.authToken)
-    this.#credential = saved
-    return saved
+      return this.#register(service, authToken)
+    this.#credential = { ...saved, authToken }
+    return this.#credential
   }
 
   async #register({ signingKeyFingerprint }: ConnectIdentity, authToken: string): Promise<ConnectCredential> {

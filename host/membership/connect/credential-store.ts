@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { z } from 'zod'
 import type { OsKeyring } from '../../app/os-keyring.ts'
-import { CodedError } from '../../core/coded-error.ts'
+import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { registerSecretValue } from '../../core/redaction.ts'
 import { parseConnectResponse } from './connect-records.ts'
@@ -24,6 +24,9 @@ export interface ConnectCredential {
   authToken: string
 }
 
+/** Without a token when a keyring sealed it that is gone, as after a reset or a move to another computer. */
+export type SavedCredential = Omit<ConnectCredential, 'authToken'> & { authToken: string | null }
+
 /** Keeps the device's bearer token sealed by the keyring, so that a copy of the file is useless elsewhere. */
 export class ConnectCredentialStore {
   readonly #file: string
@@ -44,20 +47,12 @@ export class ConnectCredentialStore {
     throw new CodedError('KEYRING_UNAVAILABLE', 'Secure Connect credential storage is unavailable')
   }
 
-  async load(): Promise<ConnectCredential | null> {
+  async load(): Promise<SavedCredential | null> {
     if (!existsSync(this.#file)) return null
     await this.assertAvailable()
     const record = parseConnectResponse(credentialFile, this.#read(), 'Connect credential file')
-    const authToken = await this.#keyring
-      .decryptString(Buffer.from(record.encryptedAuthToken, 'base64'))
-      .catch((cause) => {
-        throw new CodedError(
-          'CONNECT_CREDENTIAL_INVALID',
-          'Connect credential cannot be decrypted by this operating-system account',
-          { cause },
-        )
-      })
-    registerSecretValue(authToken)
+    const authToken = await this.#unseal(record.encryptedAuthToken)
+    if (authToken !== null) registerSecretValue(authToken)
     return { ...record, authToken }
   }
 
@@ -80,12 +75,21 @@ export class ConnectCredentialStore {
       savedAt,
     })
     const saved = await this.load()
-    if (!saved) throw new Error('Connect credential file was not persisted')
-    return saved
+    if (saved?.authToken !== authToken) throw new Error('Connect credential file was not persisted')
+    return { ...saved, authToken }
   }
 
   clear(): void {
     rmSync(this.#file, { force: true })
+  }
+
+  async #unseal(sealed: string): Promise<string | null> {
+    try {
+      return await this.#keyring.decryptString(Buffer.from(sealed, 'base64'))
+    } catch (error) {
+      if (hasErrorCode(error, 'SEALED_DATA')) return null
+      throw error
+    }
   }
 
   #read(): unknown {

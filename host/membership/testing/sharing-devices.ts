@@ -4,6 +4,7 @@ import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ConnectService } from '../../../tests/stand-ins/connect/connect-service.ts'
+import { CodedError } from '../../core/coded-error.ts'
 import { globalPaths } from '../../workspaces/paths.ts'
 import { type WorkspaceEntry, WorkspaceRegistry } from '../../workspaces/registry/workspace-registry.ts'
 import { decryptAesGcm, encryptAesGcm } from '../aes-gcm.ts'
@@ -20,8 +21,13 @@ export function memoryKeyring(key: Uint8Array = randomBytes(32)): CredentialKeyr
   return {
     available: async () => true,
     encryptString: async (text) => Buffer.from(JSON.stringify(encryptAesGcm(key, Buffer.from(text), ''))),
-    decryptString: async (sealed) =>
-      decryptAesGcm(key, JSON.parse(Buffer.from(sealed).toString()), '').toString(),
+    async decryptString(sealed) {
+      try {
+        return decryptAesGcm(key, JSON.parse(Buffer.from(sealed).toString()), '').toString()
+      } catch (cause) {
+        throw new CodedError('SEALED_DATA', 'Sealed with another key', { cause })
+      }
+    },
   }
 }
 
