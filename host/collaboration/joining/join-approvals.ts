@@ -150,13 +150,15 @@ export class JoinApprovals {
     try {
       return await this.#session.activeMesh.prepareInitialState()
     } catch (cause) {
+      const [tooLarge] = /The app’s data is too large to share, by .+/.exec(errorMessage(cause)) ?? []
       const error = new CodedError(
         'SHARING_DATA_UNAVAILABLE',
         `Approval snapshot failed: ${errorMessage(cause)}`,
         {
           cause,
-          userMessage:
-            'This app’s data couldn’t be prepared for the new device, so nothing was approved. Try again, and report this issue if it keeps happening.',
+          userMessage: tooLarge
+            ? `${tooLarge}. Nothing was approved.`
+            : 'This app’s data couldn’t be prepared for the new device, so nothing was approved. Try again, and report this issue if it keeps happening.',
         },
       )
       this.#session.report('mesh-approval', error)

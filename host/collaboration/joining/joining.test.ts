@@ -79,6 +79,19 @@ test('an approval that Connect refuses for good is given up, and one whose answe
   assert.equal((await owner.status()).members.length, 2)
 })
 
+test('an approval of an app with too much data says by how much', async (t) => {
+  const { devices, owner } = await shareApp(t)
+  const text = 'x'.repeat(250_000)
+  owner.store.transaction(() => {
+    for (let count = 0; count < 280; count++) owner.store.create('notes', { text })
+  })
+  const requestId = await devices.requestJoin(devices.addDevice())
+  await assert.rejects(owner.collaboration.approveSharingJoin(requestId), {
+    userMessage: /^The app’s data is too large to share, by 2\.9 MB: .+ Nothing was approved\.$/,
+  })
+  assert.equal(owner.collaboration.mesh?.transfers.countIncomplete(), 0)
+})
+
 test('a device that joins while another edits gets every edit, and is asked for no repair', async (t) => {
   const { join, eventually } = await shareApp(t)
   const member = await join()
