@@ -5,7 +5,7 @@ import { describe, test } from 'node:test'
 import { displayInviteCode } from '../../runtime/app-sync/protocol/invite-code.mts'
 import { INVITE_LIFETIME_MS } from '../../tests/stand-ins/connect/join-routes.ts'
 import { until } from '../../tests/support/until.ts'
-import { unwrapConnectResult } from './connect/connect-errors.ts'
+import { unwrapConnectResult, WRONG_CLOCK } from './connect/connect-errors.ts'
 import { parsePreparedJoinApproval } from './invitations/join-approval.ts'
 import { Device, memoryKeyring, SharingDevices } from './testing/sharing-devices.ts'
 
@@ -140,6 +140,22 @@ describe('access', () => {
     await using devices = await SharingDevices.start()
     await devices.owner.restart({ keyring: { ...memoryKeyring(), available: async () => false } })
     assert.match((await statusOf(devices.owner)).error ?? '', /^Secure storage on this computer is locked/)
+  })
+
+  test('a clock that is wrong by more than five minutes is named, and a new device isn’t just refused', async () => {
+    await using devices = await SharingDevices.start()
+    const { owner, service } = devices
+    const errors: unknown[] = []
+    for (const minutes of [-6, -4, 4, 6]) {
+      const now = () => service.now() + minutes * 60_000
+      const connect = await owner.restart({ now })
+      errors.push((await connect.status(owner.workspace)).error)
+      if (minutes === 6)
+        await assert.rejects(devices.addDevice({ now }).connect.redeemCode('0000000000'), {
+          userMessage: WRONG_CLOCK,
+        })
+    }
+    assert.deepEqual(errors, [WRONG_CLOCK, undefined, undefined, WRONG_CLOCK])
   })
 
   test('an owner whom Connect rejects keeps the app', async () => {

@@ -3,10 +3,10 @@ import { z } from 'zod'
 import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
 import { CONNECT_ENROLLMENT_VERSION } from '../../../runtime/app-sync/protocol/wire.mts'
 import { SingleFlight } from '../../core/async/single-flight.ts'
-import { CodedError } from '../../core/coded-error.ts'
+import { CodedError, userError } from '../../core/coded-error.ts'
 import { registerSecretValue } from '../../core/redaction.ts'
 import { type DeviceIdentity, deviceIdFromPublicKey } from '../device-identity.ts'
-import { ConnectHttpError } from './connect-errors.ts'
+import { ConnectHttpError, isRefusedForGood, WRONG_CLOCK } from './connect-errors.ts'
 import { ConnectHttp, type ConnectHttpOptions, type ConnectRequest } from './connect-http.ts'
 import { parseConnectResponse } from './connect-records.ts'
 import { parseConnectOrigin } from './connect-settings.ts'
@@ -44,6 +44,10 @@ export class ConnectEnrollment {
     this.origin = parseConnectOrigin(options.baseUrl)
     this.#options = options
     this.#http = new ConnectHttp(this.origin, options)
+  }
+
+  get clockIsWrong(): boolean {
+    return this.#http.clockIsWrong
   }
 
   async status(): Promise<ConnectIdentity> {
@@ -126,11 +130,16 @@ export class ConnectEnrollment {
       ...challenge,
       authTokenHash: hash('sha256', authToken),
     })
-    await this.#http.request({
+    const request: ConnectRequest = {
       method: 'POST',
       path: '/v1/devices/enroll',
       label: 'Connect enrollment',
       body: { ...device, authToken, proof: { ...challenge, signature } },
+    }
+    await this.#http.request(request).catch((cause) => {
+      throw isRefusedForGood(cause) && this.clockIsWrong
+        ? userError('CLOCK_WRONG', WRONG_CLOCK, { cause })
+        : cause
     })
     this.#credential = await credentials.save({
       baseUrl: this.origin,

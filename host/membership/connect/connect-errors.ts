@@ -18,6 +18,9 @@ const UNREACHABLE_CODES = new Set([
 ])
 const STALE_CODES = new Set(['MESH_CONTROL_RESTART_REQUIRED', 'MESH_CONTROL_UNAVAILABLE'])
 
+export const WRONG_CLOCK =
+  'This computer’s clock is wrong by more than five minutes, so other devices refuse what it sends. Set the clock, and syncing goes on.'
+
 /** The form of the codes that Connect sends. */
 export const CONNECT_CODE = /^[A-Z_]{1,80}$/
 

@@ -5,6 +5,7 @@ import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import { CodedError } from '../../core/coded-error.ts'
 import { tryParseJson } from '../../core/loose-values.ts'
 import { readBoundedBody } from '../../core/net/bounded-body.ts'
+import { CONNECT_CLOCK_SKEW_MS } from '../authority/revocation-snapshot.ts'
 import { CONNECT_CODE, ConnectHttpError, classifyConnectError, connectDisposed } from './connect-errors.ts'
 
 export const CONNECT_BACKOFF_BASE_MS = 2000
@@ -55,6 +56,8 @@ export class ConnectHttp {
   readonly #origin: string
   readonly #options: Required<ConnectHttpOptions>
   readonly #disposal = new AbortController()
+  /** Judged by the service's own time. Devices refuse what is signed at another. */
+  clockIsWrong = false
   #backOff: BackOff | null = null
   /** `probing`: one request is finding out whether the service is back. `proven`: it has answered since it failed. */
   #recovery: 'unknown' | 'probing' | 'proven' = 'unknown'
@@ -85,6 +88,8 @@ export class ConnectHttp {
     try {
       const exchange = async (signal: AbortSignal) => {
         response = await this.#send(request, body, signal)
+        const time = Date.parse(response.headers.get('date') ?? '')
+        this.clockIsWrong = Math.abs(this.#options.now() - time) > CONNECT_CLOCK_SKEW_MS
         return readAnswer(response)
       }
       const label = request.label ?? `Connect ${operation}`

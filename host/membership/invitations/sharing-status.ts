@@ -5,6 +5,7 @@ import type { SharingMember, SharingStatus } from '../../core/records/sharing-re
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
 import { devicesOnlyBlocked } from '../authority/blocked-devices.ts'
 import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts'
+import { WRONG_CLOCK } from '../connect/connect-errors.ts'
 import {
   type ConnectMember,
   type MembershipControl,
@@ -33,6 +34,12 @@ export async function readSharingStatus(
   workspaces: WorkspaceControl,
   entry: WorkspaceEntry,
 ): Promise<SharingStatus> {
+  const status = await readStatus(workspaces, entry)
+  const explained = status.error || status.detached || !workspaces.client.clockIsWrong
+  return explained ? status : { ...status, error: WRONG_CLOCK }
+}
+
+async function readStatus(workspaces: WorkspaceControl, entry: WorkspaceEntry): Promise<SharingStatus> {
   const { client, identity, service } = workspaces
   const restriction = storedRestriction(entry, identity.deviceId)
   if (restriction) return restrictedView(workspaces.localAuthority(entry), restriction)

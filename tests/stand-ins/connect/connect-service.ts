@@ -113,6 +113,7 @@ export class ConnectService {
   }
 
   async #handle(request: IncomingMessage, response: ServerResponse): Promise<unknown> {
+    response.setHeader('date', new Date(this.now()).toUTCString())
     const url = new URL(request.url ?? '/', 'http://connect')
     const asked = {
       operation: `${request.method} ${url.pathname}`,
