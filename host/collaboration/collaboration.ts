@@ -152,7 +152,10 @@ export class WorkspaceCollaboration {
 
   async reconcileSharingStatus(base: SharingStatus): Promise<SharingStatus> {
     await this.#refreshAuthority()
-    return completeSharingStatus(this.#session, base, await this.#shapes.unpublishedChanges())
+    return completeSharingStatus(this.#session, base, {
+      unpublishedChanges: await this.#shapes.unpublishedChanges(),
+      changedByMember: await this.#shapes.changedByMember(),
+    })
   }
 
   shareNames(): void {

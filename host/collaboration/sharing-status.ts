@@ -15,7 +15,7 @@ const SHOWN_REPAIRS = new Set([
 export function completeSharingStatus(
   { access, mesh, record, keyEpoch, openGenerationJobs }: SharingSession,
   base: SharingStatus,
-  unpublishedChanges: boolean,
+  source: Pick<SharingStatus, 'unpublishedChanges' | 'changedByMember'>,
 ): SharingStatus {
   const syncing = access.remoteSyncAllowed ? mesh : null
   const restoring = openGenerationJobs.find(isOwnerJob)
@@ -45,7 +45,7 @@ export function completeSharingStatus(
     detached: access.detached,
     sync: syncing?.status() ?? null,
     repairs: repairs.filter(({ state }) => SHOWN_REPAIRS.has(state)).map(repairView),
-    unpublishedChanges,
+    ...source,
   }
 }
 

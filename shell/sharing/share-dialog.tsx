@@ -8,13 +8,13 @@ import { Alert } from '../controls/alert.tsx'
 import { Dialog, DialogDescription, DialogTitle } from '../controls/dialog.tsx'
 import { DisclosureToggle } from '../controls/disclosure.tsx'
 import { useOwnStore } from '../controls/use-own-store.ts'
-import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { type SettingsTab, useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { InviteSection } from './invite-section.tsx'
 import { MemberRow } from './member-row.tsx'
 import { type ShareActions, shareActions } from './share-actions.ts'
 import { useSharingStore, watchSharingStatus } from './sharing-store.ts'
 import { fileSyncProgressText, sharingStatusSubtitle } from './sharing-wording.ts'
-import { RepairCard, SyncCompatibilityNotice } from './sync-notices.tsx'
+import { OwnVersionNotice, RepairCard, SyncCompatibilityNotice } from './sync-notices.tsx'
 import { deviceTexts, shareTexts } from './texts.ts'
 
 function SharingOptions({ mailboxDelivery, actions }: { mailboxDelivery: boolean; actions: ShareActions }) {
@@ -52,15 +52,16 @@ function SharingBody({ status, onClose }: { status: SharingStatus; onClose(): vo
   const { pending, members, repairs, mailboxDelivery } = status
   const files = status.sync?.files
   const isOwner = status.role === 'owner'
-  const openUpdates = () => {
+  const openSettings = (tab: SettingsTab) => () => {
     onClose()
-    useShellUiStore.getState().openSettings('updates')
+    useShellUiStore.getState().openSettings(tab)
   }
   return (
     <>
       <Alert text={status.error ?? null} />
       {files && files.pending !== 0 && <p className="text-soft">{fileSyncProgressText(files)}</p>}
-      <SyncCompatibilityNotice status={status} onUpdate={openUpdates} />
+      <SyncCompatibilityNotice status={status} onUpdate={openSettings('updates')} />
+      {status.changedByMember && <OwnVersionNotice onShowCheckpoints={openSettings('shapes')} />}
       {repairs?.map((repair) => (
         <RepairCard key={repair.peerId} repair={repair} actions={actions} />
       ))}

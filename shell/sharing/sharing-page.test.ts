@@ -64,6 +64,13 @@ test('a member can repair and update, but not invite or manage', async () => {
   await page.getByRole('tab', { name: 'Updates', selected: true }).waitFor()
 })
 
+test('a member that changed the app itself is told, and led to its checkpoints', async () => {
+  await play(sharingScenes['sharing a version of a member’s own'])
+  await sees('It sends and gets no data until it runs the shared version again.')
+  await button('Show checkpoints').click()
+  await page.getByRole('heading', { name: 'Source checkpoints' }).waitFor()
+})
+
 test('"Share changes" appears when a turn is done, and goes away once they are shared', async () => {
   await play({ app: '/', answers: { sharingStatus: { value: sampleSharing() } } })
   await page.waitForFunction(() => scriptedHost.callsOf('sharingStatus').length > 0)

@@ -4,7 +4,7 @@ import { Button } from '../controls/button.tsx'
 import { DisclosureToggle } from '../controls/disclosure.tsx'
 import type { ShareActions } from './share-actions.ts'
 import { incompatiblePeers } from './sharing-wording.ts'
-import { compatibilityTexts, repairTexts } from './texts.ts'
+import { compatibilityTexts, ownVersionTexts, repairTexts } from './texts.ts'
 
 const noticeClass = 'flex flex-col items-start gap-2 rounded-xl bg-hover/60 p-4 text-[13px]'
 const headingClass = 'text-sm font-medium'
@@ -30,6 +30,18 @@ export function SyncCompatibilityNotice({ status, onUpdate }: { status: SharingS
         </>
       )}
       <p className="text-soft">{compatibilityTexts.afterwards}</p>
+    </section>
+  )
+}
+
+export function OwnVersionNotice({ onShowCheckpoints }: { onShowCheckpoints(): void }) {
+  return (
+    <section className={noticeClass}>
+      <h3 className={headingClass}>{ownVersionTexts.heading}</h3>
+      <p className="text-soft">{ownVersionTexts.text}</p>
+      <Button variant="outline" size="sm" onClick={onShowCheckpoints}>
+        {ownVersionTexts.checkpoints}
+      </Button>
     </section>
   )
 }

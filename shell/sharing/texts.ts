@@ -66,6 +66,12 @@ export const repairTexts = {
   started: 'Recovery evidence preserved. Synchronization repair started.',
 }
 
+export const ownVersionTexts = {
+  heading: 'You changed this app on this device',
+  text: 'It sends and gets no data until it runs the shared version again. Restore the checkpoint from before the change, or ask the owner to choose “Send latest version”.',
+  checkpoints: 'Show checkpoints',
+}
+
 export const compatibilityTexts = {
   label: 'Collaboration compatibility',
   heading: 'Some devices cannot synchronize',

@@ -135,6 +135,19 @@ test('devices that are slow to arrive get their data although the owner’s sour
   await allHold([owner, ...joiners], ['early', '0', '1', '2'])
 })
 
+test('a member that has changed the app itself says so, and the owner’s version brings its data back', async (t) => {
+  const { owner, join, eventually, allHold } = await shareApp(t)
+  const member = await join()
+  const isChanged = async () => (await member.status()).changedByMember
+  assert.equal(await isChanged(), false)
+  member.version = 'mine'
+  assert.equal(await isChanged(), true)
+  owner.store.create('notes', { id: 'late' })
+  await owner.collaboration.resendSharingShape(member.device.deviceId)
+  await eventually('the owner’s version', async () => !(await isChanged()))
+  await allHold([member], ['early', 'late'])
+})
+
 test('a member that has deleted its copy joins again, unless it took part in the last restore', async (t) => {
   const { devices, owner, join, enter, bootstrap, publish, capture, restoreEnded, allHold } =
     await shareApp(t)

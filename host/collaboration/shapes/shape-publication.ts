@@ -138,6 +138,14 @@ export class ShapePublication {
     })
   }
 
+  /** True on a member that has changed the app itself: its data goes nowhere until it runs a shared version again. */
+  async changedByMember(): Promise<boolean> {
+    const { isOwner, record } = this.#session
+    if (isOwner || record.sourceState === 'blank' || !this.#runningMesh) return false
+    await this.prepareShapeScope()
+    return this.resolveActiveShapeScope() === null
+  }
+
   /** Saves the source as a Shape and makes it the active one, unless it could not be sent to that many devices. */
   publishLocally(recipients: string[] = []): Promise<PublishedShape> {
     const session = this.#session

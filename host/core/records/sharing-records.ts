@@ -63,5 +63,8 @@ export interface SharingStatus {
   mailboxDelivery?: boolean
   repairs?: SharingRepair[]
   sync?: SharingSync | null
+  /** On the owner's device: members still run an earlier version. */
   unpublishedChanges?: boolean
+  /** On a member's device: it runs a version of its own, and its data goes nowhere. */
+  changedByMember?: boolean
 }

@@ -71,6 +71,13 @@ export const sharingScenes = {
       })),
     }),
   }),
+  'sharing a version of a member’s own': shareDialog({
+    role: 'member',
+    members: [sampleMember('1', { role: 'owner' }), sampleMember('2', { name: 'This device', online: true })],
+    changedByMember: true,
+    error:
+      'This computer’s clock is wrong by more than five minutes, so other devices refuse what it sends. Set the clock, and syncing goes on.',
+  }),
   'sharing changes': {
     app: '/',
     answers: { sharingStatus: { value: sampleSharing({ members, unpublishedChanges: true }) } },
