@@ -27,13 +27,15 @@ export function completeSharingStatus(
     !base.membershipControl.awaitingAcknowledgements.includes(deviceId) &&
     membersBehind(mesh).includes(deviceId) &&
     mesh.holdsMessages(deviceId, 'membership')
+  const isOnline = ({ deviceId, online }: SharingMember) => online && !syncing?.hasJustLeft(deviceId)
   const memberView = (member: SharingMember): SharingMember => ({
     ...member,
+    online: isOnline(member),
     ...(missedRestore(member) && { state: 'must join again, or update Quorlin' }),
     ...(record.deviceNames[member.deviceId] && { deviceName: record.deviceNames[member.deviceId] }),
     ...(base.role === 'owner' &&
       syncing && {
-        waitingForApp: member.online === true && syncing.awaitingShapeConfirmation(member.deviceId),
+        waitingForApp: isOnline(member) === true && syncing.awaitingShapeConfirmation(member.deviceId),
       }),
   })
   const repairs = access.detached ? [] : (mesh?.repairStates() ?? [])

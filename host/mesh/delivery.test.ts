@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import { createWorkspaceKeyEpoch } from '../../runtime/app-sync/protocol/membership.mts'
 import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import type { SyncOperation } from '../../runtime/app-sync/protocol.mts'
@@ -37,6 +38,17 @@ test('an edit reaches every device without a refresh pass, and then nothing is l
     'the history compacted',
     async () => (await a.bridge.syncStatus()).retainedFloor[a.id] === 1,
   )
+})
+
+test('a device that quits counts as away at once, and as there again when it is back', async () => {
+  await using group = await MeshGroup.start(2, { clockStands: true })
+  const [a, b] = group.abc
+  const seen = () => [a.mesh.hasJustLeft(b.id), a.mesh.members.get(b.id)?.online]
+  assert.deepEqual(seen(), [false, true])
+  await b.stop()
+  await group.until('the goodbye', () => isDeepStrictEqual(seen(), [true, false]))
+  await b.start()
+  await group.until('the greeting', () => isDeepStrictEqual(seen(), [false, true]))
 })
 
 test('a device that comes back is sent what waits for it without a refresh pass of the sender', async () => {

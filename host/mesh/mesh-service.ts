@@ -152,6 +152,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
     this.#parts.memberChanges.addMember(certificate, options)
   blockPeer = (deviceId: string, reason?: string) => this.#parts.memberChanges.blockPeer(deviceId, reason)
   sendPresence = (presence?: Payload) => this.#parts.presence.sendPresence(presence)
+  hasJustLeft = (peerId: string) => this.#parts.peers.hasJustLeft(peerId)
 
   queueDurable = (type: MeshMessageType, payload: unknown, peerId: string) =>
     this.#parts.outbox.queueDurable(type, payload, peerId)
@@ -289,7 +290,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
   }
 
   async #stop(): Promise<void> {
-    const { db, life, broadcast, files, links, outbox, connect } = this.#parts
+    const { db, life, broadcast, files, presence, links, outbox, connect } = this.#parts
     life.phase = 'stopping'
     // What is just being sent may be the last edits, which the other devices would miss until the next start.
     using _patience = setTimeout(() => connect?.dispose(), STOP_PATIENCE_MS)
@@ -298,6 +299,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
     this.#unsubscribeTransport()
     try {
       await files?.stop()
+      await presence.sayGoodbye()
       await links.stop()
     } finally {
       await Promise.allSettled([outbox.settled(), this.#passes.current])

@@ -7,6 +7,7 @@ import type { TransportPeer } from '../transport/sync-transport.ts'
 
 /** History is kept for a member this long after the last contact. */
 export const MESH_ACTIVE_MEMBER_MS = 30 * 86_400_000
+const CONNECT_FORGETS_MS = 90_000
 const DIAL_BACKOFF = { baseMs: 10_000, maxMs: 300_000 }
 
 export interface PeerIntroduction extends TransportPeer {
@@ -27,9 +28,14 @@ export interface MeshPeer extends PeerIntroduction {
   online: boolean
   /** It has said that it can take no edits at present. */
   closed?: boolean
+  /** When it has said goodbye, unless it has come back since. */
+  leftAtMs?: number | undefined
 }
 
-export type PeerProtocolState = Omit<MeshPeer, keyof TransportPeer | 'certificate' | 'online' | 'closed'> & {
+export type PeerProtocolState = Omit<
+  MeshPeer,
+  keyof TransportPeer | 'certificate' | 'online' | 'closed' | 'leftAtMs'
+> & {
   deviceId: string
   compatible: boolean
 }
@@ -94,7 +100,20 @@ export class MeshPeers {
 
   setOnline(deviceId: string, online: boolean): void {
     const member = this.members.get(deviceId)
-    if (member) member.online = online
+    if (!member) return
+    member.online = online
+    if (online) member.leftAtMs = undefined
+  }
+
+  noteLeft(deviceId: string): void {
+    const member = this.members.get(deviceId)
+    if (member) member.leftAtMs = this.#deps.now()
+  }
+
+  /** For as long as Connect may still call it online. Afterwards Connect knows better: it may be back, and out of reach. */
+  hasJustLeft(deviceId: string): boolean {
+    const leftAtMs = this.members.get(deviceId)?.leftAtMs
+    return leftAtMs !== undefined && Math.abs(this.#deps.now() - leftAtMs) < CONNECT_FORGETS_MS
   }
 
   online(): MeshPeer[] {

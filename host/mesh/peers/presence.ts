@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
+import { withDeadline } from '../../core/async/deadline.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { peerSyncProtocol, syncCapability } from '../app-bridge/sync-capability.ts'
 import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
@@ -13,6 +14,7 @@ import type { MeshPeers } from './mesh-peers.ts'
 import { meshMessage, type PeerLinks } from './peer-links.ts'
 
 const PRESENCE_LIFETIME_MS = 60_000
+const GOODBYE_PATIENCE_MS = 500
 /** Apps restart often, and each greeting waits in the mailbox for days. */
 const LEAVE_AGAIN_MS = { inNewRun: 3_600_000, inSameRun: 86_400_000 }
 
@@ -45,9 +47,17 @@ export class Presence {
   }
 
   async sendPresence(presence: Payload = { online: true }): Promise<void> {
-    for (const { deviceId } of this.#deps.peers.online()) {
-      await this.#send(deviceId, presence).catch(this.#deps.report.noteError)
-    }
+    const { peers, report } = this.#deps
+    await Promise.all(
+      peers.online().map(({ deviceId }) => this.#send(deviceId, presence).catch(report.noteError)),
+    )
+  }
+
+  /** Connect and the peers notice only after a while that a device has gone without a word. */
+  async sayGoodbye(): Promise<void> {
+    await withDeadline(this.sendPresence({ online: false }), GOODBYE_PATIENCE_MS, 'Goodbye').catch(() => {
+      // Nobody waits for it.
+    })
   }
 
   async sendCapability(deviceId: string): Promise<void> {
@@ -90,6 +100,12 @@ export class Presence {
   async receive(envelope: MeshEnvelope, payload: Payload): Promise<void> {
     const { peers, links, frontiers, currentGeneration, emit, onArrived, onOpened, onIntroduced } = this.#deps
     const { senderDeviceId: senderId } = envelope
+    if (payload.online === false) {
+      links.markPeerOffline(senderId)
+      peers.noteLeft(senderId)
+      emit('presence', { ...payload, deviceId: senderId })
+      return
+    }
     const wasCompatible = peers.compatible(senderId)
     const protocol = peerSyncProtocol(payload)
     const compatible = peers.recordCapability(senderId, protocol, 'signed-mesh')

@@ -27,7 +27,7 @@ export interface Surroundings {
 /** The store of an app that runs in another thread is out of reach. */
 export type ServedApp = Pick<ServedStore, 'url' | 'token' | 'stop'> & { store?: SyncStore }
 
-type Running = { mesh: MeshService; bridge: SyncBridgeClient; app: ServedApp }
+type Running = { mesh: MeshService; bridge: SyncBridgeClient; app: ServedApp; transport: SyncTransport }
 
 /** One device of a shared app: a MeshService over the real data store, which is served on loopback. */
 export class MeshDevice {
@@ -119,6 +119,7 @@ export class MeshDevice {
       }),
     )
     const authority = membership.authority()
+    const transport = this.#surroundings.transport(this)
     const given = { ...this.#surroundings.options?.(this), ...this.options }
     this.outdated = false
     const mesh: MeshService = new MeshService({
@@ -126,7 +127,7 @@ export class MeshDevice {
       keepHistoryMs: 0,
       // A test says when a pass runs.
       maintenanceIntervalMs: 2 ** 31 - 1,
-      transport: this.#surroundings.transport(this),
+      transport,
       members: [...authority.members].map(([deviceId, certificate]) => ({ deviceId, certificate })),
       now: () => new Date(this.#surroundings.now()),
       connect: connect.meshAdapter(workspace, {
@@ -141,7 +142,7 @@ export class MeshDevice {
         ...given.handlers,
       },
     })
-    this.#running = { mesh, bridge, app }
+    this.#running = { mesh, bridge, app, transport }
     mesh.on('operations', ({ snapshotApplied }) => {
       if (snapshotApplied) this.joining = false
     })
@@ -181,6 +182,7 @@ export class MeshDevice {
   async kill(): Promise<void> {
     const files = [this.dbPath, `${this.dbPath}-wal`]
     for (const file of files) copyFileSync(file, `${file}.killed`)
+    this.#parts.transport.send = () => Promise.reject(new Error('A killed device says no goodbye'))
     await this.stop()
     rmSync(`${this.dbPath}-shm`, { force: true })
     for (const file of files) renameSync(`${file}.killed`, file)
