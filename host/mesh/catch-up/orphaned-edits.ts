@@ -36,12 +36,14 @@ export class OrphanedEdits {
     return crypto.members.get(peerId)?.role === 'owner' ? Object.fromEntries(missing) : {}
   }
 
-  /** One offer is enough: it falls to the owner, or else to the first member that has the edits too. */
-  fallsToAnother(peerId: string, missing: Frontier): boolean {
-    const { crypto, identity, peers, frontiers } = this.#deps
-    const rank = (deviceId: string) => `${crypto.members.get(deviceId)?.role === 'owner' ? 0 : 1}:${deviceId}`
+  /**
+   * One offer is enough, and the owner makes it if it can. A member's word on what it holds doesn't count: one that lies
+   * could keep the edits from the peer.
+   */
+  fallsToOwner(peerId: string, missing: Frontier): boolean {
+    const { crypto, peers, frontiers } = this.#deps
     return peers.online().some(({ deviceId }) => {
-      if (deviceId === peerId || rank(deviceId) > rank(identity.deviceId)) return false
+      if (deviceId === peerId || crypto.members.get(deviceId)?.role !== 'owner') return false
       const holds = frontiers.stored(deviceId)
       return (
         frontiers.offersOrphans(deviceId) &&

@@ -69,7 +69,7 @@ export class SnapshotOffers {
     if (!life.started || life.quiesced || !appReady() || !peers.compatible(peerId)) return
     const missing = orphans.missedBy(peerId)
     if (Object.keys(missing).length === 0) return
-    if (!shapes.activeForPeer(peerId) || orphans.fallsToAnother(peerId, missing)) return
+    if (!shapes.activeForPeer(peerId) || orphans.fallsToOwner(peerId, missing)) return
     const requestId = `${currentGeneration()}:${identity.deviceId}:${peerId}:orphans`
     // Older devices drop an offer whose floor they have reached.
     await this.offer(peerId, { requestId, retainedFloor: frontiers.confirmed(peerId) + 1, missing })
