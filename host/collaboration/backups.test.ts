@@ -107,3 +107,25 @@ test('an owner whose backup is older than its last shared restore keeps that dat
   await publish('second', [member])
   await allHold([await join()], ['early', 'late', 'owner', 'member'])
 })
+
+test('an owner whose backup is older than a shared restore and a later removal goes on as the owner', async (t) => {
+  const { owner, join, run, capture, allHold, restoreEnded, eventually } = await shareApp(t)
+  const [member, removed] = [await join(), await join()]
+  await owner.close()
+  const putBack = owner.backUp()
+  await run(await owner.open())
+  await owner.recovery.restore(await capture())
+  await restoreEnded()
+  await owner.collaboration.removeSharingMember(removed.device.deviceId)
+  member.store.create('notes', { id: 'late' })
+  await allHold([owner, member], ['early', 'late'])
+  await owner.close()
+  putBack()
+  await run(await owner.open())
+  await eventually('all data', async () => {
+    await confirmRepairs(owner)
+    return owner.notes?.length === 2
+  })
+  for (const [id, app] of Object.entries({ owner, member })) app.store.create('notes', { id })
+  await allHold([owner, member], ['early', 'late', 'owner', 'member'])
+})

@@ -4,7 +4,8 @@ import { until } from '../../../tests/support/until.ts'
 import { type Device, SharingDevices } from '../../membership/testing/sharing-devices.ts'
 import { OpenApp } from './open-app.ts'
 
-const PATIENCE = { seconds: 240, every: 50 }
+/** `PATIENCE`, in seconds, makes a test that is stuck tell its state sooner. */
+const PATIENCE = { seconds: Number(process.env.PATIENCE ?? 240), every: 50 }
 
 /** An owner whose app runs and holds one note, with ways to bring other devices in. It uses Iroh: enter the closed world. */
 export async function shareApp(t: TestContext) {

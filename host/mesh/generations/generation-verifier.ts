@@ -106,6 +106,8 @@ export class GenerationVerifier {
 
   /** Whoever was removed since knows the key of an earlier epoch, so its certificates need the owner's present word. */
   #assertAdmitted(transition: GenerationTransition): void {
+    // An owner that was put back to a backup knows its own signature, and nobody else could vouch for it.
+    if (this.#role() === 'owner') return
     const generation = fields(transition.certificate).generation
     const vouched = this.#storedAdmission()?.transitions.find((entry) => entry.generation === generation)
     if (!vouched) {
