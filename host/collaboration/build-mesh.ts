@@ -133,10 +133,14 @@ function buildHandlers(
     membership(payload, context) {
       const names = parseSharedNames(payload, { fromOwner: isFromOwner(context) })
       if (names) return adoptSharedNames(names)
-      if (payload.generationAdmission && initialEnrollmentPending()) {
-        getMesh().acceptGenerationAdmission(payload.generationAdmission)
-      }
-      applyMembershipAnnouncement(session.authority, getMesh(), payload)
+      const mesh = getMesh()
+      // Earlier ones can come late, or out of the mailbox.
+      if (
+        !session.isOwner &&
+        Number(fields(payload.generationAdmission).generation) >= mesh.currentGeneration()
+      )
+        mesh.acceptGenerationAdmission(payload.generationAdmission)
+      applyMembershipAnnouncement(session.authority, mesh, payload)
     },
     deliveryPolicy: (policy) => session.authority.adoptDeliveryPolicy(policy),
     'data-generation': (payload) => generations.member.acceptDataGeneration(payload),

@@ -72,6 +72,8 @@ interface Later {
   welcome(peerId: string): void
   /** Takes from a greeting what the peer's own messages about it may have failed to tell. */
   learn(peerId: string, self: Payload): void
+  /** Gives a peer in an earlier data generation the owner's word on all since. */
+  vouch(peerId: string): void
   /** Begins the peer's catch-up anew. */
   catchUpAgain(peerId: string): void
   replayInboundSoon(): void
@@ -117,6 +119,7 @@ export function buildMeshParts(db: MeshStore, options: MeshServiceOptions, servi
         context.report.noteError(error)
       }
     },
+    vouch: (peerId) => context.defer(() => parts.generations.vouchTo(peerId), context.report.noteError),
     catchUpAgain: (peerId) => {
       parts.replay.clear(peerId)
       later.resume(peerId)
@@ -235,6 +238,7 @@ function buildSending(records: ReturnType<typeof buildRecords>, options: MeshSer
       onArrived: later.welcome,
       onOpened: later.resume,
       onIntroduced: later.learn,
+      onBehind: later.vouch,
     }),
     broadcast: new Broadcast({ ...routes, outbox, batchDelayMs }),
     announcements: new ShapeAnnouncements({ ...routes, outbox }),

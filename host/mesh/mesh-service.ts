@@ -225,7 +225,11 @@ export class MeshService extends EventEmitter<MeshEvents> {
   verifyGenerationTransition = (transition: GenerationTransition, options?: TransitionOptions) =>
     this.#parts.verifier.verifyTransition(transition, options)
   prepareGenerationAdmission = (peerId: string) => this.#parts.verifier.prepareAdmission(peerId)
-  acceptGenerationAdmission = (admission: unknown) => this.#parts.verifier.acceptAdmission(admission)
+  acceptGenerationAdmission = (value: unknown) => {
+    const admission = this.#parts.verifier.acceptAdmission(value)
+    if (admission.generation > this.currentGeneration()) this.#parts.defer(() => this.#passes.runAnew())
+    return admission
+  }
   distributeGeneration = (transition: GenerationTransition & { digest?: string }) =>
     this.#parts.generations.distribute(transition)
   sendGenerationActivated = (ownerId: string, notice: ActivatedNotice) =>

@@ -4,6 +4,7 @@ import type { ConnectMeshAdapter } from '../membership/connect/connect-mesh-adap
 import { recallDistantAttempts } from './database/due-times.ts'
 import { outboxHolds } from './database/queue-indexes.ts'
 import type { MeshParts } from './mesh-parts.ts'
+import { awaitsAdmission } from './peers/remote-authority.ts'
 
 /** All that the Mesh does by the clock. Every step can be repeated, so a pass that fails costs only time. */
 export class RefreshPass {
@@ -40,7 +41,7 @@ export class RefreshPass {
     let replayed = !replayInbound
     const steps = [
       () => recallDistantAttempts(db, now()),
-      () => connect && this.#meetConnect(connect),
+      () => connect && this.#meetConnect(connect, failures),
       // Side by side: the last edits of a device that is off by now lie in the mailbox, and dialling it takes long.
       async () => {
         // Without a transport, the mailbox still works.
@@ -79,11 +80,15 @@ export class RefreshPass {
     defer(() => generationJobs.incomplete().length > 0 && handlers.generationMaintenance?.())
   }
 
-  async #meetConnect(connect: ConnectMeshAdapter): Promise<void> {
+  async #meetConnect(connect: ConnectMeshAdapter, failures: unknown[]): Promise<void> {
     const { crypto, identity, transport, authority, peers, inbound, memberChanges } = this.#parts
     const wasUnreachable = this.#connectUnreachable
     this.#connectUnreachable = true
-    await authority.checkControl()
+    await authority.checkControl().catch((error) => {
+      // Only a peer can bring that, and it must know where this device is.
+      if (!awaitsAdmission(error)) throw error
+      failures.push(error)
+    })
     const { revocations } = fields(await connect.heartbeat(transport.getLocalEndpointInfo()))
     this.#connectUnreachable = false
     if (wasUnreachable) inbound.wake()

@@ -4,7 +4,6 @@ import { userError } from '../../core/coded-error.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import type { WorkspaceMeshAuthority } from '../../membership/authority/workspace-authority.ts'
 import type { OutgoingMessage } from '../../mesh/outbox/mesh-outbox.ts'
-import { membersBehind, onlyAwaitsMembers } from '../shared-recovery/generation-details.ts'
 import type { SharingSession } from '../sharing-session.ts'
 
 function membershipMessage(peerId: string, payload: object): OutgoingMessage {
@@ -60,15 +59,15 @@ export async function queueMembershipFor(session: SharingSession, deviceId: stri
 }
 
 /**
- * A change of key empties the outbox, so the owner says it all again whenever its Mesh starts. Who has missed a restore
- * and then a change of key can't verify that restore by itself.
+ * A change of key empties the outbox, and a backup takes from a device what it was told, so the owner says it all again
+ * whenever its Mesh starts. Who has missed a restore and then a change of key can't verify that restore by itself.
  */
 export async function distributeMembershipRosterUpgrade(session: SharingSession): Promise<void> {
-  const { mesh, isOwner, openGenerationJobs } = session
+  const { mesh, isOwner, keyEpoch } = session
   const admissions = new Map<string, object | null>()
-  if (mesh && isOwner && openGenerationJobs.some(onlyAwaitsMembers)) {
-    // Connect may not answer. The roster must reach all the others even so.
-    for (const peerId of membersBehind(mesh))
+  if (mesh && isOwner && keyEpoch > 1) {
+    // Connect may not answer. The roster must reach the others even so.
+    for (const peerId of mesh.members.keys())
       admissions.set(peerId, await mesh.prepareGenerationAdmission(peerId).catch(() => null))
   }
   if (session.mesh !== mesh) return

@@ -85,14 +85,15 @@ test('an owner whose app can’t start approves nobody, and restores a point or 
   await allHold([owner, member], ['early'])
 })
 
-test('a device that never returns after a restore can be removed, while another that is away gets it later', async (t) => {
-  const { owner, join, run, capture, publish, allHold, restoreEnded } = await shareApp(t)
+test('a device that never returns after a restore can be removed, while another that is away gets it later, also without a mailbox', async (t) => {
+  const { devices, owner, join, run, capture, publish, allHold, restoreEnded } = await shareApp(t)
   const [lost, away] = [await join(), await join()]
   const pointId = await capture()
   await publish('second', [lost, away])
   away.store.create('notes', { id: 'dropped' })
   await allHold([owner], ['early', 'dropped'])
   await Promise.all([lost.close(), away.close()])
+  devices.service.misbehave('POST /v1/mailbox', { status: 400 })
   await owner.recovery.restore(pointId)
   const { collaboration } = owner
   await collaboration.removeSharingMember(lost.device.deviceId)

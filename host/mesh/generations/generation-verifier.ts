@@ -4,6 +4,7 @@ import {
 } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
+import type { ConnectMeshAdapter } from '../../membership/connect/connect-mesh-adapter.ts'
 import { meshList, normalizeGenerationCertificate } from '../database/mesh-fields.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import { MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
@@ -26,6 +27,8 @@ type Dependencies = MeshContext & { generationJobs: SharedGenerationCoordinator 
 /** Judges the owner's generation certificates, and the admissions that vouch for those of earlier key epochs. */
 export class GenerationVerifier {
   readonly #deps: Dependencies
+  /** The digests of all generations so far, which the owner vouches for. */
+  #history: string[] = []
 
   constructor(deps: Dependencies) {
     this.#deps = deps
@@ -76,18 +79,12 @@ export class GenerationVerifier {
     if (generation - 1 > GENERATION_ADMISSION_MAX_TRANSITIONS) {
       throw new Error('Generation admission retained history exceeds the limit')
     }
-    const digests: string[] = []
-    while (digests.length < generation - 1) {
-      const entries = meshList(await connect.pendingDataGenerations(digests.length + 1))
-      if (entries.length === 0) throw new Error('Generation admission retained history is incomplete')
-      for (const entry of entries.slice(0, generation - 1 - digests.length)) {
-        digests.push(this.#historicalDigest(fields(entry), digests.length + 1))
-      }
-    }
-    if (currentGeneration() !== generation || digests.at(-1) !== this.#headDigest()) {
+    if (this.#history.at(-1) !== this.#headDigest())
+      this.#history = await this.#readHistory(connect, generation)
+    if (currentGeneration() !== generation || this.#history.at(-1) !== this.#headDigest()) {
       throw new Error('Generation admission history conflicts with the published head')
     }
-    const transitions = digests.map((digest, index) => ({ generation: index + 2, digest }))
+    const transitions = this.#history.map((digest, index) => ({ generation: index + 2, digest }))
     const membershipKeyEpoch = crypto.workspace.epoch
     return signGenerationAdmission(identity, {
       workspaceId,
@@ -96,6 +93,18 @@ export class GenerationVerifier {
       generation,
       transitions,
     })
+  }
+
+  async #readHistory(connect: ConnectMeshAdapter, generation: number): Promise<string[]> {
+    const digests: string[] = []
+    while (digests.length < generation - 1) {
+      const entries = meshList(await connect.pendingDataGenerations(digests.length + 1))
+      if (entries.length === 0) throw new Error('Generation admission retained history is incomplete')
+      for (const entry of entries.slice(0, generation - 1 - digests.length)) {
+        digests.push(this.#historicalDigest(fields(entry), digests.length + 1))
+      }
+    }
+    return digests
   }
 
   #historicalDigest(transition: GenerationTransition, parent: number): string {

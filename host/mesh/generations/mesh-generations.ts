@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { ReplicaActivation } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import type { GenerationBaseline } from '../../../runtime/app-sync/protocol/generation-baseline.mts'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
 import { stableStringify } from '../../core/canonical-json.ts'
 import { normalizeGenerationCertificate } from '../database/mesh-fields.ts'
@@ -133,6 +134,18 @@ export class MeshGenerations {
     })
     await outbox.sendDurable('sync-control', payload, ownerDeviceId)
     return { generation, replicaIncarnationId }
+  }
+
+  /** Sends a member the owner's word on the generations of earlier keys, without which it can't get here. */
+  async vouchTo(peerId: string): Promise<void> {
+    const { crypto, identity, verifier, outbox } = this.#deps
+    if (crypto.workspace.epoch === 1 || crypto.assertMemberActive(identity.deviceId).role !== 'owner') return
+    const [certificate, generationAdmission] = [
+      crypto.assertMemberActive(peerId),
+      await verifier.prepareAdmission(peerId),
+    ]
+    const payload = { syncProtocol: SYNC_PROTOCOL_VERSION, certificate, generationAdmission }
+    await outbox.sendDurable('membership', payload, peerId)
   }
 
   acknowledge(generation: number, deviceId: string): void {

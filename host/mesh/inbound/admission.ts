@@ -51,7 +51,7 @@ export class Admission {
       throw new Error('Historical Mesh replay requires the exact persisted local record')
     }
     if (replayed?.admittedAt) authority.checkRemoteAuthority(envelope.senderDeviceId)
-    else await authority.assertRemoteAuthority(envelope.senderDeviceId)
+    else await authority.assertRemoteAuthority(envelope.senderDeviceId, envelope.type)
     if (envelope.keyEpoch > crypto.workspace.epoch) authority.noteNewerKey()
     const payload = await this.#open(envelope, route)
 

@@ -1,5 +1,6 @@
 import { type Frontier, SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import { CoalescedRun } from '../../core/async/coalesced-run.ts'
+import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { isOfflineLike } from '../../membership/connect/connect-errors.ts'
 import type { MeshEnvelope, MeshMessageType } from '../../membership/envelopes/mesh-envelope.ts'
 import { MeshError } from '../mesh-error.ts'
@@ -55,7 +56,8 @@ export class MeshOutbox {
   queueDurable(type: MeshMessageType, payload: unknown, peerId: string): QueuedMessage {
     const { db, peers, crypto, identity } = this.#deps
     peers.recipient(peerId)
-    const envelope = crypto.seal({ type, payload, senderIdentity: identity })
+    const id = type === 'membership' ? this.#membershipId(payload, peerId) : undefined
+    const envelope = crypto.seal({ type, payload, id, senderIdentity: identity })
     if (!insertOutboxRow(db, envelope, peerId)) {
       throw new MeshError('SYNC_BACKPRESSURE', 'Durable Mesh outbox is full; applying backpressure')
     }
@@ -113,6 +115,11 @@ export class MeshOutbox {
     db.unsynced(() => insertOutboxRow(db, envelope, peerId, { replyTo: delivery.id }))
     await this.flush()
     return !isQueued(db, envelope.id, peerId)
+  }
+
+  /** The roster is said again at each start. For a device that is away for months, it must not pile up. */
+  #membershipId(payload: unknown, peerId: string): string {
+    return `membership-${canonicalSha256({ payload, peerId, epoch: this.#deps.crypto.workspace.epoch })}`
   }
 
   #sealAck(id: string, disposition: Disposition): MeshEnvelope | null {

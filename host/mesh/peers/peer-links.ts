@@ -91,10 +91,11 @@ export class PeerLinks {
     try {
       const mustWait = peers.dialDeferred(deviceId) || this.#overdueDials.has(deviceId)
       if (!this.#dialled.has(deviceId) && mustWait) throw unreachable()
-      await authority.assertRemoteAuthority(deviceId)
+      const { type } = message.envelope
+      await authority.assertRemoteAuthority(deviceId, type)
       if (!this.#dialled.has(deviceId)) {
         await (member.online ? this.dialPeer(member) : this.#dialBriefly(member))
-        await authority.assertRemoteAuthority(deviceId)
+        await authority.assertRemoteAuthority(deviceId, type)
       }
       await this.#withTransportTimeout(
         'send',

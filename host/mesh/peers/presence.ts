@@ -29,6 +29,8 @@ type Dependencies = MeshContext & {
   onArrived(deviceId: string): void
   /** A peer has said under which incarnation it writes, and which Shape it runs. */
   onIntroduced(deviceId: string, self: Payload): void
+  /** A peer is in an earlier data generation. */
+  onBehind(deviceId: string): void
   /** A peer takes edits again. */
   onOpened(deviceId: string): void
 }
@@ -98,7 +100,8 @@ export class Presence {
   }
 
   async receive(envelope: MeshEnvelope, payload: Payload): Promise<void> {
-    const { peers, links, frontiers, currentGeneration, emit, onArrived, onOpened, onIntroduced } = this.#deps
+    const { peers, links, frontiers, currentGeneration, emit } = this.#deps
+    const { onArrived, onOpened, onIntroduced, onBehind } = this.#deps
     const { senderDeviceId: senderId } = envelope
     if (payload.online === false) {
       links.markPeerOffline(senderId)
@@ -119,6 +122,7 @@ export class Presence {
     frontiers.noteAwaited(envelope, payload)
     if (payload.dataGeneration === currentGeneration())
       onIntroduced(senderId, fields(fields(payload.capabilities).data))
+    else if (Number(payload.dataGeneration) < currentGeneration()) onBehind(senderId)
     if (peers.noteClosed(senderId, fields(fields(payload.capabilities).data).closed)) onOpened(senderId)
     emit('presence', { ...payload, deviceId: senderId })
     const { transport, run } = fields(fields(payload.capabilities).direct)

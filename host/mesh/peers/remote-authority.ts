@@ -1,9 +1,15 @@
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { hasErrorCode } from '../../core/coded-error.ts'
+import type { MeshMessageType } from '../../membership/envelopes/mesh-envelope.ts'
 import { meshList, meshNumber } from '../database/mesh-fields.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import { MESH_MAINTENANCE_INTERVAL_MS } from '../mesh-options.ts'
 
 const CONTROL_PROOF_TTL_MS = MESH_MAINTENANCE_INTERVAL_MS
+/** All that a device may exchange while it lacks the owner's word on a generation: how else could it get that? */
+const TOWARDS_ADMISSION: ReadonlySet<MeshMessageType> = new Set(['presence', 'membership', 'ack'])
+
+export const awaitsAdmission = (error: unknown) => hasErrorCode(error, 'AWAITING_GENERATION_ADMISSION')
 
 type Dependencies = MeshContext & {
   /** Looks in the mailbox for the owner's word on the generations of earlier key epochs. */
@@ -25,10 +31,13 @@ export class RemoteAuthority {
     this.#deps.crypto.assertMemberActive(peerId)
   }
 
-  async assertRemoteAuthority(peerId: string): Promise<void> {
+  /** `type` is that of the message to exchange. */
+  async assertRemoteAuthority(peerId: string, type?: MeshMessageType): Promise<void> {
     this.checkRemoteAuthority(peerId)
     if (!this.#deps.connect) return
-    await this.#controlProof()
+    await this.#controlProof().catch((error) => {
+      if (!type || !TOWARDS_ADMISSION.has(type) || !awaitsAdmission(error)) throw error
+    })
     this.checkRemoteAuthority(peerId)
   }
 
