@@ -121,28 +121,38 @@ test('while Connect is down local work goes on, and sync resumes when it is back
   await allHold([owner, member], ['early', 'offline'])
 })
 
-test('sync resumes when Connect was away while the Mesh was being replaced', async (t) => {
+test('sync resumes when Connect is back before the Mesh has stopped', async (t) => {
   const { devices, owner, eventually } = await shareApp(t)
   const { collaboration } = owner
   const mesh = collaboration.mesh ?? assert.fail('No Mesh')
   const stop = mesh.stop.bind(mesh)
   const released = Promise.withResolvers<void>()
   const stopping = t.mock.method(mesh, 'stop', () => released.promise.then(stop))
-  collaboration.connectAppBridge()
-  await eventually('the old Mesh stops', () => stopping.mock.callCount() === 1)
-  collaboration.connectAppBridge()
-
-  const asking = []
   {
     using _down = devices.service.misbehave('*', { status: 503 })
-    asking.push(owner.status())
-    await eventually('access is unknown', () => !collaboration.workspaceAccess.remoteSyncAllowed)
+    await owner.status()
+    await eventually('the Mesh stops', () => stopping.mock.callCount() === 1)
   }
-  asking.push(owner.status())
+  const asking = owner.status()
   await eventually('access is known', () => collaboration.workspaceAccess.remoteSyncAllowed)
   released.resolve()
-  await Promise.all(asking)
-  await eventually('the Mesh runs', () => collaboration.mesh?.started)
+  await asking
+  await eventually('another Mesh runs', () => collaboration.mesh?.started && collaboration.mesh !== mesh)
+})
+
+test('the Mesh outlives restarts of the app, and goes on syncing', async (t) => {
+  const { owner, join, allHold } = await shareApp(t)
+  const member = await join()
+  const meshes = [owner, member].map(({ collaboration }) => collaboration.mesh)
+  for (const app of [owner, member]) await app.life.restart()
+  owner.store.create('notes', { id: 'from the owner' })
+  member.store.create('notes', { id: 'from the member' })
+  await allHold([owner, member], ['early', 'from the member', 'from the owner'])
+
+  assert.deepEqual(
+    [owner, member].map(({ collaboration }) => collaboration.mesh),
+    meshes,
+  )
 })
 
 test('sync resumes after the Mesh could not be built while the app runs', async (t) => {
@@ -191,7 +201,7 @@ test('a removed device stops and stays so without Connect, where a member only s
 })
 
 test('a repair waits for the person, and takes a Recovery point before it changes data', async (t) => {
-  const { owner, join, run, allHold, eventually } = await shareApp(t)
+  const { devices, owner, join, allHold, eventually } = await shareApp(t)
   const member = await join()
   const confirm = () => member.collaboration.confirmSharingRepair(owner.device.deviceId)
   await assert.rejects(confirm(), { code: 'REPAIR_NOT_NEEDED' })
@@ -200,16 +210,19 @@ test('a repair waits for the person, and takes a Recovery point before it change
     'the first data confirmed',
     () => owner.collaboration.mesh?.repairStates()[0]?.state === 'completed',
   )
-  await owner.collaboration.stop()
-  owner.store.create('notes', { id: 'compacted away' })
-  const bridge = owner.collaboration.appBridge ?? assert.fail('No bridge')
-  // The first snapshot holds compaction back until it is released.
-  await eventually('the history gone', async () => {
-    await bridge.compact(await bridge.frontier())
-    return (await bridge.syncStatus()).retainedFloor[owner.device.deviceId] === 2
-  })
-  await owner.close()
-  await run(await owner.open())
+  {
+    using _down = devices.service.misbehave('*', { status: 503 })
+    await owner.status()
+    await eventually('the owner’s Mesh stops', () => !owner.collaboration.mesh)
+    owner.store.create('notes', { id: 'compacted away' })
+    const bridge = owner.collaboration.appBridge ?? assert.fail('No bridge')
+    // The first snapshot holds compaction back until it is released.
+    await eventually('the history gone', async () => {
+      await bridge.compact(await bridge.frontier())
+      return (await bridge.syncStatus()).retainedFloor[owner.device.deviceId] === 2
+    })
+  }
+  await Promise.all([owner.status(), member.status()])
   await eventually('the offer', async () => (await member.status()).repairs?.[0]?.state === 'reset-required')
 
   const capture = member.recovery.capture.bind(member.recovery)

@@ -134,7 +134,7 @@ export class WorkspaceCollaboration {
     this.#session.inBackground('mesh', () => connection)
   }
 
-  /** Each restart of the app replaces the Mesh. What a person asks for in that moment waits here, and isn't refused. */
+  /** A new key replaces the Mesh. What a person asks for in that moment waits here, and isn't refused. */
   connected(): Promise<void> {
     if (this.#meshes.missesMesh) this.connectAppBridge()
     return this.#meshes.settled()
@@ -214,7 +214,7 @@ export class WorkspaceCollaboration {
       kind: 'pre-destructive',
       reason: `before-sync-frontier-reset:${peerId}`,
     })
-    // The capture restarts the app, and with it the Mesh.
+    // The capture restarts the app.
     await session.life.settled()
     await this.connected()
     const confirmation = await session.activeMesh.confirmRepair(peerId, { confirmed: true, evidenceId: id })

@@ -3,8 +3,7 @@ import type { WorkspaceAccessState } from '../core/records/app-records.ts'
 import type { WorkspaceMeshAuthority } from '../membership/authority/workspace-authority.ts'
 import type { OperationsEvent } from '../mesh/mesh-context.ts'
 import type { MeshAppBridge } from '../mesh/mesh-options.ts'
-import type { MeshService } from '../mesh/mesh-service.ts'
-import { createAppBridge, dropAppBridge, followRuntime } from './app-bridge.ts'
+import { createAppBridge, followRuntime } from './app-bridge.ts'
 import { buildMesh, type MeshParts } from './build-mesh.ts'
 import type { JoinApprovals } from './joining/join-approvals.ts'
 import { distributeMembershipRosterUpgrade } from './joining/membership-messages.ts'
@@ -29,8 +28,8 @@ export interface BootstrapMount {
 type BuiltMesh = ReturnType<typeof buildMesh>
 
 /**
- * Keeps at most one Mesh, connected to the running app and under the present key. A Mesh is never reused: a new
- * bridge or key gets a new one. Stops and builds take turns on a queue; the slow start of a Mesh runs outside it.
+ * Keeps at most one Mesh, under the present key. It outlives restarts of the app, whose bridge then leads to the new
+ * address; a new key gets a new Mesh. Stops and builds take turns on a queue; the slow start of a Mesh runs outside it.
  */
 export class MeshLifecycle {
   readonly #session: SharingSession
@@ -68,9 +67,9 @@ export class MeshLifecycle {
         throw error
       })
     })
-    const ready = connection.then((built) => built && this.#readyToStart(built))
+    const ready = connection.then((built) => built && this.#recoverShapeActivation(built))
     this.#lastConnection = ready
-    this.#nextConnection = ready.then((mesh) => (mesh ? this.#start(mesh) : undefined))
+    this.#nextConnection = ready.then(() => this.#run())
     return this.#nextConnection
   }
 
@@ -119,31 +118,26 @@ export class MeshLifecycle {
     this.#bootstrap = null
   }
 
+  /** Null when there is a Mesh already, or nothing that it could sync. */
   async #connect(): Promise<BuiltMesh | null> {
     const session = this.#session
     const mayRun = () => !session.paused && session.access.runtimeAllowed
     if (!mayRun()) return null
     if (this.#bootstrap && !session.mesh) return this.#build(this.#bootstrap.bridge)
-    const bridge = this.#mustKeepMesh() ? null : await createAppBridge(session)
-    if (!bridge || this.#mustKeepMesh()) {
-      await followRuntime(session)
-      return null
-    }
-    await this.#stop('App runtime bridge is reconnecting')
+    session.appBridge ??= this.#bootstrap ? null : await createAppBridge(session)
+    await followRuntime(session)
+    if (session.mesh || !session.appBridge) return null
     // Digested in a worker now, or the new Mesh would do it on the main loop.
     if (session.peerIds.length > 0) await this.#options.shapes.sourceDigest()
     if (!mayRun()) return null
-    dropAppBridge(session)
-    session.appBridge = bridge
-    if (!this.#options.syncBootstrapPending()) bridge.start()
-    return this.#build(bridge)
+    if (!this.#options.syncBootstrapPending()) session.appBridge.start()
+    return this.#build(session.appBridge)
   }
 
-  /** These restart the app themselves, and their work would be lost with the Mesh. */
-  #mustKeepMesh(): boolean {
-    const { mesh, openGenerationJobs } = this.#session
-    const isRestoring = this.#options.generations.runs.size > 0 || openGenerationJobs.length > 0
-    return mesh !== null && (isRestoring || this.#shapeActivations > 0 || this.#bootstrap !== null)
+  /** These restart the app themselves, and tell the Mesh what they have changed. */
+  get #isReplacingApp(): boolean {
+    const isRestoring = this.#options.generations.runs.size > 0 || this.#session.openGenerationJobs.length > 0
+    return isRestoring || this.#shapeActivations > 0 || this.#bootstrap !== null
   }
 
   #build(appBridge: MeshAppBridge): BuiltMesh | null {
@@ -175,35 +169,37 @@ export class MeshLifecycle {
     return built
   }
 
-  async #readyToStart(built: BuiltMesh): Promise<MeshService> {
-    await this.#recoverShapeActivation(built).catch((error) => {
-      if (this.#session.mesh === built.mesh) this.#session.report('mesh-shape', error, 'warning')
-    })
-    return built.mesh
-  }
-
-  async #start(mesh: MeshService): Promise<void> {
+  /** Starts the Mesh, or tells the one that runs that the app has come back. */
+  async #run(): Promise<void> {
     const session = this.#session
-    const { approvals, generations } = this.#options
+    const { approvals, generations, shapes } = this.#options
+    const { mesh } = session
+    const isNew = mesh?.started === false
+    if (!mesh || (!isNew && this.#isReplacingApp)) return
     const isCurrent = () => session.mesh === mesh
-    if (!isCurrent()) return
-    await mesh.start().catch((error) => {
+    const running = isNew ? mesh.start() : shapes.prepareShapeScope().then(() => mesh.meetApp())
+    await running.catch((error) => {
       if (isCurrent()) throw error
     })
     if (!isCurrent()) return
-    session.inBackground('mesh-membership', () => distributeMembershipRosterUpgrade(session))
+    if (isNew) session.inBackground('mesh-membership', () => distributeMembershipRosterUpgrade(session))
     session.inBackground('mesh-generation', () => generations.resumeSharedGenerationJobs())
     session.inBackground('mesh-approval', () => approvals.resumeApprovalTransfers())
   }
 
   /** A kill between a Shape's marker and its entry in the Mesh leaves only the marker. */
   async #recoverShapeActivation({ mesh, receiver }: BuiltMesh): Promise<void> {
+    const { shapes } = this.#options
     const scope = mesh.currentShapeScope()
     if (!scope || mesh.localShapeAttestation()) return
-    const marker = await receiver.recoverActivation(scope.shapeId, (bundleDir) =>
-      this.#options.shapes.verifySharedShape(bundleDir, { earlierEpoch: true }),
-    )
-    if (marker) mesh.activateLocalShape(marker)
+    try {
+      const marker = await receiver.recoverActivation(scope.shapeId, (bundleDir) =>
+        shapes.verifySharedShape(bundleDir, { earlierEpoch: true }),
+      )
+      if (marker) mesh.activateLocalShape(marker)
+    } catch (error) {
+      if (this.#session.mesh === mesh) this.#session.report('mesh-shape', error, 'warning')
+    }
   }
 
   async #activateShape(bundle: { bundleDir: string }) {

@@ -325,7 +325,7 @@ function buildFileSync(parts: ReturnType<typeof buildSending>): MeshFileSync | n
 
 /** Brings what an earlier run has stored in line with the members and the Shape of this one. */
 function restore(parts: MeshParts, { members = [] }: MeshServiceOptions): void {
-  const { db, identity, crypto, rows, peers, shapes, incarnations, snapshotTransfers } = parts
+  const { db, identity, crypto, rows, peers, incarnations, snapshotTransfers } = parts
   db.transaction(() => {
     rows.releaseClaims()
     snapshotTransfers.retireObsolete()
@@ -338,10 +338,15 @@ function restore(parts: MeshParts, { members = [] }: MeshServiceOptions): void {
       peers.recordCapability(member.deviceId, member.syncProtocol, member.capabilitySource ?? 'configured')
       if (parts.currentGeneration() === 1) incarnations.ensureBootstrap(member.deviceId)
     }
-    const scope = shapes.currentScope()
-    if (scope) shapes.activateLocal(scope)
-    // Catch-up brings them their edits once they run this Shape.
-    for (const peerId of peers.ids().filter((peerId) => !shapes.activeForPeer(peerId, scope)))
-      db.run('DELETE FROM mesh_pending_operations WHERE peer_id = ?', peerId)
+    adoptCurrentShape(parts)
   })
+}
+
+/** Brings the queues in line with the Shape that the app's source is now. */
+export function adoptCurrentShape({ db, peers, shapes }: MeshParts): void {
+  const scope = shapes.currentScope()
+  if (scope) shapes.activateLocal(scope)
+  // Catch-up brings them their edits once they run this Shape.
+  for (const peerId of peers.ids().filter((peerId) => !shapes.activeForPeer(peerId, scope)))
+    db.run('DELETE FROM mesh_pending_operations WHERE peer_id = ?', peerId)
 }

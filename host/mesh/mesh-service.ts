@@ -12,7 +12,7 @@ import type { PollOptions } from './inbound/mailbox-poll.ts'
 import type { MeshContext, MeshEvents } from './mesh-context.ts'
 import { isMatterOfSender } from './mesh-error.ts'
 import { MESH_MAINTENANCE_INTERVAL_MS, type MeshServiceOptions, type Payload } from './mesh-options.ts'
-import { buildMeshParts, type MeshParts } from './mesh-parts.ts'
+import { adoptCurrentShape, buildMeshParts, type MeshParts } from './mesh-parts.ts'
 import type { OutgoingMessage, QueuedMessage } from './outbox/mesh-outbox.ts'
 import { dropShapeFrames, holdsShapeFrames, outboxRoomForShape } from './outbox/shape-frames.ts'
 import type { PeerIntroduction } from './peers/mesh-peers.ts'
@@ -99,8 +99,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
   }
 
   async start(): Promise<void> {
-    const { life, transport, inbound, broadcast, frontiers, links, shapes, announcements, report, defer } =
-      this.#parts
+    const { life, transport, inbound, broadcast, links, report } = this.#parts
     if (life.phase !== 'constructed') return
     life.phase = 'started'
     life.startedAtMs = this.#parts.now()
@@ -112,11 +111,24 @@ export class MeshService extends EventEmitter<MeshEvents> {
       this.flushSoon()
       void this.refresh()
     }, this.#maintenanceIntervalMs).unref()
+    // The refresh pass repeats it, and reports what fails.
+    await links.ensureTransportStarted().catch(() => {})
+    await this.#meetApp()
+  }
+
+  /** Call when the app has come back: its source, or its data, may be another than before. */
+  async meetApp(): Promise<void> {
+    if (!this.started) return
+    adoptCurrentShape(this.#parts)
+    await this.#meetApp()
+  }
+
+  async #meetApp(): Promise<void> {
+    const { life, inbound, frontiers, shapes, announcements, report, defer } = this.#parts
     const generation = this.currentGeneration()
     const steps = [
-      // The refresh pass repeats these two, and reports what fails.
+      // The refresh pass repeats it, and reports what fails.
       () => this.#parts.appReady() && frontiers.recordLocalFrontier().catch(() => {}),
-      () => links.ensureTransportStarted().catch(() => {}),
       () => inbound.replayInbound(),
       () => this.#announceIncarnation(),
       () => this.refresh({ replayInbound: false }),

@@ -237,7 +237,11 @@ export class JoinApprovals {
         advance('shape-activated')
       }
       if (job.state === 'shape-activated') {
-        await mesh.sendPreparedInitialState(peerId, initialState, sentShape())
+        await mesh.sendPreparedInitialState(
+          peerId,
+          await this.#present(initialState, mesh, peerId),
+          sentShape(),
+        )
         advance('snapshot-queued')
       }
       advance('completed')
@@ -251,6 +255,14 @@ export class JoinApprovals {
       await this.#releasePin(initialState.manifest.id)
       throw userError(errorCode(error) ?? 'CONNECT_REFUSED', errorMessage(error), { cause: error })
     }
+  }
+
+  /** A shared restore since the approval has replaced the data that was pinned for the device. */
+  async #present(pinned: ApprovalPayload['initialState'], mesh: MeshService, peerId: string) {
+    const generation = mesh.currentGeneration()
+    if (pinned.manifest.dataGeneration === generation) return pinned
+    mesh.acknowledgeGeneration(generation, peerId)
+    return mesh.prepareInitialState()
   }
 
   async #commit(mesh: MeshService, connect: DesktopConnect, approval: unknown): Promise<void> {

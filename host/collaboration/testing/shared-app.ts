@@ -58,7 +58,7 @@ export async function shareApp(t: TestContext) {
     return app
   }
 
-  /** Takes a Recovery point on the owner's device, which restarts its app and its Mesh. */
+  /** Takes a Recovery point on the owner's device, which restarts its app. */
   async function capture(): Promise<string> {
     const { id } = await owner.recovery.capture()
     await owner.life.settled()

@@ -32,6 +32,11 @@ function checkedFrontier(value: unknown): Frontier {
   return frontier
 }
 
+/** True when something that was there before is there no more, as after a backup was put back. */
+export function lacks(now: Frontier, before: Frontier): boolean {
+  return Object.entries(before).some(([origin, seq]) => (now[origin] ?? 0) < seq)
+}
+
 /**
  * How far each peer has said that it is, and so how much of this device's history the app may forget.
  *
@@ -110,7 +115,7 @@ export class PeerFrontiers {
       if (overtook) this.#raise(peerId, last.frontier)
     })
     const now = this.stored(peerId)
-    if (Object.entries(before).some(([origin, seq]) => (now[origin] ?? 0) < seq)) onWentBack(peerId)
+    if (lacks(now, before)) onWentBack(peerId)
   }
 
   /**

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
-import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
+import { type Frontier, SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import { withDeadline } from '../../core/async/deadline.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { peerSyncProtocol, syncCapability } from '../app-bridge/sync-capability.ts'
-import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
+import { lacks, type PeerFrontiers } from '../catch-up/peer-frontiers.ts'
 import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import type { Payload } from '../mesh-options.ts'
@@ -41,7 +41,9 @@ type Dependencies = MeshContext & {
  */
 export class Presence {
   readonly #deps: Dependencies
-  readonly #run = randomUUID()
+  #run = randomUUID()
+  /** How far this device has said that it is. */
+  #told: { dataGeneration: number; frontier: Frontier } = { dataGeneration: 0, frontier: {} }
   readonly #left = new Set<string>()
 
   constructor(deps: Dependencies) {
@@ -148,9 +150,14 @@ export class Presence {
     const closed = shapes.localUnverified()
     const status = appReady() ? await appBridge.syncStatus?.().catch(() => null) : null
     if (!status) return { awaited: handlers.initialEnrollmentPending?.() || undefined, closed, scope: null }
+    const { frontier } = status
+    // Only the first greeting of a run lowers what peers know of this device.
+    if (this.#told.dataGeneration === dataGeneration && lacks(frontier, this.#told.frontier))
+      this.#run = randomUUID()
+    this.#told = { dataGeneration, frontier }
     frontiers.awaitsOwnData = status.waiting
     const self = { origin: incarnations.localOrigin(), shape: shapes.localAttestation() ?? undefined }
-    return { ...self, awaited: status.waiting, closed, scope: { dataGeneration, frontier: status.frontier } }
+    return { ...self, awaited: status.waiting, closed, scope: this.#told }
   }
 
   async #send(deviceId: string, presence: Payload): Promise<void> {
