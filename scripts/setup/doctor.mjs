@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
 import { requireOwnFiles } from './own-files.mjs'
 import { root, runScript, SetupFailure } from './programs.mjs'
 
@@ -12,23 +12,40 @@ export const CANNOT_RUN_APPS = "This computer can't run apps yet."
 
 export const doctorHasPassed = () => existsSync(PASSED)
 
+/** Where the application called `name` keeps its guests: a trial that passes there also counts for its window. */
+export function guestsOf(name) {
+  const { QUORLIN_DATA_DIR, QUORLIN_GLOBAL_ROOT, XDG_CONFIG_HOME } = process.env
+  const usual = join(XDG_CONFIG_HOME || join(homedir(), '.config'), name)
+  const data = QUORLIN_DATA_DIR?.trim() || QUORLIN_GLOBAL_ROOT?.trim() || usual
+  return join(resolve(data), 'runtime', 'microsandbox-home')
+}
+
+/** Examines the computer for tests, whose guests lie among the temporary files. */
+export function examineForTests() {
+  const home = mkdtempSync(join(tmpdir(), 'quorlin-doctor-'))
+  try {
+    examineComputer(home)
+  } finally {
+    rmSync(home, { recursive: true, force: true })
+  }
+}
+
 /**
- * Has the sandbox's helper start a trial guest, and fails with the remedy where none can run. It needs no guest image,
+ * Has the sandbox's helper start a trial guest in `home`, and fails with the remedy where none can run. It needs no guest image,
  * and what keeps a guest from running mostly keeps the image from being built, too.
  */
-export function examineComputer() {
+export function examineComputer(home) {
   requireOwnFiles()
   rmSync(PASSED, { force: true })
   if (!runScript('platform/sandbox/package.ts')) {
     throw new SetupFailure('The sandbox could not be put in place. The reason stands above.')
   }
-  const home = mkdtempSync(join(tmpdir(), 'quorlin-doctor-'))
+  mkdirSync(home, { recursive: true, mode: 0o700 })
   const { status, stderr, error } = spawnSync(HELPER, ['doctor'], {
     env: { ...process.env, MSB_HOME: home },
     encoding: 'utf8',
     timeout: 60_000,
   })
-  rmSync(home, { recursive: true, force: true })
   if (status !== 0) throw new SetupFailure(`${CANNOT_RUN_APPS} ${stderr?.trim() || error?.message || ''}`)
   writeFileSync(PASSED, '')
 }

@@ -1,6 +1,6 @@
 // Plain JavaScript for the machine's own Node: it brings the packages, Node 26 among them, that all else needs.
 import { buildApplication } from './application-build.mjs'
-import { doctorHasPassed, examineComputer } from './doctor.mjs'
+import { doctorHasPassed, examineComputer, examineForTests, guestsOf } from './doctor.mjs'
 import { installNodePackages } from './node-packages.mjs'
 import { runScript, SetupFailure } from './programs.mjs'
 import { isRunning } from './running-application.mjs'
@@ -11,26 +11,34 @@ import {
   TEST_PACKAGES,
 } from './system-packages.mjs'
 
-function prepareToRun() {
+/** Tells whether any of the system's packages was installed. */
+function installPackages(systemPackages) {
+  // An ordinary user is told at once what to install by hand. Root's apt needs a network, which npm misses sooner.
+  const isRoot = process.getuid?.() === 0
+  if (!isRoot) installSystemPackages(systemPackages)
+  installNodePackages()
+  return isRoot && installSystemPackages(systemPackages)
+}
+
+function prepareToRun(name) {
   if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
     throw new SetupFailure('Quorlin opens a window, and this session has no display.')
   }
-  installNodePackages()
-  const installed = installSystemPackages(APPLICATION_PACKAGES)
-  const built = buildApplication(examineComputer)
-  if (!built && (installed || !doctorHasPassed())) examineComputer()
+  const installed = installPackages(APPLICATION_PACKAGES)
+  const examine = () => examineComputer(guestsOf(name))
+  const built = buildApplication(examine)
+  if (!built && (installed || !doctorHasPassed())) examine()
 }
 
 /** A build would replace the page, the workers and the sandbox's parts under an application that runs from there. */
 function prepareToStart() {
-  if (!isRunning()) return prepareToRun()
+  if (!isRunning()) return prepareToRun('Quorlin')
   console.log('Quorlin is running already. To start what has changed since, quit it first.')
 }
 
 function prepareToTest() {
-  installNodePackages()
-  installSystemPackages([...APPLICATION_PACKAGES, ...TEST_PACKAGES])
-  if (!buildApplication(examineComputer)) examineComputer()
+  installPackages([...APPLICATION_PACKAGES, ...TEST_PACKAGES])
+  if (!buildApplication(examineForTests)) examineForTests()
   if (!runScript('tests/support/pinned-engines.ts')) {
     throw new SetupFailure(
       'The coding engines that the tests run could not be fetched. The reason stands above.',
@@ -44,14 +52,14 @@ function prepareToMeasure() {
 }
 
 function prepareToPackage() {
-  installNodePackages()
-  installSystemPackages(APPLICATION_PACKAGES)
+  installPackages(APPLICATION_PACKAGES)
   buildApplication()
 }
 
 const goals = {
   start: prepareToStart,
-  dev: prepareToRun,
+  // A run from the sources has data of its own.
+  dev: () => prepareToRun('quorlin'),
   test: prepareToTest,
   bench: prepareToMeasure,
   package: prepareToPackage,

@@ -31,6 +31,8 @@ OLDEST_BUBBLEWRAP = (0, 8)
 APPARMOR_RULE = 'kernel/apparmor_restrict_unprivileged_userns'
 DEBIAN_RULE = 'kernel/unprivileged_userns_clone'
 NAMESPACE_RULES = (APPARMOR_RULE, DEBIAN_RULE, 'user/max_user_namespaces')
+# They can't hold what a guest changes in its system.
+REMOTE_OR_LAYERED = ('nfs', 'overlayfs')
 DEVICES_FOR_USERS = ('/dev/fuse', '/dev/net/tun')
 
 
@@ -68,6 +70,16 @@ def check_devices():
     for device in DEVICES_FOR_USERS:
         if not os.access(device, os.R_OK | os.W_OK):
             raise Problem(f'{device} may not be opened by you.', f'sudo chmod 666 {device}')
+
+
+def check_file_system(folder):
+    found = subprocess.run(['stat', '--file-system', '--format=%T', folder], capture_output=True, text=True)
+    kind = found.stdout.strip()
+    if kind in REMOTE_OR_LAYERED:
+        raise Problem(
+            f"Apps can't run on the file system of {folder} ({kind}). Set QUORLIN_DATA_DIR (for tests, TMPDIR) to a"
+            ' folder on a local disk or, in a container, on a volume. Then start again.'
+        )
 
 
 def check_user_namespaces():
@@ -120,6 +132,8 @@ def trial_result(home):
         pass
     check_bubblewrap()
     check_user_namespaces()
+    os.makedirs(home.folder, exist_ok=True)
+    check_file_system(home.folder)
     held = start_trial_guest(home)
     try:
         with open(note, 'w') as file:
@@ -148,7 +162,6 @@ def circumstances():
 
 def start_trial_guest(home):
     """Starts a guest on this machine's /usr, with a disk and a port; returns the limits that control groups hold."""
-    os.makedirs(home.folder, exist_ok=True)
     folder = tempfile.mkdtemp(prefix='doctor-', dir=home.folder)
     try:
         plan = trial_plan(folder)
