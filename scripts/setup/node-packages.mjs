@@ -7,6 +7,8 @@ import { onceFor } from './stamp.mjs'
 
 const FLAGS = ['--include=dev', '--include=optional', '--no-audit', '--no-fund', '--no-update-notifier']
 const NO_NETWORK = /ENOTFOUND|EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH|ECONNREFUSED|ETIMEDOUT/
+/** Where packets vanish, a look-up alone takes longer. */
+const PING_MS = 6000
 
 export function installNodePackages() {
   const lock = createHash('sha256')
@@ -15,9 +17,9 @@ export function installNodePackages() {
   onceFor(join(root, 'node_modules', '.quorlin-lock'), lock, () => {
     console.log('Installing the npm packages…')
     // An install tries each of 400 packages again and again before it says that there is no network.
-    const ping = npm('ping', '--fetch-retries=0')
-    const offline = ping.status !== 0 && NO_NETWORK.test(ping.stderr)
-    const { status, stderr } = npm('ci', ...FLAGS, ...(offline ? ['--offline'] : []))
+    const ping = npm({ timeout: PING_MS }, 'ping', '--fetch-retries=0')
+    const offline = ping.status !== 0 && (ping.signal !== null || NO_NETWORK.test(ping.stderr))
+    const { status, stderr } = npm({}, 'ci', ...FLAGS, ...(offline ? ['--offline'] : []))
     if (status === 0) return
     if (offline) {
       throw new SetupFailure(
@@ -29,7 +31,7 @@ export function installNodePackages() {
   linkNode()
 }
 
-function npm(...words) {
+function npm(options, ...words) {
   const asOurNode = '--require ./scripts/setup/as-our-node.cjs'
   const result = spawnSync('npm', words, {
     cwd: root,
@@ -37,8 +39,9 @@ function npm(...words) {
     stdio: ['inherit', 'inherit', 'pipe'],
     maxBuffer: Number.POSITIVE_INFINITY,
     encoding: 'utf8',
+    ...options,
   })
-  if (result.error) throw result.error
+  if (result.error && result.error.code !== 'ETIMEDOUT') throw result.error
   return result
 }
 

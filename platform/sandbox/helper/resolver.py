@@ -5,6 +5,7 @@ router or a printer behind the visitor's back: such answers are refused.
 """
 
 import ipaddress
+import math
 import os
 import selectors
 import socket
@@ -17,6 +18,9 @@ REFUSED, NOT_IMPLEMENTED, SERVER_FAILED = 5, 4, 2
 # Of the flags: that this is an answer, and which operation it asks for; a look-up has neither.
 NO_LOOK_UP = 0xF800
 MAX_PENDING = 256
+# For a name server that has left the last question open: a program that asks again and again is soon told that there
+# is no network.
+SECONDS_FOR_SILENT = 1
 LOCAL_ENDINGS = ('local', 'lan', 'home', 'internal', 'intranet', 'corp', 'home.arpa', 'localdomain')
 
 _LOCAL_NETWORK = [
@@ -122,6 +126,7 @@ class Resolver:
         self.host_addresses = host_addresses
         self.pending = {}
         self.turn = 0
+        self.silent = set()
         self.guest_datagrams = guest_datagrams
         guest_datagrams.setblocking(False)
         guest_listener.setblocking(False)
@@ -155,11 +160,12 @@ class Resolver:
 
         self.watch(connection, on_data, connection.close)
 
-    def watch(self, source, on_data, on_late, events=selectors.EVENT_READ):
+    def watch(self, source, on_data, on_late, events=selectors.EVENT_READ, most_seconds=math.inf):
         if len(self.pending) >= MAX_PENDING:
             on_late()
             return
-        self.pending[source] = (time.monotonic() + self.options['queryTimeoutMs'] / 1000, on_late)
+        seconds = min(self.options['queryTimeoutMs'] / 1000, most_seconds)
+        self.pending[source] = (time.monotonic() + seconds, on_late)
         self.selector.register(source, events, guarded(on_data))
 
     def forget(self, source):
@@ -199,6 +205,7 @@ class Resolver:
                     return
                 message = message[2:]
             if message[:2] == own or not data:
+                self.silent.discard((server, kind))
                 finish(self.judged(query, message, domains))
 
         def on_connected():
@@ -213,11 +220,13 @@ class Resolver:
         def on_late():
             # The guest asks again; another server may know.
             self.turn += 1
+            self.silent.add((server, kind))
             finish(failure(query, SERVER_FAILED))
 
         # A server that is silent over TCP must hold up neither other look-ups nor the guest's end.
         upstream.connect_ex((server, 53))
-        self.watch(upstream, on_connected, on_late, selectors.EVENT_WRITE)
+        patience = SECONDS_FOR_SILENT if (server, kind) in self.silent else math.inf
+        self.watch(upstream, on_connected, on_late, selectors.EVENT_WRITE, patience)
 
     def judged(self, query, answer, domains):
         try:
