@@ -126,20 +126,35 @@ test('the doctor starts a guest, or names what is missing and how to get it', as
   assert.equal(ill.status, 1)
   assert.match(ill.stderr, /Missing: bubblewrap\..*\n {2}sudo apt-get install bubblewrap/)
 
-  // A user namespace has its own limit on those in it.
-  const script = 'echo 0 >/proc/sys/user/max_user_namespaces && exec "$0" doctor'
-  const forbidden = spawnSync('unshare', ['--user', '--map-root-user', 'sh', '-c', script, opened.helper], {
-    env: { PATH: process.env.PATH, MSB_HOME: join(opened.home, 'forbidden') },
-    encoding: 'utf8',
-  })
-  assert.match(
-    forbidden.stderr,
-    /^This system forbids user namespaces .*\n {2}sudo sysctl -w user\.max_user\S+\n$/,
-  )
-
   // The trial that passed says nothing about another program.
   const broken = join(opened.home, 'broken-programs')
   await mkdir(broken)
   await writeFile(join(broken, 'mkfs.ext4'), '#!/bin/sh\nexit 1\n', { mode: 0o755 })
   assert.match(msb(['doctor'], { path: `${broken}:${process.env.PATH}` }).stderr, /could not be formatted/)
+})
+
+test('where the system forbids user namespaces, the doctor names what allows them for good', async () => {
+  const remedies = {
+    'apparmor_restrict_unprivileged_userns 1':
+      /userns,\n\}' \| sudo tee \/etc\/apparmor\.d\/quorlin-msb && sudo /,
+    'unprivileged_userns_clone 0':
+      /echo kernel\.unprivileged_userns_clone=1 \| sudo tee -a (\S+) && sudo sysctl -p \1\n$/,
+    'no_rule 0': /echo user\.max_user_namespaces=15000 \| sudo tee -a (\S+) && sudo sysctl -p \1\n$/,
+  }
+  for (const [rule, remedy] of Object.entries(remedies)) {
+    const [name, value] = rule.split(' ') as [string, string]
+    const rules = join(opened.home, name)
+    await mkdir(rules)
+    await writeFile(join(rules, name), value)
+    // A user namespace has its own limit on those in it.
+    const limit = 'echo 0 >/proc/sys/user/max_user_namespaces'
+    const script = `${limit} && mount --bind "$1" /proc/sys/kernel && exec "$0" doctor`
+    const words = ['--user', '--map-root-user', '--mount', 'sh', '-c', script, opened.helper, rules]
+    const { stderr } = spawnSync('unshare', words, {
+      env: { PATH: process.env.PATH, MSB_HOME: join(opened.home, 'forbidden') },
+      encoding: 'utf8',
+    })
+    assert.match(stderr, /^This system forbids user namespaces .*\n {2}/)
+    assert.match(stderr, remedy)
+  }
 })

@@ -102,13 +102,20 @@ def check_user_namespaces():
 
 def namespace_remedy():
     if setting(APPARMOR_RULE) == '1':
-        helper = os.path.realpath(sys.argv[0])
+        # Each version of a packaged file is unpacked into a folder of its own.
+        helper = re.sub(r'(/unpacked/[^/]+)/[0-9a-f]{16}/', r'\1/*/', os.path.realpath(sys.argv[0]))
         profile = f'abi <abi/4.0>,\nprofile quorlin-msb "{helper}" flags=(unconfined) {{\n  userns,\n}}'
         file = '/etc/apparmor.d/quorlin-msb'
         return f'echo {shlex.quote(profile)} | sudo tee {file} && sudo apparmor_parser --replace {file}'
     if setting(DEBIAN_RULE) == '0':
-        return 'sudo sysctl -w kernel.unprivileged_userns_clone=1'
-    return 'sudo sysctl -w user.max_user_namespaces=15000'
+        return change_for_good('kernel.unprivileged_userns_clone=1')
+    return change_for_good('user.max_user_namespaces=15000')
+
+
+def change_for_good(rule):
+    # Of the files in there, the last one by name counts.
+    file = '/etc/sysctl.d/zz-quorlin.conf'
+    return f'echo {rule} | sudo tee -a {file} && sudo sysctl -p {file}'
 
 
 def setting(name):
