@@ -48,10 +48,12 @@ MISSING
 }
 
 require_guests() {
-  home=$(mktemp -d)
-  problem=$(MSB_HOME=$home "$own/sandbox/@SANDBOX@/bin/msb" doctor 2>&1 >/dev/null) && works=yes || works=no
-  rm -rf "$home"
-  [ "$works" = yes ] || fail @CANNOT_RUN_APPS@" $problem"
+  # Where the application keeps its guests: a trial that passes there also counts for its window.
+  data=${QUORLIN_DATA_DIR:-${QUORLIN_GLOBAL_ROOT:-${XDG_CONFIG_HOME:-$HOME/.config}/@NAME@}}
+  home=$(readlink -m -- "$data")/runtime/microsandbox-home
+  (umask 077 && mkdir -p "$home") || fail "Quorlin can't write to $home."
+  problem=$(MSB_HOME=$home "$own/sandbox/@SANDBOX@/bin/msb" doctor 2>&1 >/dev/null) ||
+    fail @CANNOT_RUN_APPS@" $problem"
 }
 
 unpack() {
