@@ -158,3 +158,15 @@ test('where the system forbids user namespaces, the doctor names what allows the
     assert.match(stderr, remedy)
   }
 })
+
+test('where a home can hold no guest, as in a container, the doctor says where one can', async () => {
+  const home = join(opened.home, 'container')
+  await mkdir(home)
+  const script = `cd ${opened.home} && mount -t overlay none -o lowerdir=image:packages ${home} && exec "$0" doctor`
+  const words = ['--user', '--map-root-user', '--mount', 'sh', '-c', script, opened.helper]
+  const { stderr } = spawnSync('unshare', words, {
+    env: { PATH: process.env.PATH, MSB_HOME: home },
+    encoding: 'utf8',
+  })
+  assert.match(stderr, /^Apps can't run on the file system of \S+ \(overlayfs\)\. Set QUORLIN_DATA_DIR .*\n$/)
+})

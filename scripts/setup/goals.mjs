@@ -67,9 +67,10 @@ const goals = {
 }
 
 export function reach(goal = 'start') {
-  // By itself npm waits for 70 seconds before it says that the network has gone, as during the image's build.
+  // By themselves npm and apt wait for minutes before they say that the network has gone, as during the image's build.
   process.env.npm_config_fetch_retry_mintimeout ??= '500'
   process.env.npm_config_fetch_retry_maxtimeout ??= '3000'
+  process.env.RES_OPTIONS ??= 'timeout:2 attempts:2'
   try {
     goals[goal]()
   } catch (error) {

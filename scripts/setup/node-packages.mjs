@@ -6,9 +6,9 @@ import { root, SetupFailure } from './programs.mjs'
 import { onceFor } from './stamp.mjs'
 
 const FLAGS = ['--include=dev', '--include=optional', '--no-audit', '--no-fund', '--no-update-notifier']
-const NO_NETWORK = /ENOTFOUND|EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH|ECONNREFUSED|ETIMEDOUT/
-/** Where packets vanish, a look-up alone takes longer. */
-const PING_MS = 6000
+const NO_NETWORK = /ENOTFOUND|EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH|ECONNREFUSED|TIMEOUT|ETIMEDOUT/
+/** A newer npm waits for minutes where packets vanish. */
+const PING_MS = 10_000
 
 export function installNodePackages() {
   const lock = createHash('sha256')
@@ -17,7 +17,7 @@ export function installNodePackages() {
   onceFor(join(root, 'node_modules', '.quorlin-lock'), lock, () => {
     console.log('Installing the npm packages…')
     // An install tries each of 400 packages again and again before it says that there is no network.
-    const ping = npm({ timeout: PING_MS }, 'ping', '--fetch-retries=0')
+    const ping = npm({ timeout: PING_MS }, 'ping', '--fetch-retries=0', '--fetch-timeout=5000')
     const offline = ping.status !== 0 && (ping.signal !== null || NO_NETWORK.test(ping.stderr))
     const { status, stderr } = npm({}, 'ci', ...FLAGS, ...(offline ? ['--offline'] : []))
     if (status === 0) return

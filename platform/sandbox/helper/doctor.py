@@ -137,10 +137,10 @@ def trial_result(home):
     except (OSError, ValueError, KeyError, TypeError):
         # Without a sound note there is a trial.
         pass
-    check_bubblewrap()
-    check_user_namespaces()
     os.makedirs(home.folder, exist_ok=True)
     check_file_system(home.folder)
+    check_bubblewrap()
+    check_user_namespaces()
     held = start_trial_guest(home)
     try:
         with open(note, 'w') as file:
