@@ -101,6 +101,35 @@ test('pictures are chosen, pasted and dropped, six at most, and sent again after
   assert.deepEqual(second, { ...first!, id: second!.id })
 })
 
+test('a large picture becomes a small one, also when it is nothing but noise', async () => {
+  await play({})
+  await composerOf(page).evaluate(async (box) => {
+    const canvas = new OffscreenCanvas(1200, 900)
+    const noise = new ImageData(1200, 900)
+    for (let at = 0; at < noise.data.length; at += 65_536) {
+      crypto.getRandomValues(noise.data.subarray(at, at + 65_536))
+    }
+    canvas.getContext('2d')!.putImageData(noise, 0, 0)
+    const clipboardData = new DataTransfer()
+    for (const type of ['image/png', 'image/jpeg']) {
+      clipboardData.items.add(new File([await canvas.convertToBlob({ type })], 'noise', { type }))
+    }
+    box.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  })
+  await button('Remove attachment').nth(1).waitFor()
+  await button('Send').click()
+  await button('Stop').waitFor()
+  const [{ images = [] } = assert.fail()] = await prompts()
+  assert.deepEqual(
+    images.map(({ mimeType }) => mimeType),
+    ['image/webp', 'image/jpeg'],
+  )
+  for (const { data } of images) {
+    const bytes = Buffer.from(data.slice(data.indexOf(',') + 1), 'base64')
+    assert.ok(bytes.length > 200_000 && bytes.length <= 600 * 1024, String(bytes.length))
+  }
+})
+
 test('an answer can neither run code nor load anything, and only its web links lead somewhere', async () => {
   const answer = [
     '<img src="https://stranger.example/raw" onerror="document.title = 1"><script>document.title = 1</script>',

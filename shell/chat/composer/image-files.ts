@@ -1,6 +1,6 @@
 import type { ImageAttachment } from '../chat-message.ts'
 
-const MAX_UNCHANGED_BYTES = 1024 ** 2
+const MAX_BYTES = 600 * 1024
 const MAX_SIDE = 2000
 
 export function isImageFile(file: { type: string }): boolean {
@@ -23,21 +23,29 @@ export function imageFilesFrom(transfer: DataTransfer | null): File[] {
  */
 async function scaledDown(file: File): Promise<Blob> {
   const bitmap = await createImageBitmap(file)
-  const scale = Math.min(1, MAX_SIDE / Math.max(bitmap.width, bitmap.height))
+  let scale = Math.min(1, MAX_SIDE / Math.max(bitmap.width, bitmap.height))
+  let scaled = await redrawn(bitmap, scale, file.type)
+  while (scaled.size > MAX_BYTES) {
+    // A picture's bytes grow with its area.
+    scale *= 0.95 * Math.sqrt(MAX_BYTES / scaled.size)
+    scaled = await redrawn(bitmap, scale, file.type)
+  }
+  bitmap.close()
+  return scaled
+}
+
+function redrawn(bitmap: ImageBitmap, scale: number, type: string): Promise<Blob> {
   const canvas = new OffscreenCanvas(Math.ceil(bitmap.width * scale), Math.ceil(bitmap.height * scale))
   const context = canvas.getContext('2d')!
   context.imageSmoothingQuality = 'high'
   context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
-  bitmap.close()
   // WebP keeps transparency, but takes far longer to encode.
-  const type = file.type === 'image/jpeg' ? file.type : 'image/webp'
-  const scaled = await canvas.convertToBlob({ type, quality: 0.85 })
-  return scaled.size < file.size ? scaled : file
+  return canvas.convertToBlob({ type: type === 'image/jpeg' ? type : 'image/webp', quality: 0.85 })
 }
 
 export async function readImageAttachment(file: File): Promise<ImageAttachment> {
   // What the browser can't decode is left for the engine to judge.
-  const image = file.size > MAX_UNCHANGED_BYTES ? await scaledDown(file).catch(() => file) : file
+  const image = file.size > MAX_BYTES ? await scaledDown(file).catch(() => file) : file
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
     reader.onload = () => resolve({ dataUrl: reader.result as string, mimeType: image.type, name: file.name })
