@@ -2,7 +2,7 @@ import { type ReactNode, useEffect } from 'react'
 import { Alert } from '../controls/alert.tsx'
 import { Button } from '../controls/button.tsx'
 import { Dialog, DialogDescription, DialogTitle } from '../controls/dialog.tsx'
-import { Spinner } from '../controls/spinner.tsx'
+import { DoingLine } from '../controls/doing-line.tsx'
 import { TextField } from '../controls/text-field.tsx'
 import { useOwnStore } from '../controls/use-own-store.ts'
 import { DesignCarousel } from '../designs/design-carousel.tsx'
@@ -43,12 +43,7 @@ function AppNameField(props: { name: string; disabled: boolean; onChange(name: s
 function Progress() {
   const status = useShellUiStore((ui) => ui.runtimeStatus)
   const working = status.state === 'starting' || status.state === 'restarting'
-  return (
-    <p role="status" className="flex items-center gap-2 text-[13px] text-soft">
-      <Spinner />
-      {working ? runtimePhaseLabel(status) : appFormTexts.preparing}
-    </p>
-  )
+  return <DoingLine text={working ? runtimePhaseLabel(status) : appFormTexts.preparing} />
 }
 
 /** A name, a design, and the two ways on: what "New app" and the onboarding have in common. */

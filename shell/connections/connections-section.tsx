@@ -3,7 +3,7 @@ import { type ReactNode, useEffect } from 'react'
 import type { ConnectionAccount } from '../../host/core/records/connection-records.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { Button } from '../controls/button.tsx'
-import { Spinner } from '../controls/spinner.tsx'
+import { DoingLine } from '../controls/doing-line.tsx'
 import { accountDisplayName, accountStatusLine } from './connection-wording.ts'
 import { subscribeConnectionEvents, useConnectionsStore } from './connections-store.ts'
 import { ConnectionRequirementRow } from './requirement-row.tsx'
@@ -67,12 +67,7 @@ export function ConnectionsSection() {
     )
   }
   if (!connections) {
-    return (
-      <p role="status" className="flex items-center gap-3 text-soft">
-        <Spinner />
-        {sectionTexts.loading}
-      </p>
-    )
+    return <DoingLine text={sectionTexts.loading} className="text-sm" />
   }
   return (
     <div className="flex flex-col gap-7">

@@ -4,6 +4,7 @@ import { createAsyncAction } from '../bridge/async-action.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { Button } from '../controls/button.tsx'
 import { classes } from '../controls/classes.ts'
+import { DoingLine } from '../controls/doing-line.tsx'
 import { Spinner } from '../controls/spinner.tsx'
 import { StatusDot } from '../controls/status-dot.tsx'
 import { useOwnStore } from '../controls/use-own-store.ts'
@@ -103,12 +104,7 @@ export function ModelProvidersSection() {
   useEffect(() => void useSettingsStore.getState().loadModelProviders(), [])
   return (
     <div className="flex flex-col gap-3">
-      {!providers && (
-        <p role="status" className="flex items-center gap-3 rounded-xl border border-line p-4 text-soft">
-          <Spinner />
-          {providerTexts.loading}
-        </p>
-      )}
+      {!providers && <DoingLine text={providerTexts.loading} className="rounded-xl border border-line p-4" />}
       {providers?.map((provider) => (
         <ProviderRow
           key={provider.id}

@@ -1,16 +1,13 @@
 import type { ReactNode } from 'react'
-import { Spinner } from '../controls/spinner.tsx'
+import { DoingLine } from '../controls/doing-line.tsx'
 import { BrandMark } from '../morph/morph-loader.tsx'
 
 const coverClass = 'absolute inset-0 grid place-items-center overflow-y-auto bg-surface p-6'
 
 export function PreviewProgress({ text }: { text: string }) {
   return (
-    <div role="status" className={coverClass}>
-      <p className="flex animate-appear items-center gap-2.5 text-soft">
-        <Spinner />
-        {text}
-      </p>
+    <div className={coverClass}>
+      <DoingLine text={text} className="animate-appear" />
     </div>
   )
 }

@@ -1,6 +1,6 @@
 import type { AvailableRecoveryStatus, RecoveryPointView } from '../../host/core/records/recovery-records.ts'
 import { Button } from '../controls/button.tsx'
-import { DoingLine } from './doing-line.tsx'
+import { DoingLine } from '../controls/doing-line.tsx'
 import { HistoryList, HistoryRow } from './history-list.tsx'
 import { confirmExportWithMissingFiles, type RecoveryActions } from './recovery-actions.ts'
 import { recoveryPointDetails, recoveryPointTitle } from './recovery-wording.ts'
