@@ -29,12 +29,17 @@ const tagOf = (element) => element.tagName.toLowerCase()
 const isField = (element) => ['input', 'textarea', 'select'].includes(tagOf(element))
 const isToggle = (element) => ['checkbox', 'radio'].includes(inputType(element))
 
-/** Also from open shadow roots, where web components such as Material's keep their controls. */
-function* interactiveElements(root) {
+/** Also from open shadow roots, where web components such as Material's keep their controls and dialogs. */
+function* elementsMatching(selector, root = document) {
   for (const element of root.querySelectorAll('*')) {
-    if (element.matches(INTERACTIVE)) yield element
-    if (element.shadowRoot) yield* interactiveElements(element.shadowRoot)
+    if (element.matches(selector)) yield element
+    if (element.shadowRoot) yield* elementsMatching(selector, element.shadowRoot)
   }
+}
+
+/** The node and all that it is shown in, through slots and out of shadow roots. */
+function* shownIn(node) {
+  for (; node; node = node.assignedSlot ?? node.parentNode ?? node.host) yield node
 }
 
 function renderedText(element) {
@@ -109,17 +114,14 @@ function deepestAt(x, y) {
  * document and above it on the screen, so what counts is what a click there would meet.
  */
 function isBehindDialog(element, dialog) {
-  if (!dialog || dialog.contains(element)) return false
+  if (!dialog || shownIn(element).some((node) => node === dialog)) return false
   const { x, y } = centreOf(boxOf(element))
   const reached = [element, ...(element.labels ?? [])]
-  for (let node = deepestAt(x, y); node; node = node.assignedSlot ?? node.parentNode ?? node.host) {
-    if (reached.includes(node)) return false
-  }
-  return true
+  return !shownIn(deepestAt(x, y)).some((node) => reached.includes(node))
 }
 
 function openDialog() {
-  return [...document.querySelectorAll(OPEN_DIALOG)].findLast((element) =>
+  return [...elementsMatching(OPEN_DIALOG)].findLast((element) =>
     isVisible({ element, box: element.getBoundingClientRect() }),
   )
 }
@@ -216,7 +218,7 @@ function elementRecord({ element, box }, index) {
 
 function snapshot() {
   const dialog = openDialog()
-  const found = [...interactiveElements(document)]
+  const found = [...elementsMatching(INTERACTIVE)]
     .map((element) => ({ element, box: element.getBoundingClientRect() }))
     .sort((a, b) => a.box.top - b.box.top || a.box.left - b.box.left)
     .values()

@@ -160,6 +160,25 @@ test('what lies behind an open dialog is neither listed nor clicked, and the lis
   }
 })
 
+test('a dialog inside a web component counts too, with what the page puts into it', async () => {
+  const snapshot = await show(`<button onclick="shown.showModal()">Open</button><a href="#">Slot</a>
+    <x-dialog><button>Book</button></x-dialog>
+    <script>customElements.define('x-dialog', class extends HTMLElement {
+      constructor() {
+        super()
+        this.attachShadow({ mode: 'open' }).innerHTML = '<dialog><slot></slot><button>Close</button></dialog>'
+        window.shown = this.shadowRoot.querySelector('dialog')
+      }
+    })</script>`)
+  await act({ action: 'click', ref: refNamed(snapshot, 'Open') })
+  assert.match(
+    await failure({ action: 'click', ref: refNamed(snapshot, 'Slot') }),
+    /A dialog lies over this element/,
+  )
+  const names = [...(await act({})).matchAll(/^- e\d+ (?:button|link) "(\w+)"/gm)].map(([, name]) => name)
+  assert.deepEqual(names, ['Book', 'Close'])
+})
+
 test('a fresh page is looked at when it has its data, and again when its server had to bundle anew', async () => {
   const later =
     (text: string, ms: number): RequestListener =>
