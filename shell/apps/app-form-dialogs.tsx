@@ -82,10 +82,11 @@ function AppFormBody(props: {
         </div>
       </div>
       <footer className="flex flex-wrap items-center justify-end gap-2 border-t border-line px-6 py-4 short:py-3">
-        <div className="mr-auto">
+        <div className="w-full empty:hidden">
           <Alert text={form.error || error} />
-          {form.busy && <Progress />}
         </div>
+        {/* The buttons stay where they are, however long the text is. */}
+        <div className="min-w-0 flex-1">{form.busy && <Progress />}</div>
         {props.before}
         <Button variant="ghost" disabled={!canSubmit(form, null, packs)} onClick={() => form.submit(null)}>
           {appFormTexts.skip}

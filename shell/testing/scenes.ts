@@ -155,6 +155,15 @@ export const scenes: Record<string, Scene> = {
       await page.getByRole('menuitem', { name: 'New app' }).click()
     },
   },
+  'new app being made': {
+    app: '/',
+    answers: { workspaceCreate: 'never' },
+    async steps(page) {
+      await openSwitcher(page)
+      await page.getByRole('menuitem', { name: 'New app' }).click()
+      await page.getByRole('button', { name: 'Use this design' }).click()
+    },
+  },
   'rename refused': {
     app: '/',
     answers: {
