@@ -44,6 +44,10 @@ test('a step that fails ends the start-up with a word about it', async () => {
   await startPage()
   assert.equal(useChatStore.getState().messages[0]?.text, 'Quorlin is restarting. Try again in a moment.')
   assert.equal(host.callsOf('appRuntimeStatus').length, 0)
+
+  freshPage({ answers: { uiState: { failure: { code: 'WORKSPACE_SWITCHING', message: '' } } } })
+  await startPage()
+  assert.deepEqual(useChatStore.getState().messages, [], 'the page starts anew after a switch')
 })
 
 test('notices of the host are shown', async () => {

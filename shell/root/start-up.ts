@@ -2,7 +2,7 @@ import { toast } from 'sonner'
 import { tellTrashed } from '../apps/trash-notice.ts'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { shellApi } from '../bridge/bridge.ts'
-import { failureMessage, toastFailure, unwrapResult } from '../bridge/call-results.ts'
+import { failureCode, failureMessage, toastFailure, unwrapResult } from '../bridge/call-results.ts'
 import { opensTurn } from '../chat/chat-message.ts'
 import { useChatStore } from '../chat/chat-store.ts'
 import { useConversationListStore } from '../chat/conversations/conversation-store.ts'
@@ -66,7 +66,9 @@ export async function startPage(): Promise<void> {
   try {
     for (const step of steps) await step()
   } catch (failure) {
-    useChatStore.getState().pushError(failureMessage(failure))
+    // After a switch the page starts anew.
+    if (failureCode(failure) !== 'WORKSPACE_SWITCHING')
+      useChatStore.getState().pushError(failureMessage(failure))
   } finally {
     settleStartUp()
   }
