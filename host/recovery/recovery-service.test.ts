@@ -80,6 +80,22 @@ test('a point holds the source without secrets and caches, and an automatic one 
   })
 })
 
+test('a further point takes only what has changed, and serves for a restore and an archive as well', async (t) => {
+  await using app = await openApp(t)
+  const first = await app.recovery.capture()
+  writeTree(app.paths.sourceDir, { 'server.mjs': 'second' })
+  const second = await app.recovery.capture()
+  const fileOf = ({ id }: { id: string }, path: string) =>
+    statSync(join(app.paths.recoveryDir, id, 'source', path)).ino
+  const isShared = (path: string) => fileOf(first, path) === fileOf(second, path)
+  assert.deepEqual(Object.keys(SOURCE).map(isShared), [false, true])
+  await app.recovery.export(second.id, join(app.root, 'archive'), PASSWORD)
+  await app.recovery.restore(first.id)
+  assert.equal(statSync(join(app.paths.sourceDir, 'src/page.tsx')).nlink, 1)
+  await app.recovery.delete(first.id)
+  await app.recovery.verify(second.id)
+})
+
 test('a link or a pipe in the source fails the capture at once', async (t) => {
   await using app = await openApp(t)
   const odd = join(app.paths.sourceDir, 'src/odd')

@@ -68,8 +68,7 @@ async function* collectArchiveFiles(
     if (excluded.has(path)) continue
     const source = join(folder, name)
     const found = await lstat(encodePath(source))
-    const isLink = found.isSymbolicLink() || (found.isFile() && found.nlink > 1)
-    ensure(!isLink, 'Recovery archives cannot contain links')
+    ensure(!found.isSymbolicLink(), 'Recovery archives cannot contain links')
     ensure(found.isDirectory() || found.isFile(), 'Recovery archives support regular files only')
     if (found.isDirectory()) yield* collectArchiveFiles(source, path, excluded)
     else yield await fileEntry(path, source, found.size)

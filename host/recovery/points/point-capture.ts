@@ -60,7 +60,9 @@ async function writePoint(
   await mkdir(staging.path, { mode: 0o700 })
   const { source } = pointEntries(staging.path)
   signal?.throwIfAborted()
-  await sourceWork.run('copyRecoverySource', paths.sourceDir, source)
+  const last = (await listPoints(context)).find(({ damaged }) => !damaged)
+  const known = last && pointEntries(points.directoryOf(last.id)).source
+  await sourceWork.run('copyRecoverySource', paths.sourceDir, source, known)
   signal?.throwIfAborted()
   // Before the backup, so that a config that can't be read leaves no backup that nothing refers to.
   const settings = await savePointSettings(paths, staging.path)
@@ -118,7 +120,7 @@ export async function capturePoint(
   const isUnasked = kind === 'automatic'
   try {
     // The app need not stop for a point that can't be kept.
-    if (isUnasked) await context.stateBackups.assertRoom()
+    await (isUnasked ? context.stateBackups.assertRoom() : context.stateBackups.assertHostSpace())
     const manifest = await context.hooks.hold('recovery point', async (app) => {
       // Nobody waits for this one when the app closes.
       const signal = isUnasked ? app.closing : undefined

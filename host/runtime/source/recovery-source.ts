@@ -41,8 +41,10 @@ function lengthRefusal(path: string): CodedError {
   })
 }
 
+const accepts = (name: string) => !RECOVERY_SOURCE_EXCLUDED_NAMES.has(name) && !isSecretName(name)
+
 const RECOVERY_RULES: CopyRules = {
-  accepts: (name) => !RECOVERY_SOURCE_EXCLUDED_NAMES.has(name) && !isSecretName(name),
+  accepts,
   check(path, kind, stats) {
     if (kind === 'link' || (stats && stats.nlink > 1)) throw linkRefusal(path)
     if (kind === 'other') throw specialFileRefusal(path)
@@ -50,15 +52,18 @@ const RECOVERY_RULES: CopyRules = {
   },
 }
 
-/** Copies what a Recovery point holds of a source: folders and regular files, without secrets and caches. */
-export function copyRecoverySource(sourceDir: string, destination: string): void {
-  copyTree(sourceDir, destination, RECOVERY_RULES)
+/**
+ * Copies what a Recovery point holds of a source: folders and regular files, without secrets and caches. What `known`,
+ * the source in an earlier point, holds alike takes no space of its own.
+ */
+export function copyRecoverySource(sourceDir: string, destination: string, known?: string): void {
+  copyTree(sourceDir, destination, RECOVERY_RULES, known)
   flushTree(destination)
 }
 
 /** Builds the tree that will replace `sourceDir`: a point's source, with today's secrets and version history. */
 export function stageRecoverySource(pointSource: string, sourceDir: string, staged: string): void {
-  copyTree(pointSource, staged, RECOVERY_RULES)
+  copyTree(pointSource, staged, { accepts })
   carryOver(sourceDir, staged, {
     carries: ({ name }) => name === '.git' || isSecretName(name),
     skips: (name) => name === 'node_modules',
