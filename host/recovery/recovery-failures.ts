@@ -14,7 +14,7 @@ const SENTENCES = {
   RECOVERY_CLEANUP_BLOCKED:
     'Recovery storage is full, and space cannot be reclaimed until the damaged Recovery point is deleted.',
   RECOVERY_DISK_LOW:
-    'This device is low on space, so no Recovery point was saved. Free up space and try again.',
+    'No Recovery point was saved: it needs 2 GB of free disk space. Delete files or Recovery points that you can do without, then try again.',
   RECOVERY_POINT_DAMAGED: 'This Recovery point is damaged, so it can’t be used. Try another Recovery point.',
   RECOVERY_POINT_INCOMPATIBLE:
     'This Recovery point was made for another version or installation of Quorlin and can’t be used here. Your app has not been changed.',
