@@ -159,6 +159,16 @@ test('another app’s archive becomes a shaped app, or leaves none when that can
   assert.partialDeepStrictEqual(await importArchive(), { name: 'Plants — recovered', sourceState: 'shaped' })
 })
 
+test('a full disk, on which the last opening can’t be noted, keeps no app from opening', async (t) => {
+  using app = openKernel()
+  const { localWorkspaceId } = await app.registry.create({ name: 'Plants' })
+  t.mock.method(app.registry, 'markOpened', () => {
+    throw new CodedError('ENOSPC', 'no space left on device')
+  })
+  await app.kernel.openWorkspace(localWorkspaceId)
+  assert.equal(app.kernel.current()?.name, 'Plants')
+})
+
 test('a target that cannot be opened costs the running app nothing', async () => {
   using app = openKernel()
   const [open, trashed] = [await app.registry.create({ name: 'Open' }), await app.registry.create()]

@@ -1,6 +1,6 @@
 import { SerialQueue } from '../core/async/serial-queue.ts'
 import { CodedError, errorMessage, hasErrorCode, userError, userMessageOf } from '../core/coded-error.ts'
-import { explainFailure } from '../core/environment-fault.ts'
+import { environmentFaultOf, explainFailure } from '../core/environment-fault.ts'
 import type { SendShellEvent } from '../core/ipc/channels.ts'
 import { toIpcFailure } from '../core/ipc/ipc-result.ts'
 import type { SwitchNotice, WorkspaceAccessState, WorkspaceRecord } from '../core/records/app-records.ts'
@@ -421,7 +421,7 @@ export class AppKernel<S extends Session = Session> {
     const session = this.#options.createSession({ record, paths, emit: this.#options.emit })
     try {
       await session.initialize()
-      if (markOpened) record.change((registry, id) => registry.markOpened(id))
+      if (markOpened) noteOpening(record)
       return session
     } catch (error) {
       await session.dispose().catch(() => {
@@ -497,5 +497,14 @@ export class AppKernel<S extends Session = Session> {
     const switched = this.current()?.localWorkspaceId !== record.localWorkspaceId
     if (switched) await this.#switchTo(record.localWorkspaceId)
     return { joined: true as const, resumed: true as const, switched, workspace: this.#currentRecord() }
+  }
+}
+
+/** Only the order of the apps depends on it, so a full disk keeps none from opening. */
+function noteOpening(record: AppRecord): void {
+  try {
+    record.change((registry, id) => registry.markOpened(id))
+  } catch (error) {
+    if (environmentFaultOf(error)?.kind !== 'full-disk') throw error
   }
 }

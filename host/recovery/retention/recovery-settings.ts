@@ -40,7 +40,7 @@ export function createRecoverySettingsStore({
     }
   }
 
-  /** A damaged file never keeps an app from opening: it is set aside and the default applies. */
+  /** Neither a damaged file, which is set aside, nor a full disk keeps an app from opening: the default applies. */
   function load(): { limitBytes: number } {
     try {
       const stored = readJsonFile(file, settingsSchema)
@@ -48,7 +48,11 @@ export function createRecoverySettingsStore({
     } catch {
       setAside()
     }
-    return saveLimit(defaultLimitBytes)
+    try {
+      return saveLimit(defaultLimitBytes)
+    } catch {
+      return { limitBytes: defaultLimitBytes }
+    }
   }
 
   return Object.freeze({ file, load, saveLimit })
