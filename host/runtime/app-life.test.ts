@@ -106,6 +106,25 @@ test('a start that a hold interrupts begins again, and its caller hears only how
   assert.partialDeepStrictEqual(life.status(), { state: 'crashed', error: 'no such module' })
 })
 
+test('a source that replaces the one that was to stop or restart comes up once', async () => {
+  for (const ask of ['stop', 'restart'] as const) {
+    const { life, app } = openLife({ turns: () => 3 })
+    await life.start()
+    void life.restart()
+    await nextTurn()
+    const asked = life[ask]()
+    const { starts } = app
+    await life.hold('replaced source', async (held) => {
+      await held.stop()
+      held.wantRunning()
+      await held.start()
+    })
+    await asked
+    await life.settled()
+    assert.deepEqual([life.state.name, app.starts - starts], ['live', 1], ask)
+  }
+})
+
 test('a stop of the chat stops an app that restarts for its turn, but not one that the person starts', async () => {
   const { life } = openLife()
   await life.start()

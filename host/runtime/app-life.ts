@@ -109,6 +109,8 @@ interface Intent {
   phase: AppRuntimePhase | null
   /** Set while only the assistant's last turn has asked for it. */
   afterTurn: boolean
+  /** How often the app had been started when this was asked for. */
+  readonly starts: number
   abort: AbortController
   readonly outcome: PromiseWithResolvers<void>
 }
@@ -169,6 +171,7 @@ export class AppLife {
   #intent: Intent | null = null
   readonly #holds: Hold[] = []
   #wishes = 0
+  #starts = 0
   readonly #closing = new AbortController()
   /** Aborted when a hold is asked for, and new when the last has ended. */
   #free = new AbortController()
@@ -384,7 +387,7 @@ export class AppLife {
       // Perhaps nobody waits for it. The status and the journal tell of a failed start.
     })
     const intent: Intent = {
-      ...{ kind: 'intent', name, afterTurn, outcome, abort: new AbortController() },
+      ...{ kind: 'intent', name, afterTurn, outcome, abort: new AbortController(), starts: this.#starts },
       ...INTENTS[name],
     }
     this.#intent = intent
@@ -419,12 +422,19 @@ export class AppLife {
     if (this.#free.signal.aborted) this.#free = new AbortController()
     this.#released.resolve()
     this.#released = Promise.withResolvers()
+    if (this.#intent && this.#isOver(this.#intent)) this.#overtake()
     if (this.#intent) return void this.#take(this.#intent)
     const { name } = this.#state
     // Whoever held the app may have left it otherwise than it is wanted. A crashed app stays as it is.
     if (this.#closing.signal.aborted) return
     if (this.#wanted === 'running' && name === 'stopped') this.#intend('start')
     else if (this.#wanted === 'stopped' && name === 'live') this.#intend('stop')
+  }
+
+  /** Whether somebody has held the app meanwhile and done what this asks for, or replaced the wish behind it. */
+  #isOver({ wanted, starts }: Intent): boolean {
+    if (wanted !== this.#wanted) return true
+    return wanted === 'running' && this.#state.name === 'live' && this.#starts > starts
   }
 
   async #take(turn: Intent | Hold): Promise<void> {
@@ -515,6 +525,7 @@ export class AppLife {
 
   async #startApp(signal: AbortSignal, reinstall = false): Promise<void> {
     signal.throwIfAborted()
+    this.#starts++
     if (this.#state.name !== 'live') this.#move({ name: 'starting' })
     const turn = this.#turn
     const phase = turn?.phase ?? null
