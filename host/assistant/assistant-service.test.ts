@@ -280,6 +280,24 @@ test('a prompt waits for the models and the app, and only the person, or another
   await nextTurn()
 })
 
+test('an instruction about a source that was replaced while it waited has no turn, and drops no message', async (t) => {
+  const { assistant, nextTurn, harnesses } = await openAssistant(t)
+  const run = assistant.prompt({ text: 'One' })
+  const { resolve } = await nextTurn()
+  let isCurrent = true
+  const instruction = assistant.promptHostAction({ text: 'Migrate', isCurrent: () => isCurrent })
+  void assistant.prompt({ text: 'Two' })
+  isCurrent = false
+  resolve()
+  assert.equal(await instruction, 'stopped')
+  ;(await nextTurn()).resolve()
+  await run
+  assert.deepEqual(
+    harnesses.flatMap(({ turns }) => turns.map(({ request }) => request.text)),
+    ['One', 'Two'],
+  )
+})
+
 test('a prompt that is refused is stored nowhere, but a page that is loaded again shows it', async (t) => {
   const { assistant, id, models, stored, ofType } = await openAssistant(t)
   models.current = null

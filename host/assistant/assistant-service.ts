@@ -39,6 +39,8 @@ export interface HostAction {
   title?: string
   summary?: string
   category?: string
+  /** Whether the source is still the one that the instruction is about. */
+  isCurrent?(): boolean
 }
 
 /** The chat of one open app: its conversations, and the runs that the person or the host asks for. */
@@ -121,12 +123,13 @@ export class AssistantService {
     title = 'Quorlin activity',
     summary = 'Quorlin prepared an instruction for the agent.',
     category = 'quorlin',
+    isCurrent,
   }: HostAction): Promise<RunEnd['outcome']> {
     if (text.trim() === '') throw new CodedError('INVALID_INPUT', 'Host instruction is required')
     const activity = { title, text: summary, detail: text, category }
     try {
       this.#open.assertAvailable()
-      const { outcome } = await this.#runs.prompt({ opener: activityMessage(activity), text })
+      const { outcome } = await this.#runs.prompt({ opener: activityMessage(activity), text, isCurrent })
       return outcome
     } catch (error) {
       this.#open.appendActivity(activity)

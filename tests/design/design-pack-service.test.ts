@@ -224,7 +224,10 @@ test('a checkpoint that the person restores during a change stays', async (t) =>
   app.agent.turns = ['until-stopped']
   const changing = service.transition('system.material')
   await app.agent.atWork()
+  const isCurrent = () => app.agent.actions[0]?.isCurrent?.()
+  assert.equal(isCurrent(), true)
   await app.project.restore(id)
+  assert.equal(isCurrent(), false)
   assert.partialDeepStrictEqual(await changing, { state: 'live', active: { id: 'theme.base' } })
   assert.deepEqual(app.tree(), early)
 })

@@ -45,6 +45,8 @@ export interface Prompt {
   /** What the engine gets. */
   text: string
   images?: TurnRequest['images']
+  /** Asked when the turn could begin. A prompt that no longer fits the source has none. */
+  isCurrent?(): boolean
 }
 
 interface QueuedPrompt extends Prompt {
@@ -194,7 +196,8 @@ export class RunQueue {
       this.#tellQueue()
       try {
         const choice = await this.#admit(prompt, run)
-        end = await this.#takeTurn(prompt, choice, run)
+        if (choice && prompt.isCurrent?.() === false) prompt.ended.resolve({ outcome: 'stopped' })
+        else end = await this.#takeTurn(prompt, choice, run)
       } catch (refusal) {
         prompt.ended.reject(refusal)
         // The call of a later prompt has been answered, so only the run's end can tell.

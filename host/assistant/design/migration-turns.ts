@@ -12,7 +12,7 @@ export interface Migration {
   pack: DesignPack
   transition: DesignTransition
   assistant: Pick<AssistantService, 'promptHostAction'> | null
-  change: Pick<ReversibleChange, 'proceed'>
+  change: Pick<ReversibleChange, 'proceed' | 'isCurrent'>
 }
 
 /** Has the agent rewrite the app. A Theme is in place already, so it can do without. */
@@ -53,6 +53,7 @@ async function takeTurn(
   change: Migration['change'],
 ): Promise<void> {
   await change.proceed()
-  const outcome = await assistant.promptHostAction(action)
+  // The turn may have to wait, and somebody may replace the source meanwhile.
+  const outcome = await assistant.promptHostAction({ ...action, isCurrent: () => change.isCurrent })
   if (outcome === 'stopped' || outcome === 'cut-off') throw abortError('The agent was stopped')
 }

@@ -56,6 +56,11 @@ export class ReversibleChange {
     }
   }
 
+  /** False once the change was interrupted, or the source replaced by somebody else. */
+  get isCurrent(): boolean {
+    return !this.#interruption.aborted && this.#project.revision === this.#revision
+  }
+
   /** Runs the step while nobody else acts on the app. Fails when the change was interrupted or overtaken. */
   proceed(step?: (app: HeldApp) => unknown): Promise<void> {
     return this.#life.hold('design change', async (app) => {
