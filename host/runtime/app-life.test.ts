@@ -177,6 +177,18 @@ test('an app that is being closed never starts; whoever has it finishes, and nob
   assert.deepEqual([app.runs, app.starts], [false, starts])
 })
 
+test('a stopped app whose source is to be replaced next is not called stopped while its folders change', async () => {
+  const { life, steps } = openLife({ turns: () => 3 })
+  const folders = life.hold('folder access', (held) => held.stop())
+  const replaced = life.hold('replaced source', async (held) => {
+    held.wantRunning()
+    await held.start()
+  })
+  steps()
+  await Promise.all([folders, replaced])
+  assert.ok(!steps().includes('stopped'))
+})
+
 test('a restore refuses prompts in a sentence', async () => {
   const { life } = openLife()
   const restoring = life.hold('restore', () => nextTurn())

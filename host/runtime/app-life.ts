@@ -227,13 +227,15 @@ export class AppLife {
   status(): AppRuntimeStatus {
     const state = this.#state
     const turn = this.#turn
+    // A turn that shows nothing of its own is short. An app that is held next isn't simply stopped meanwhile.
+    const shown = turn?.shows ? turn : (this.#holds.find(({ shows }) => shows) ?? turn)
     return {
       ...this.#control?.processStatus(),
       revision: this.#revision,
       changedAt: this.#changedAt,
-      state: turn?.shows ?? (turn && this.comesBack ? 'restarting' : state.name),
+      state: shown?.shows ?? (turn && this.comesBack ? 'restarting' : state.name),
       rawState: RAW_STATES[state.name],
-      phase: turn?.phase ?? null,
+      phase: shown?.phase ?? null,
       url: this.url,
       error: state.name === 'crashed' ? state.error : null,
     }
@@ -337,6 +339,7 @@ export class AppLife {
     if (this.#turn === this.#intent && this.#intent?.wanted === 'running')
       this.#intent.abort.abort(interrupted())
     this.#next()
+    this.announce()
     return promise
   }
 
