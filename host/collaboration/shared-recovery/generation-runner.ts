@@ -9,6 +9,8 @@ import type {
 type Action = (job: SharedGenerationJob) => Promise<object | undefined>
 
 export interface GenerationActions {
+  /** Has the app to itself during the steps that need it. */
+  holdApp(steps: () => Promise<void>): Promise<void>
   activateLocal: Action
   pinBaseline: Action
   publish: Action
@@ -18,6 +20,7 @@ export interface GenerationActions {
   rollback(job: SharedGenerationJob): Promise<void>
 }
 
+const BY_THE_APP = new Set(['prepared', 'local-activated'])
 const BEFORE_PUBLICATION = new Set(['prepared', 'local-activated', 'baseline-pinned'])
 
 /**
@@ -41,8 +44,12 @@ export async function runSharedGeneration({
   try {
     // A roll-back that was cut short has put back some of the old data: it can only be finished.
     if (typeof job.detail.rollbackReason === 'string') throw new Error(job.detail.rollbackReason)
-    if (job.state === 'prepared') advance('local-activated', await actions.activateLocal(job))
-    if (job.state === 'local-activated') advance('baseline-pinned', await actions.pinBaseline(job))
+    if (BY_THE_APP.has(job.state)) {
+      await actions.holdApp(async () => {
+        if (job.state === 'prepared') advance('local-activated', await actions.activateLocal(job))
+        advance('baseline-pinned', await actions.pinBaseline(job))
+      })
+    }
     if (job.state === 'baseline-pinned')
       advance('published', { publicationStartedAt: new Date().toISOString() })
     if (job.state === 'published' && !job.detail.publicationCommitted) {

@@ -48,15 +48,23 @@ const now = () => new Date().toISOString()
 /** The steps by which the owner makes a Recovery point everyone's data. Each skips what an earlier run has stored. */
 export class OwnerGeneration implements GenerationActions {
   readonly #options: OwnerGenerationOptions
+  #app: HeldApp | undefined
 
   constructor(options: OwnerGenerationOptions) {
     this.#options = options
   }
 
+  holdApp(steps: () => Promise<void>): Promise<void> {
+    return this.#options.recovery.holdApp((app) => {
+      this.#app = app
+      return steps()
+    })
+  }
+
   async activateLocal() {
-    const { session, mesh, recovery, assertCurrent } = this.#options
+    const { session, mesh, assertCurrent } = this.#options
     mesh.quiesceForGeneration()
-    await recovery.holdApp((app) => this.#restoreApp(app))
+    await this.#restoreApp()
     const { shapeId, syncSchemaVersion, root } =
       this.#detail.shape ?? (await this.#options.shapes.publishLocally(session.peerIds))
     assertCurrent()
@@ -66,7 +74,7 @@ export class OwnerGeneration implements GenerationActions {
     }
   }
 
-  async #restoreApp(app?: HeldApp): Promise<void> {
+  async #restoreApp(): Promise<void> {
     const { session, recovery, job, assertCurrent } = this.#options
     const scope = { deviceId: session.identity.deviceId, parentGeneration: job.parentGeneration }
     if (!this.#detail.rollbackId) await this.#takeSafetyPoint(scope)
@@ -81,14 +89,15 @@ export class OwnerGeneration implements GenerationActions {
       this.#store({ restoredAt: now() })
     }
     assertCurrent()
-    app?.wantRunning()
-    await app?.start()
+    this.#app?.wantRunning()
+    await this.#app?.start()
     await this.#moveAppToNextGeneration()
   }
 
   async pinBaseline() {
     const { session, mesh, recovery, job, assertCurrent } = this.#options
     const replicaIncarnationId = this.#stored('replicaIncarnationId')
+    await this.#app?.start()
     if (!this.#detail.baseline) await this.#certifyBaseline(replicaIncarnationId)
     assertCurrent()
     if (mesh.currentGeneration() === job.parentGeneration) {

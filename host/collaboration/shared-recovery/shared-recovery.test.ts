@@ -60,6 +60,25 @@ test('a failure before publication leaves all as it was, and one after it is mad
   assert.equal(member.collaboration.runtimeSyncIdentity.dataGeneration, 2)
 })
 
+test('an app that is stopped during its restore for everyone has it, and stays stopped', async (t) => {
+  const { owner, join, capture } = await shareApp(t)
+  await join()
+  const pointId = await capture()
+  owner.store.create('notes', { id: 'dropped' })
+  const { life } = owner
+  let stopped: Promise<unknown> | null = null
+  // The app comes up on the restored data.
+  owner.beforeStart = () => {
+    if (life.heldFor === 'restore') stopped ??= life.stop()
+  }
+  assert.partialDeepStrictEqual(await owner.recovery.restore(pointId), { generation: 2 })
+  await stopped
+  await life.settled()
+  assert.equal(life.state.name, 'stopped')
+  await life.start()
+  assert.deepEqual(owner.notes, ['early'])
+})
+
 test('an owner whose app can’t start approves nobody, and restores a point or keeps the app as it is', async (t) => {
   const { devices, owner, join, capture, publish, allHold } = await shareApp(t)
   const member = await join()
