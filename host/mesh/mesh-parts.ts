@@ -191,6 +191,7 @@ function buildRecords(context: MeshContext, options: MeshServiceOptions, later: 
     rows: new InboundRows(context),
     repairs: new RepairRows(context),
     transfers: new TransferJobStore(context),
+    lostHistory: new LostHistory({ ...context, peers }),
     snapshotTransfers: new SnapshotTransfers(context),
     generationJobs: new SharedGenerationCoordinator({ db: db.connection, now: () => new Date(now()) }),
     refusedPages: new RefusedPages({ ...context, frontiers, incarnations }),
@@ -264,7 +265,7 @@ function buildRepair(sending: ReturnType<typeof buildSending>, { replayInboundSo
     repairRequests: new RepairRequests(sending),
     initialState,
     firstData: new FirstData({ ...sending, pins, generations, initialState }),
-    catchUp: new CatchUp({ ...sending, offers, lostHistory: new LostHistory(sending) }),
+    catchUp: new CatchUp({ ...sending, offers }),
     ranges: new RangeRequests({ ...sending, offers }),
   }
 }

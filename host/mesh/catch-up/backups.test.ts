@@ -31,6 +31,23 @@ test('a device that was put back to a backup gets all that it lost, be it a memb
   }
 })
 
+test('a device that was put back to a backup gets its own edits from whoever has them', async () => {
+  await using group = await MeshGroup.start(3)
+  const [owner, other, device] = group.abc
+  await putBackAfter(device, async () => {
+    await owner.stop()
+    device.write(5)
+    await group.until('the edits', () => other.records().length === 5)
+  })
+  await owner.start()
+  await device.start()
+  await group.settleWithRepairs()
+  assert.equal(device.records().length, 5)
+  await group.passesUntil('no more offers', () =>
+    device.mesh.repairStates().every(({ state }) => state !== 'reset-required'),
+  )
+})
+
 test('two devices that are never on together find out through the mailbox that one was put back', async () => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc

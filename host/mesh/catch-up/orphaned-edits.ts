@@ -30,8 +30,10 @@ export class OrphanedEdits {
     if (!frontiers.hasGreeted(peerId)) return {}
     const known = frontiers.stored(peerId)
     const missing = Object.entries(frontiers.local).filter(([origin, seq]) => seq > (known[origin] ?? 0))
-    if (!frontiers.awaitsData(peerId))
-      return Object.fromEntries(missing.filter(([origin]) => this.#isOrphaned(origin, peerId)))
+    if (!frontiers.awaitsData(peerId)) {
+      const orphaned = Object.fromEntries(missing.filter(([origin]) => this.#isOrphaned(origin, peerId)))
+      return { ...orphaned, ...this.#lostBy(peerId) }
+    }
     // The owner gives all others their first data. An owner that has lost its own can take it only from a member.
     return crypto.members.get(peerId)?.role === 'owner' ? Object.fromEntries(missing) : {}
   }
@@ -42,6 +44,7 @@ export class OrphanedEdits {
    */
   fallsToOwner(peerId: string, missing: Frontier): boolean {
     const { crypto, peers, frontiers } = this.#deps
+    if (frontiers.hasLostEdits(peerId)) return false
     return peers.online().some(({ deviceId }) => {
       if (deviceId === peerId || crypto.members.get(deviceId)?.role !== 'owner') return false
       const holds = frontiers.stored(deviceId)
@@ -50,6 +53,13 @@ export class OrphanedEdits {
         Object.entries(missing).every(([origin, seq]) => (holds[origin] ?? 0) >= seq)
       )
     })
+  }
+
+  /** The peer asks this very device for them. It has numbered its edits anew since, so its frontier doesn't tell. */
+  #lostBy(peerId: string): Frontier {
+    const { frontiers, incarnations } = this.#deps
+    const origin = frontiers.hasLostEdits(peerId) && incarnations.peerOrigin(peerId)
+    return origin ? { [origin]: frontiers.local[origin] ?? 0 } : {}
   }
 
   #isOrphaned(origin: string, peerId: string): boolean {

@@ -54,6 +54,8 @@ export class PeerFrontiers {
   #local: { generation: number; frontier: Frontier } = { generation: 0, frontier: {} }
   /** What all had confirmed at each compaction, oldest first. */
   #confirmations: { at: number; origin: string; seq: number }[] = []
+  /** The peers that have lost edits of their own, which this device still has. */
+  readonly #robbed = new Set<string>()
   /** This device's own app waits for its first data. */
   awaitsOwnData = false
   #localFrontierMark: { origin: string; seq: number } | null = null
@@ -131,12 +133,14 @@ export class PeerFrontiers {
     return this.#raise(peerId, frontier)
   }
 
-  /** Takes a device's word on whether its app still waits for first data. Its frontier doesn't tell. */
+  /** Takes a device's word on the data that it lacks where its frontier doesn't tell: its first, or edits of its own. */
   noteAwaited({ senderDeviceId: peerId, createdAt }: MeshEnvelope, { capabilities }: Payload): void {
     const { db } = this.#deps
     const { data } = fields(capabilities)
     if (data) this.#helpful.add(peerId)
-    const { awaited } = fields(data)
+    const { awaited, lost } = fields(data)
+    if (lost === true) this.#robbed.add(peerId)
+    else if (data) this.#robbed.delete(peerId)
     const key = `awaits-data:${peerId}`
     if (typeof awaited !== 'boolean' || awaited === (db.meta(key) !== null)) return
     if (awaited && timestampMs(createdAt) <= (this.#supplied.get(peerId) ?? 0)) return
@@ -145,6 +149,10 @@ export class PeerFrontiers {
 
   offersOrphans(peerId: string): boolean {
     return this.#helpful.has(peerId)
+  }
+
+  hasLostEdits(peerId: string): boolean {
+    return this.#robbed.has(peerId)
   }
 
   awaitsData(peerId: string): boolean {

@@ -8,6 +8,7 @@ import { lacks, type PeerFrontiers } from '../catch-up/peer-frontiers.ts'
 import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import type { Payload } from '../mesh-options.ts'
+import type { LostHistory } from '../repair/lost-history.ts'
 import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
 import type { SyncTransport } from '../transport/sync-transport.ts'
 import type { MeshPeers } from './mesh-peers.ts'
@@ -25,6 +26,7 @@ type Dependencies = MeshContext & {
   frontiers: PeerFrontiers
   incarnations: ReplicaIncarnationStore
   shapes: ShapeActivationStore
+  lostHistory: LostHistory
   /** A peer that was out of reach can be sent to again. */
   onArrived(deviceId: string): void
   /** A peer has said under which incarnation it writes, and which Shape it runs. */
@@ -67,7 +69,7 @@ export class Presence {
   async sendCapability(deviceId: string): Promise<void> {
     const { peers, transport } = this.#deps
     if (!peers.members.has(deviceId)) return
-    const { scope, ...data } = await this.#data()
+    const { scope, ...data } = await this.#data(deviceId)
     const iroh = transport.getLocalEndpointInfo()
     await this.#send(deviceId, {
       online: true,
@@ -86,7 +88,7 @@ export class Presence {
     const pause = this.#left.has(deviceId) ? LEAVE_AGAIN_MS.inSameRun : LEAVE_AGAIN_MS.inNewRun
     if (!connect?.mailboxDelivery() || Math.abs(now() - Number(db.meta(key) ?? 0)) < pause) return
     if (!peers.compatible(deviceId) || !shapes.activeForPeer(deviceId)) return
-    const { scope, ...data } = await this.#data()
+    const { scope, ...data } = await this.#data(deviceId)
     if (!scope) return
     const payload = {
       ...scope,
@@ -143,8 +145,9 @@ export class Presence {
    * How far the data is, whether the first is still to come, and whether edits can be taken now: not while an owner has
    * changed the app and not shared that yet. It is as much as anybody can tell without the app.
    */
-  async #data() {
-    const { appBridge, appReady, handlers, frontiers, incarnations, shapes, currentGeneration } = this.#deps
+  async #data(deviceId: string) {
+    const { appBridge, appReady, handlers, frontiers, incarnations, shapes, lostHistory, currentGeneration } =
+      this.#deps
     const dataGeneration = currentGeneration()
     await shapes.prepareScope()
     const closed = shapes.localUnverified()
@@ -157,7 +160,8 @@ export class Presence {
     this.#told = { dataGeneration, frontier }
     frontiers.awaitsOwnData = status.waiting
     const self = { origin: incarnations.localOrigin(), shape: shapes.localAttestation() ?? undefined }
-    return { ...self, awaited: status.waiting, closed, scope: this.#told }
+    const lost = lostHistory.isWith(deviceId) || undefined
+    return { ...self, awaited: status.waiting, lost, closed, scope: this.#told }
   }
 
   async #send(deviceId: string, presence: Payload): Promise<void> {

@@ -9,7 +9,8 @@ type Dependencies = MeshContext & { peers: MeshPeers }
 /**
  * A device whose disk was set back learns it from a peer that holds later edits of it. The app then gives its edits new
  * numbers, for which each other device may have to confirm a repair. A claim can be false, so a member that has caused
- * this once is not heeded for a week, unless nobody else would pay for it.
+ * this once is not heeded for a week, unless nobody else would pay for it. The lost edits come back with that peer's
+ * snapshot, for which this device asks in its greetings.
  */
 export class LostHistory {
   readonly #deps: Dependencies
@@ -26,8 +27,19 @@ export class LostHistory {
   }
 
   noteRenumbered(peerId: string): void {
-    const { db, quarantine, timestamp } = this.#deps
+    const { db, quarantine, timestamp, currentGeneration } = this.#deps
     db.setMeta(`lost-history:${peerId}`, timestamp())
+    db.setMeta(`lost-edits:${peerId}`, String(currentGeneration()))
     quarantine({ senderId: peerId, envelope: null, reason: 'claimed-later-edits-of-this-device' })
+  }
+
+  /** True while the peer has edits of this device that are still lost here. */
+  isWith(peerId: string): boolean {
+    const { db, currentGeneration } = this.#deps
+    return db.meta(`lost-edits:${peerId}`) === String(currentGeneration())
+  }
+
+  noteReturned(peerId: string): void {
+    this.#deps.db.setMeta(`lost-edits:${peerId}`, null)
   }
 }

@@ -10,6 +10,7 @@ import { meshRejected, withMeshError } from '../mesh-error.ts'
 import { answered, type Payload } from '../mesh-options.ts'
 import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
 import type { RemoteAuthority } from '../peers/remote-authority.ts'
+import type { LostHistory } from './lost-history.ts'
 import { type RepairRows, repairPhase } from './repair-rows.ts'
 
 export type RepairConfirmation = { confirmed?: boolean; evidenceId?: string | null }
@@ -22,6 +23,7 @@ type Dependencies = MeshContext & {
   incarnations: ReplicaIncarnationStore
   outbox: MeshOutbox
   repairs: RepairRows
+  lostHistory: LostHistory
 }
 
 /** Snapshots that peers have offered to this device. None is asked for before the person has confirmed it. */
@@ -103,11 +105,14 @@ export class RepairRequests {
   }
 
   #resetCovered(peerId: string, request: Payload, frontier: Frontier): boolean {
+    const { incarnations, lostHistory } = this.#deps
     const { dataGeneration, originDeviceId, originReplicaIncarnationId, retainedFloor, missing } = request
     if (missing && dataGeneration === this.#deps.currentGeneration()) {
+      if (lostHistory.isWith(peerId) && Object.hasOwn(fields(missing), incarnations.localOrigin()))
+        return false
       return Object.entries(fields(missing)).every(([origin, seq]) => (frontier[origin] ?? 0) >= Number(seq))
     }
-    const origin = this.#deps.incarnations.peerOrigin(peerId)
+    const origin = incarnations.peerOrigin(peerId)
     return (
       dataGeneration === this.#deps.currentGeneration() &&
       originDeviceId === peerId &&

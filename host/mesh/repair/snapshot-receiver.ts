@@ -13,12 +13,14 @@ import type { MeshContext } from '../mesh-context.ts'
 import { MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
 import { answered, type Payload } from '../mesh-options.ts'
 import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import type { LostHistory } from './lost-history.ts'
 import { type RepairRows, type RepairState, repairPhase } from './repair-rows.ts'
 import { invalidTransfer } from './snapshot-transfers.ts'
 
 type Dependencies = MeshContext & {
   outbox: MeshOutbox
   repairs: RepairRows
+  lostHistory: LostHistory
   baselineGate: BaselineGate
   /** Operations that came before the snapshot may be waiting for it. */
   replayInboundSoon(): void
@@ -122,7 +124,7 @@ export class SnapshotReceiver {
   }
 
   async #finish(from: string, snapshotId: string, progress: SnapshotImportProgress): Promise<void> {
-    const { appBridge, handlers, faults, outbox, emit } = this.#deps
+    const { appBridge, handlers, faults, outbox, lostHistory, emit } = this.#deps
     const outcome = await this.#finalize(from, snapshotId, progress)
     if (outcome.outcome !== 'committed') {
       this.#record(from, snapshotId, { state: 'retryable', progress: outcome })
@@ -131,6 +133,7 @@ export class SnapshotReceiver {
     }
     await faults.afterSnapshotFinalize?.()
     this.#record(from, snapshotId, { state: 'snapshot-applied', progress: outcome })
+    lostHistory.noteReturned(from)
     const frontier = await appBridge.frontier()
     await handlers.generationSnapshotApplied?.({ senderDeviceId: from, snapshotId, frontier })
     await outbox.sendDurable(
