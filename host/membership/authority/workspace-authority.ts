@@ -71,9 +71,10 @@ export class WorkspaceMeshAuthority implements AuthorityState {
       now: this.#now(),
       minimumRevision: Math.max(this.authorityRevision, storedRevision),
     })
-    // Connect could invent devices, of which a key change has room for 256.
+    // Connect could invent devices, of which a key change has room for 256, or shut out the owner for good.
     const ownDeviceId = this.certificate.deviceId
-    this.#exclude(snapshot.revokedDeviceIds.filter((id) => id === ownDeviceId || this.members.has(id)))
+    const canBeBlocked = (id: string) => this.members.has(id) && this.members.get(id)?.role !== 'owner'
+    this.#exclude(snapshot.revokedDeviceIds.filter((id) => id === ownDeviceId || canBeBlocked(id)))
     this.authorityRevision = snapshot.authorityRevision
     this.persist()
     return snapshot

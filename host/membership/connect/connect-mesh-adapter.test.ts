@@ -119,6 +119,23 @@ test('revocations need Connect’s signature; one against this device detaches a
   assert.deepEqual([...owner.authority().revoked], [member.deviceId])
 })
 
+test('a Connect that lies once about revocations neither shuts out the owner nor ends sync', async () => {
+  await using devices = await SharingDevices.start({ members: 1 })
+  const { owner, service } = devices
+  const member = devices.member(0)
+  const lie = ({ revocations: { signature: _, ...body } }: { revocations: { signature: string } }) => ({
+    revocations: signRecord(service.store.signer, {
+      ...body,
+      authorityRevision: 1e9,
+      revokedDeviceIds: [owner.deviceId],
+    }),
+  })
+  service.misbehave('POST /v1/endpoints', { lie }, { times: 1 })
+  await adapterOf(member).heartbeat(ENDPOINT)
+  assert.equal((await adapterOf(member).heartbeat(ENDPOINT)).revocations, undefined)
+  assert.deepEqual([...member.authority().members.keys()].sort(), [owner.deviceId, member.deviceId].sort())
+})
+
 test('a data generation is committed by the owner, listed to a member and acknowledged', async () => {
   await using devices = await SharingDevices.start({ members: 1 })
   const { owner } = devices

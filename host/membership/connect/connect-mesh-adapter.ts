@@ -78,8 +78,10 @@ export class ConnectMeshAdapter {
     const endpoint = { transport: { [kind]: endpointInfo }, capabilities: { sync: syncCapability() } }
     const { deviceId } = this.#workspaces.identity
     const answer = await this.#answer(this.#client.heartbeat({ ...this.#scope(), deviceId, endpoint }))
-    if (answer.revocations && this.#connectPublicKeyPem) await this.#applyRevocations(answer.revocations)
-    return answer
+    const { revocations, ...rest } = answer
+    if (!revocations || !this.#connectPublicKeyPem || (await this.#applyRevocations(revocations)))
+      return answer
+    return rest
   }
 
   async discover(): Promise<DiscoveredPeer[]> {
@@ -200,11 +202,13 @@ export class ConnectMeshAdapter {
     )
   }
 
-  async #applyRevocations(snapshot: unknown): Promise<void> {
+  /** False for a list that is older than the last, which tells nothing. Failing would let one wrong number end all sync. */
+  async #applyRevocations(snapshot: unknown): Promise<boolean> {
     try {
       this.#workspaces.localAuthority(this.#entry, this.#connectPublicKeyPem).applyRevocations(snapshot)
+      return true
     } catch (error) {
-      await this.#detachIfRejected(error)
+      return hasErrorCode(error, 'CONNECT_AUTHORITY_STALE') ? false : this.#detachIfRejected(error)
     }
   }
 

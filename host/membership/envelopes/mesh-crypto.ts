@@ -115,7 +115,8 @@ export class MeshCrypto {
       minimumRevision: this.authorityRevision,
     })
     this.authorityRevision = authorityRevision
-    const blocked = revokedDeviceIds.filter((deviceId) => this.members.has(deviceId))
+    const canBeBlocked = (id: string) => this.members.has(id) && this.members.get(id)?.role !== 'owner'
+    const blocked = revokedDeviceIds.filter(canBeBlocked)
     for (const deviceId of blocked) this.revoke(deviceId)
     return blocked
   }
