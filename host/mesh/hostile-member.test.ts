@@ -1,6 +1,6 @@
 import { test } from 'node:test'
-import { type Random, randomFrom } from '../../runtime/app-sync/testing/random.ts'
-import type { MeshMessageType } from '../membership/envelopes/mesh-envelope.ts'
+import { randomFrom } from '../../runtime/app-sync/testing/random.ts'
+import { sendLie } from './testing/hostile-member.ts'
 import type { MeshDevice } from './testing/mesh-device.ts'
 import { MeshGroup } from './testing/mesh-group.ts'
 
@@ -8,56 +8,6 @@ import { MeshGroup } from './testing/mesh-group.ts'
 const first = Number(process.env.SEED ?? 4)
 const count = Number(process.env.HISTORIES ?? (process.env.SEED ? 1 : 2))
 const STEPS = 40
-
-/** One message that a member can sign, with any values in it. `stranger` is a device that joins later. */
-async function lie(hostile: MeshDevice, victims: MeshDevice[], stranger: string, random: Random) {
-  const pick = <Item>(items: readonly Item[]): Item => items[random(items.length)]!
-  const { mesh } = pick(victims)
-  const ids = [...victims, hostile].flatMap(({ id, mesh }) => [id, mesh.localReplicaIncarnation()])
-  const anyId = () =>
-    pick([
-      ...ids,
-      stranger,
-      random(2 ** 30)
-        .toString(16)
-        .padStart(64, '0'),
-    ])
-  const number = () => pick([0, 1, 2, 5, 1_000, 1e9, 1e15])
-  const entries = (size: number) => Array.from({ length: size }, () => [anyId(), number()])
-  const frontier = () => Object.fromEntries(entries(pick([1, 3, 250])))
-  const { manifest } = await hostile.mesh.prepareInitialState()
-  const forged = { ...manifest, frontier: pick([manifest.frontier, frontier()]) }
-  const origin = { originDeviceId: anyId(), originReplicaIncarnationId: anyId() }
-  const head = { syncProtocol: 4, dataGeneration: 1 }
-  const greeting = (capabilities: object) => ({ ...head, online: true, frontier: frontier(), capabilities })
-  const operations = { ...head, operations: [], frontier: frontier() }
-  const snapshot = await hostile.bridge.snapshot()
-  const controls = [
-    { kind: 'replica-incarnation', deviceId: hostile.id, replicaIncarnationId: anyId() },
-    { kind: 'snapshot-manifest', mode: 'initial', manifest: forged },
-    { kind: 'snapshot-manifest', mode: 'merge', manifest: forged },
-    { kind: 'snapshot-complete', snapshotId: manifest.id, frontier: frontier() },
-    { kind: 'range-request', requestId: 'r', ...origin, from: 1, to: 1 + random(400) },
-    { kind: 'reset-required', requestId: 'r', ...origin, retainedFloor: number(), manifest: forged },
-  ]
-  const messages: [MeshMessageType, object][] = [
-    ['presence', greeting({ direct: { run: String(number()) } })],
-    ['presence', greeting({ data: { awaited: true } })],
-    ['operations', operations],
-    ['operations', { ...operations, snapshot }],
-    ['ack', { ...head, id: 'unknown', frontier: frontier() }],
-    ...controls.map((control): [MeshMessageType, object] => ['sync-control', { ...head, ...control }]),
-  ]
-  const send = (type: MeshMessageType, payload: object) =>
-    mesh.receiveEnvelope(hostile.seal(type, payload)).catch(() => {})
-  await send(...pick(messages))
-  for (const { index } of manifest.chunks) {
-    const chunk = await hostile.bridge.snapshotChunk(manifest.id, index)
-    const transfer = { snapshotId: manifest.id, manifestDeliveryId: 'any' }
-    await send('sync-control', { ...head, kind: 'snapshot-chunk', ...transfer, chunk })
-  }
-  await hostile.bridge.releaseSnapshot(manifest.id)
-}
 
 async function play(seed: number): Promise<void> {
   const random = randomFrom(seed)
@@ -87,7 +37,7 @@ async function play(seed: number): Promise<void> {
   for (let step = 0; step < STEPS; step++) {
     const chance = random(10)
     const device = honest[random(3)]!
-    if (chance < 6) await lie(hostile, honest, stranger.deviceId, random)
+    if (chance < 6) await sendLie(hostile, honest, stranger.deviceId, random)
     else if (chance < 8) write(device)
     else if (chance === 8) await group.refresh(31_000)
     else await device.kill().then(() => device.start())

@@ -18,6 +18,8 @@ export class FaultyNetwork {
   readonly isolated = new Set<string>()
   /** Devices that don't answer a dial at all, as when they are off. */
   readonly silent = new Set<string>()
+  /** Devices that are just being killed: what their orderly end would still send is lost. */
+  readonly silenced = new Set<string>()
   /** Devices whose transport can't start. */
   readonly broken = new Set<string>()
   readonly #endpoints = new Map<string, Endpoint>()
@@ -58,6 +60,7 @@ export class FaultyNetwork {
         return reach(deviceId) && { peerId: deviceId, connected: true }
       },
       send: async (to, message) => {
+        if (this.silenced.has(from)) throw new Error('The device is off')
         reach(to)
         const text = JSON.stringify(message)
         for (const delay of this.fate({ ...(message as MeshMessage), from, to })) {

@@ -1,0 +1,81 @@
+import type { Device, SharingDevices } from '../../membership/testing/sharing-devices.ts'
+import type { FaultyNetwork } from '../../mesh/testing/faulty-network.ts'
+import { underClock } from './device-clocks.ts'
+import { OpenApp } from './open-app.ts'
+
+/** A person's device in one shared app. */
+export class Participant {
+  readonly name: string
+  readonly app: OpenApp
+  readonly #network: FaultyNetwork
+  skewMs = 0
+  isOpen = false
+  /** It never comes back. */
+  isLost = false
+  isRemoved = false
+  /** It sends whatever it can sign. */
+  isHostile = false
+  /** Set while it may lack numbers that others have seen from it, until it has met them. */
+  hasReturned = false
+  /** What it held when it was last open. */
+  held: string[] = []
+  putBack: (() => void) | null = null
+
+  constructor(name: string, device: Device, network: FaultyNetwork) {
+    this.name = name
+    this.app = new OpenApp(device)
+    this.#network = network
+  }
+
+  get id(): string {
+    return this.app.device.deviceId
+  }
+
+  get mesh() {
+    return this.app.collaboration.mesh
+  }
+
+  get notes(): string[] {
+    if (this.isOpen && this.app.notes && !this.app.store.isWaiting()) this.held = this.app.notes
+    return this.held
+  }
+
+  do<Result>(task: () => Result): Result {
+    return underClock(this.skewMs, task)
+  }
+
+  async open(): Promise<void> {
+    const transport = () => this.#network.transport(this.id)
+    await this.do(async () => {
+      await this.app.open({ createTransport: transport as never })
+      this.isOpen = true
+      await this.app.status()
+      await this.start()
+    })
+  }
+
+  /** As each opening of the app does. */
+  async start(): Promise<void> {
+    const { bootstrap } = this.app.collaboration
+    if (bootstrap.requiresSharedBootstrap) void bootstrap.bootstrapSharedWorkspace().catch(() => {})
+    else await this.app.life.start().catch(() => {})
+  }
+
+  async close(): Promise<void> {
+    if (!this.isOpen) return
+    void this.notes
+    this.isOpen = false
+    await this.do(() => this.app.close())
+  }
+
+  /** Its files stay as they are at this instant, and it says no more. */
+  async kill({ service }: SharingDevices): Promise<void> {
+    const putBack = this.app.backUp()
+    const { silenced } = this.#network
+    using _cut = service.misbehave('*', 'cut', { deviceId: this.id })
+    silenced.add(this.id)
+    await this.close()
+    silenced.delete(this.id)
+    putBack()
+  }
+}

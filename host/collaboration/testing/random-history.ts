@@ -1,0 +1,445 @@
+import assert from 'node:assert/strict'
+import { isDeepStrictEqual } from 'node:util'
+import { type Random, randomFrom } from '../../../runtime/app-sync/testing/random.ts'
+import { until } from '../../../tests/support/until.ts'
+import { errorCode, errorMessage } from '../../core/coded-error.ts'
+import { type Device, SharingDevices } from '../../membership/testing/sharing-devices.ts'
+import { meshMessage } from '../../mesh/peers/peer-links.ts'
+import { FaultyNetwork } from '../../mesh/testing/faulty-network.ts'
+import { sendLie } from '../../mesh/testing/hostile-member.ts'
+import { connectLies } from './connect-lies.ts'
+import { letTimePass } from './device-clocks.ts'
+import { Participant } from './participant.ts'
+
+const STEPS = 40
+const DAY_MS = 86_400_000
+const PATIENCE = { seconds: Number(process.env.PATIENCE ?? 120) }
+
+type Point = { id: string; notes: string[] }
+
+/** What may happen to an app that some devices share. The seed draws the steps; how they interleave is up to the machine. */
+class History {
+  readonly #devices: SharingDevices
+  readonly #random: Random
+  readonly #network = new FaultyNetwork()
+  readonly #everyone: Participant[] = []
+  readonly #story: string[] = []
+  /** What a person has asked for and is not done yet. */
+  readonly #underWay = new Set<Promise<void>>()
+  readonly #connectFaults: { end(): void }[] = []
+  /** Notes that no step since has excused from being everywhere at the end. */
+  #owed = new Set<string>()
+  readonly #bugs: Error[] = []
+  #points: Point[] = []
+  #restoring = 0
+  #count = 0
+
+  readonly #steps: [weight: number, step: (participant: Participant) => unknown][] = [
+    [14, (participant) => this.#write(participant)],
+    [4, (participant) => this.#isolate(participant)],
+    [4, (participant) => this.#end(participant, 'closes')],
+    [3, (participant) => this.#end(participant, 'is killed')],
+    [3, (participant) => this.#backUp(participant)],
+    [3, (participant) => this.#putBack(participant)],
+    [2, (participant) => this.#lose(participant)],
+    [2, (participant) => this.#disturbClock(participant)],
+    [2, ({ id }) => this.#disturbConnect(id)],
+    [6, () => this.#lie()],
+    [3, () => this.#approve()],
+    [3, () => this.#share()],
+    [2, (participant) => this.#remove(participant)],
+    [2, () => this.#capture()],
+    [2, () => this.#restore()],
+    [8, () => this.#pass(31_000)],
+    [2, () => this.#pass((1 + this.#random(20)) * DAY_MS)],
+  ]
+
+  constructor(devices: SharingDevices, random: Random) {
+    this.#devices = devices
+    this.#random = random
+  }
+
+  async play(): Promise<void> {
+    try {
+      await this.#begin()
+      const steps = this.#steps.flatMap(([weight, step]) => Array<typeof step>(weight).fill(step))
+      for (let count = 0; count < STEPS; count++) {
+        const participant = this.#pick(this.#present)
+        if (participant.isOpen) await this.#pick(steps)(participant)
+        else if (this.#random(2) === 0) await this.#open(participant)
+        this.#failEarly()
+      }
+      await this.#heal()
+      await this.#showThatNothingIsFrozen()
+    } catch (cause) {
+      throw new Error(`${errorMessage(cause)}\n${this.#describe()}`, { cause })
+    } finally {
+      await Promise.all(this.#everyone.map((participant) => participant.close()))
+      await Promise.all(this.#underWay)
+    }
+  }
+
+  get #owner(): Participant {
+    return this.#everyone[0]!
+  }
+
+  /** Honest devices that belong to the app, whether they are open or not. */
+  get #present(): Participant[] {
+    return this.#everyone.filter(({ isLost, isRemoved, isHostile }) => !isLost && !isRemoved && !isHostile)
+  }
+
+  get #hostile(): Participant | undefined {
+    return this.#everyone.find(({ isHostile, isRemoved }) => isHostile && !isRemoved)
+  }
+
+  get #running(): Participant[] {
+    return this.#present.filter(({ isOpen }) => isOpen)
+  }
+
+  async #begin(): Promise<void> {
+    const owner = this.#add(this.#devices.owner)
+    owner.app.version = 'first'
+    await this.#open(owner)
+    this.#write(owner)
+    const hostile = this.#random(3) === 0
+    for (let count = 0; count < (hostile ? 3 : 2); count++) {
+      await this.#approve()
+      await this.#settle('the first members')
+    }
+    if (hostile) this.#everyone.at(-1)!.isHostile = true
+  }
+
+  #add(device: Device): Participant {
+    const name = this.#everyone.length === 0 ? 'owner' : `member ${this.#everyone.length}`
+    const participant = new Participant(name, device, this.#network)
+    this.#everyone.push(participant)
+    return participant
+  }
+
+  /** A device that Connect has signed away is told so, and the owner can only remove it. */
+  async #removeBlocked(): Promise<void> {
+    const { members } = await this.#owner.do(() => this.#owner.app.status())
+    const isBlocked = ({ id, app, isOpen }: Participant) =>
+      members.some(({ deviceId, state }) => deviceId === id && state === 'blocked by Connect') ||
+      (isOpen && app.collaboration.workspaceAccess.detached)
+    for (const participant of this.#everyone.filter((one) => !one.isRemoved && isBlocked(one)))
+      await this.#insist(`remove ${participant.name}, which Connect has blocked`, () =>
+        this.#removeNow(participant),
+      )
+  }
+
+  #describe(): string {
+    const states = this.#present.map(({ name, app }) => ({ name, version: app.version, ...app.describe() }))
+    const missing = [...this.#owed]
+    return `${this.#story.join('\n')}\n${JSON.stringify({ missing, states }, null, 1)}`
+  }
+
+  #pick<Item>(items: readonly Item[]): Item {
+    return items[this.#random(items.length)]!
+  }
+
+  #tell(what: string): void {
+    this.#story.push(what)
+  }
+
+  /** Other steps go on meanwhile. A person can be refused at any moment, and asks again in the end. */
+  #ask(participant: Participant, what: string, task: () => Promise<unknown>): Promise<void> {
+    this.#tell(`${participant.name}: ${what}`)
+    const asked = participant
+      .do(task)
+      .then(() => this.#tell(`${participant.name}: ${what} is done`))
+      .catch((error) => {
+        this.#tell(`${participant.name}: ${what} failed: ${errorCode(error) ?? ''} ${error}`)
+        if (error instanceof TypeError && error.message !== 'fetch failed') this.#bugs.push(error)
+      })
+      .finally(() => this.#underWay.delete(asked))
+    this.#underWay.add(asked)
+    return asked
+  }
+
+  #failEarly(): void {
+    if (this.#bugs.length > 0) throw this.#bugs[0]
+  }
+
+  async #open(participant: Participant): Promise<void> {
+    this.#tell(`${participant.name} opens`)
+    await participant.open()
+  }
+
+  #end(participant: Participant, how: 'closes' | 'is killed'): Promise<void> {
+    this.#tell(`${participant.name} ${how}`)
+    return how === 'closes' ? participant.close() : participant.kill(this.#devices)
+  }
+
+  #write(participant: Participant): void {
+    const { app, hasReturned } = participant
+    if (hasReturned || !app.notes || app.store.isWaiting()) return
+    const id = `note-${this.#count++}`
+    app.store.create('notes', { id })
+    this.#tell(`${participant.name} writes ${id}`)
+    const generations = this.#running.map(({ app }) => app.collaboration.runtimeSyncIdentity.dataGeneration)
+    const isCurrent = app.collaboration.runtimeSyncIdentity.dataGeneration === Math.max(...generations)
+    if (this.#restoring === 0 && isCurrent) this.#owed.add(id)
+  }
+
+  #isolate({ id, name }: Participant): void {
+    const { isolated } = this.#network
+    this.#tell(`${name} is ${isolated.has(id) ? 'reachable again' : 'isolated'}`)
+    if (!isolated.delete(id)) isolated.add(id)
+  }
+
+  async #backUp(participant: Participant): Promise<void> {
+    if (participant.app.collaboration.bootstrap.requiresSharedBootstrap) return
+    this.#tell(`${participant.name} is backed up`)
+    await participant.close()
+    const putBack = participant.app.backUp()
+    const { held } = participant
+    participant.putBack = () => {
+      putBack()
+      participant.held = held
+    }
+  }
+
+  async #putBack(participant: Participant): Promise<void> {
+    if (!participant.putBack) return
+    await participant.close()
+    this.#tell(`${participant.name} is put back to its backup`)
+    participant.putBack()
+    participant.hasReturned = true
+    this.#forgive()
+  }
+
+  async #lose(participant: Participant): Promise<void> {
+    if (participant === this.#owner || this.#present.length < 3) return
+    this.#tell(`${participant.name} is lost`)
+    await participant.close()
+    participant.isLost = true
+    this.#forgive()
+  }
+
+  /** Nobody can bring back what nobody has. */
+  #forgive(): void {
+    const held = new Set(this.#present.flatMap(({ notes }) => notes))
+    this.#owed = this.#owed.intersection(held)
+  }
+
+  async #disturbClock(participant: Participant): Promise<void> {
+    await participant.close()
+    participant.skewMs = this.#pick([-400 * DAY_MS, -DAY_MS, -200_000, 200_000, 3_600_000, 3 * DAY_MS])
+    this.#tell(`${participant.name} has a clock that is ${participant.skewMs} ms ahead`)
+  }
+
+  async #lie(): Promise<void> {
+    const hostile = this.#hostile
+    if (!hostile?.isOpen) return
+    const { collaboration, device } = hostile.app
+    const { mesh, appBridge: bridge } = collaboration
+    const victims = this.#running.flatMap(({ id, mesh }) => (mesh?.started ? [{ id, mesh }] : []))
+    if (!mesh?.started || !bridge || victims.length === 0) return
+    const seal: Parameters<typeof sendLie>[0]['seal'] = (type, payload, id) =>
+      meshMessage(mesh.crypto.seal({ type, payload, id, senderIdentity: device.identity }))
+    // Whatever it can't sign itself fails here, and harms nobody.
+    await sendLie({ id: hostile.id, mesh, bridge, seal }, victims, 'f'.repeat(64), this.#random).catch(
+      () => {},
+    )
+  }
+
+  #disturbConnect(deviceId: string): void {
+    const { service } = this.#devices
+    const [operation, fault] = this.#pick([
+      ['*', 'lose-answer'],
+      ['*', 'cut'],
+      ['*', { status: 503 }],
+      ...connectLies(service, deviceId, this.#random),
+    ] as const)
+    this.#tell(
+      `Connect: ${operation} ${typeof fault === 'object' && 'lie' in fault ? 'lies' : JSON.stringify(fault)}`,
+    )
+    this.#connectFaults.push(service.misbehave(operation, fault, { times: 3 }))
+  }
+
+  async #approve(): Promise<void> {
+    if (this.#present.length > 4 || !this.#owner.isOpen) return
+    const device = this.#devices.addDevice()
+    await this.#ask(this.#owner, 'approves a device', async () => {
+      const { app } = this.#owner
+      const requestId = await this.#devices.requestJoin(device)
+      await app.collaboration.approveSharingJoin(requestId)
+      await device.completeJoin(requestId)
+      const joiner = this.#add(device)
+      await this.#open(joiner)
+    })
+  }
+
+  #share(): void {
+    if (!this.#owner.isOpen) return
+    const { app } = this.#owner
+    const version = `version ${this.#count++}`
+    void this.#ask(this.#owner, `shares ${version}`, () => {
+      app.version = version
+      return app.collaboration.publishSharingShape()
+    })
+  }
+
+  #remove(participant: Participant): void {
+    if (participant === this.#owner || !this.#owner.isOpen) return
+    void this.#ask(this.#owner, `removes ${participant.name}`, () => this.#removeNow(participant))
+  }
+
+  async #removeNow(participant: Participant): Promise<void> {
+    await this.#owner.app.collaboration.removeSharingMember(participant.id)
+    participant.isRemoved = true
+    this.#forgive()
+  }
+
+  #capture(): void {
+    if (!this.#owner.isOpen) return
+    const { notes, app } = this.#owner
+    void this.#ask(this.#owner, 'takes a Recovery point', async () => {
+      const { id } = await app.recovery.capture()
+      this.#points.push({ id, notes })
+    })
+  }
+
+  #restore(): void {
+    if (!this.#owner.isOpen || this.#points.length === 0) return
+    const { id, notes } = this.#pick(this.#points)
+    this.#restoring++
+    this.#owed.clear()
+    void this.#ask(this.#owner, `restores ${id} for everyone`, async () => {
+      try {
+        await this.#owner.app.recovery.restore(id)
+        this.#owed = new Set(notes)
+      } finally {
+        this.#restoring--
+      }
+    })
+  }
+
+  /** Half a minute or more goes by, with all that the devices do by the clock. */
+  async #pass(ms: number): Promise<void> {
+    letTimePass(ms)
+    await Promise.all(
+      [...this.#running, this.#hostile].map(async (participant) => {
+        if (!participant?.isOpen) return
+        const { app, name } = participant
+        await participant.do(async () => {
+          await app.status().catch((error) => this.#tell(`${name}: ${error}`))
+          await app.collaboration.mesh?.refresh()
+        })
+      }),
+    )
+  }
+
+  async #heal(): Promise<void> {
+    this.#tell('all is well from here on')
+    this.#network.isolated.clear()
+    for (const fault of this.#connectFaults.splice(0)) fault.end()
+    for (const participant of this.#present) {
+      if (participant.skewMs !== 0) await participant.close()
+      participant.skewMs = 0
+      if (!participant.isOpen) await this.#open(participant)
+    }
+    const culprit = this.#hostile
+    if (culprit) await this.#insist(`remove ${culprit.name}`, () => this.#removeNow(culprit))
+    await this.#settle('all devices in step')
+  }
+
+  async #settle(what: string): Promise<void> {
+    let passes = 0
+    const look = async () => {
+      this.#failEarly()
+      if (this.#underWay.size === 0 && this.#inStep()) return true
+      await this.#removeBlocked()
+      await this.#confirmRepairs()
+      await this.#shareChanges()
+      // What a lost device has left is offered by another only after a day.
+      await this.#pass(++passes % 10 === 0 ? 1.1 * DAY_MS : 31_000)
+      return false
+    }
+    await until(what, look, PATIENCE)
+    for (const participant of this.#present) participant.hasReturned = false
+    this.#tell(`in step: ${what}`)
+  }
+
+  #inStep(): boolean {
+    const [first, ...others] = this.#present.map(({ app }) => app.notes && app.store.list('notes'))
+    return (
+      this.#present.every(({ isOpen }) => isOpen) &&
+      others.every((records) => isDeepStrictEqual(records, first)) &&
+      this.#owed.isSubsetOf(new Set(this.#owner.notes))
+    )
+  }
+
+  /** Until then the owner's data waits, which the window says. */
+  async #shareChanges(): Promise<void> {
+    const { app } = this.#owner
+    const { unpublishedChanges } = await this.#owner.do(() => app.status())
+    if (unpublishedChanges)
+      await this.#ask(this.#owner, 'shares its changes', () => app.collaboration.publishSharingShape())
+  }
+
+  async #confirmRepairs(): Promise<void> {
+    for (const participant of this.#running) {
+      for (const { peerId, state } of participant.mesh?.repairStates() ?? []) {
+        if (state !== 'reset-required') continue
+        await this.#ask(participant, `confirms a repair`, () =>
+          participant.app.collaboration.confirmSharingRepair(peerId),
+        )
+      }
+    }
+  }
+
+  /** A step under way may refuse the owner for a moment, and never for good. */
+  async #insist(what: string, task: () => Promise<unknown>): Promise<void> {
+    this.#tell(`the owner must be able to ${what}`)
+    const attempt = async () => {
+      try {
+        await this.#owner.do(task)
+        return true
+      } catch (error) {
+        this.#tell(`refused: ${error}`)
+        await this.#pass(31_000)
+        return false
+      }
+    }
+    await until(`the owner can ${what}`, attempt, PATIENCE)
+  }
+
+  async #showThatNothingIsFrozen(): Promise<void> {
+    for (const lost of this.#everyone.filter(({ isLost, isRemoved }) => isLost && !isRemoved))
+      await this.#insist(`remove ${lost.name}`, () => this.#removeNow(lost))
+    const { app } = this.#owner
+    const must = async (what: string, task: () => Promise<unknown>) => {
+      await this.#insist(what, task)
+      for (const participant of this.#present) this.#write(participant)
+      await this.#settle(what)
+    }
+    await must('share a version', () => {
+      app.version = 'last'
+      return app.collaboration.publishSharingShape()
+    })
+    await must('restore', async () => {
+      const { id } = await app.recovery.capture()
+      await app.recovery.restore(id)
+    })
+    const removed = this.#present[1]
+    if (removed) await must('remove a device', () => this.#removeNow(removed))
+    const joining = this.#everyone.length
+    await must('approve a device', async () => {
+      await this.#approve()
+      assert.equal(this.#everyone.length, joining + 1)
+    })
+    const secret = `secret-${this.#count}`
+    await must('write what no removed device may read', async () => {
+      app.store.create('notes', { id: secret })
+      this.#owed.add(secret)
+    })
+    for (const { app, isRemoved } of this.#everyone) assert(!isRemoved || !app.notes?.includes(secret))
+  }
+}
+
+export async function playHistory(seed: number): Promise<void> {
+  await using devices = await SharingDevices.start()
+  await new History(devices, randomFrom(seed)).play()
+}
