@@ -99,4 +99,5 @@ if [ ! -e "$own/.system-checked" ]; then
   require_guests
   : >"$own/.system-checked"
 fi
+[ -n "${DISPLAY-}${WAYLAND_DISPLAY-}" ] || fail @NO_DISPLAY@
 exec "$own/node" "$own/host/main.mjs" "$@"

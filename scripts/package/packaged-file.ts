@@ -15,6 +15,7 @@ import {
 } from '../../host/updates/feed/update-config.ts'
 import { PACKAGED_UPDATER_FILE } from '../../host/updates/installers/choose-installer.ts'
 import { CANNOT_RUN_APPS } from '../setup/doctor.mjs'
+import { NO_DISPLAY } from '../setup/goals.mjs'
 import {
   APPLICATION_PACKAGES,
   FIND_MISSING,
@@ -75,6 +76,7 @@ async function headOf(release: Release, id: string): Promise<string> {
     LACKING: shellWord(LACKING),
     INSTALL: shellWord(INSTALL),
     CANNOT_RUN_APPS: shellWord(CANNOT_RUN_APPS),
+    NO_DISPLAY: shellWord(NO_DISPLAY),
     SANDBOX: `microsandbox-linux-${process.arch}-gnu`,
   }
   const template = await readFile(join(import.meta.dirname, 'head.sh'), 'utf8')

@@ -11,6 +11,8 @@ import {
   TEST_PACKAGES,
 } from './system-packages.mjs'
 
+export const NO_DISPLAY = 'Quorlin opens a window, and this session has no display.'
+
 /** Tells whether any of the system's packages was installed. */
 function installPackages(systemPackages) {
   // An ordinary user is told at once what to install by hand. Root's apt needs a network, which npm misses sooner.
@@ -22,7 +24,7 @@ function installPackages(systemPackages) {
 
 function prepareToRun(name) {
   if (process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
-    throw new SetupFailure('Quorlin opens a window, and this session has no display.')
+    throw new SetupFailure(NO_DISPLAY)
   }
   const installed = installPackages(APPLICATION_PACKAGES)
   const examine = () => examineComputer(guestsOf(name))
