@@ -3,6 +3,7 @@ import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import {
   existsSync,
+  linkSync,
   mkdirSync,
   mkdtempDisposableSync,
   readdirSync,
@@ -262,11 +263,13 @@ test('deleting counts the bytes, removes the sandbox data, and what fails waits 
   }
   const registry = root.open({ removeRuntimeData })
   const app = await registry.create()
-  writeFileSync(join(app.paths.sourceDir, 'data'), Buffer.alloc(100_000))
+  const data = join(app.paths.sourceDir, 'data')
+  writeFileSync(data, Buffer.alloc(10_000_000))
+  linkSync(data, `${data} by another name`)
   mkdirSync(join(app.paths.sourceDir, 'locked by the app'), { mode: 0 })
   registry.trash(app.localWorkspaceId)
   const { deletedBytes } = await registry.permanentlyDelete(app.localWorkspaceId)
-  assert.ok(deletedBytes > 100_000)
+  assert.equal(Math.round(deletedBytes / 10_000_000), 1)
   const doomed = join(registry.paths.trashDir, `.deleted-${app.localWorkspaceId}`)
   assert.ok(existsSync(doomed))
 
