@@ -322,6 +322,7 @@ test('a page that is loaded again joins the run, and only its own chat’s end e
   emit({ type: 'text', delta: 'Half an answer' })
   emit({ type: 'tool-start', id: 'call', name: 'bash', args: { command: 'ls' } })
 
+  await assistant.prompt({ text: 'Two' })
   await assistant.conversationRename(other.id, 'Newest')
   const open = (await assistant.conversationList()).filter(({ running }) => running)
   assert.deepEqual(
@@ -329,7 +330,7 @@ test('a page that is loaded again joins the run, and only its own chat’s end e
     [id],
   )
   const joined = await assistant.conversationLoad(id)
-  assert.equal(joined.running, true)
+  assert.deepEqual([joined.running, joined.queued], [true, ['Two']])
   assert.partialDeepStrictEqual(joined.messages, [{ text: 'One' }, { kind: 'assistant' }, { pending: true }])
   await assistant.conversationDelete(other.id)
   assert.deepEqual([ofType('done'), assistant.profileStatus().running], [[], true])
@@ -443,7 +444,11 @@ test('a switch ends the run and its engine first, and takes no prompt meanwhile'
   assert.equal(harnesses[0]?.disposed, true)
   assert.equal(stored().messages.at(-1)?.text, 'Half an answer')
   await assert.rejects(assistant.conversationLoad(crypto.randomUUID()), { code: 'ENOENT' })
-  assert.deepEqual(await assistant.conversationLoad(id), { messages: stored().messages, running: false })
+  assert.deepEqual(await assistant.conversationLoad(id), {
+    messages: stored().messages,
+    running: false,
+    queued: [],
+  })
   assert.deepEqual(await assistant.conversationDelete(other.id), { id: other.id, activeId: id })
   const { activeId } = await assistant.conversationDelete(id)
   assert.deepEqual(

@@ -176,14 +176,14 @@ export class AssistantService {
 
   async conversationLoad(id: string): Promise<ChannelResults['conversation-load']> {
     await this.#change((session) => session.load(id))
-    const { running, waiting } = this.#runs
+    const { running, waiting, queuedRequests: queued } = this.#runs
     const { messages } = this.#open.conversation
     const questions = this.#options.approvals.asked().map(({ approval, askedAt }) => ({
       ...newMessage('approval', { id: approval.id, createdAt: askedAt }),
       approval,
     }))
     const shown = waiting ? [...messages, waiting] : messages
-    return { messages: withUnstored(shown, [...this.#refused, ...questions]), running }
+    return { messages: withUnstored(shown, [...this.#refused, ...questions]), running, queued }
   }
 
   async conversationRename(id: string, name: string): Promise<ConversationInfo> {

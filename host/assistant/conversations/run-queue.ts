@@ -120,6 +120,11 @@ export class RunQueue {
     return this.#prompts.length
   }
 
+  /** The requests of the person's that wait, in their own words. */
+  get queuedRequests(): string[] {
+    return this.#prompts.flatMap(({ opener }) => (opener.kind === 'user' ? opener.text : []))
+  }
+
   get waiting(): ConversationMessage | null {
     return this.#run?.waiting ?? null
   }

@@ -264,7 +264,7 @@ export interface ChannelResults {
   'agent-queue-clear': { followUp: string[] }
   'conversation-list': ConversationInfo[]
   'conversation-create': ConversationInfo
-  'conversation-load': { messages: ShownMessage[]; running: boolean }
+  'conversation-load': { messages: ShownMessage[]; running: boolean; queued: string[] }
   'conversation-rename': ConversationInfo
   'conversation-delete': { id: string; activeId: string }
 

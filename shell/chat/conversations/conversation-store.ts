@@ -8,7 +8,7 @@ import { useShellUiStore } from '../../ui-state/shell-ui-store.ts'
 import { storedMessages } from '../agent-events.ts'
 import type { ChatMessage } from '../chat-message.ts'
 import { useChatStore } from '../chat-store.ts'
-import { conversationTexts } from '../texts.ts'
+import { chatTexts, conversationTexts } from '../texts.ts'
 
 interface ConversationList {
   /** Newest first. */
@@ -34,8 +34,9 @@ async function show(id: string, more: ChatMessage[] = []): Promise<boolean> {
   const meanwhile: AgentEvent[] = []
   const stopListening = shellApi().onAgentEvent((event) => meanwhile.push(event))
   try {
-    const { messages, running } = unwrapResult(await shellApi().conversationLoad({ id }))
+    const { messages, running, queued } = unwrapResult(await shellApi().conversationLoad({ id }))
     chat().setConversation(id, [...storedMessages(messages), ...more], running)
+    for (const text of queued) chat().pushHint(chatTexts.queued(text))
     if (running) meanwhile.forEach(chat().applyEvent)
     return true
   } catch (failure) {

@@ -61,7 +61,7 @@ test('a page that is loaded again joins the run, whatever it hears before the an
   send({ type: 'tool-start', id: 'call', name: 'connection_request', summary: '' })
   const question = message('approval', '', { approval: approval('Shop', 'pending').approval })
   const answer = message('assistant', 'I', { id: 'answer' })
-  late.give({ value: { messages: [request, answer, call, question], running: true } })
+  late.give({ value: { messages: [request, answer, call, question], running: true, queued: ['And a map'] } })
   await joining
   send(approval('Shop', 'allowed'))
   send({ type: 'tool-end', id: 'call', ok: true })
@@ -72,9 +72,10 @@ test('a page that is loaded again joins the run, whatever it hears before the an
       ['assistant', 'I look', undefined],
       ['tool', '', false],
       ['approval', '', undefined],
+      ['hint', 'Queued for later: And a map', undefined],
     ],
   )
-  assert.equal(chat().messages.at(-1)?.approval?.state, 'allowed')
+  assert.equal(chat().messages[3]?.approval?.state, 'allowed')
   assert.deepEqual([chat().conversationId, chat().running], [working.info.id, true])
 
   host.calls.length = 0

@@ -40,7 +40,7 @@ export function chatAnswers(chats: StoredChat[], send: (event: AgentEvent) => vo
   return {
     conversationList: () => ({ value: chats.map(({ info }) => info) }),
     conversationCreate: () => ({ value: create() }),
-    conversationLoad: ({ id }) => ({ value: { messages: find(id).messages, running: false } }),
+    conversationLoad: ({ id }) => ({ value: { messages: find(id).messages, running: false, queued: [] } }),
     conversationRename({ id, name }) {
       const chat = find(id)
       chat.info = { ...chat.info, name }
