@@ -126,7 +126,7 @@ test('a large picture becomes a small one, also when it is nothing but noise', a
   )
   for (const { data } of images) {
     const bytes = Buffer.from(data.slice(data.indexOf(',') + 1), 'base64')
-    assert.ok(bytes.length > 200_000 && bytes.length <= 600 * 1024, String(bytes.length))
+    assert.ok(bytes.length > 100_000 && bytes.length <= 400 * 1024, String(bytes.length))
   }
 })
 

@@ -132,7 +132,9 @@ export class PageHost {
   async answer(url: URL, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const offer = this.#offers.get(url.href)
     if (offer) {
-      const text = await offer(Buffer.concat(await request.toArray()).toString())
+      // Read piece by piece: pictures come as many megabytes, which would hold the event loop together.
+      const pieces: string[] = await request.setEncoding('utf8').toArray()
+      const text = await offer(pieces.join(''))
       response.writeHead(200, { 'Access-Control-Allow-Origin': '*' })
       if (typeof text === 'string') response.end(text)
       else pipeline(text, response, () => {})

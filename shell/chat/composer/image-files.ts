@@ -1,6 +1,6 @@
 import type { ImageAttachment } from '../chat-message.ts'
 
-const MAX_BYTES = 600 * 1024
+const MAX_BYTES = 400 * 1024
 const MAX_SIDE = 2000
 
 export function isImageFile(file: { type: string }): boolean {
