@@ -327,7 +327,7 @@ test('a thousand apps are listed in a few milliseconds', async () => {
   assert.ok(each < 50, `took ${each.toFixed(1)} ms`)
 })
 
-test('on a full disk every change fails and none is half done', {
+test('on a full disk only the deletion of an app succeeds, and no change is half done', {
   skip: process.getuid?.() !== 0,
 }, async () => {
   using root = dataRoot()
@@ -345,10 +345,11 @@ test('on a full disk every change fails and none is half done', {
       () => registry.rename(kept.localWorkspaceId, 'Other'),
       () => registry.trash(kept.localWorkspaceId),
       () => registry.restore(trashed.localWorkspaceId),
-      () => registry.permanentlyDelete(trashed.localWorkspaceId),
     ]
     for (const change of changes) await assert.rejects(async () => change(), { code: 'ENOSPC' })
     assert.deepEqual(root.open().list({ includeTrash: true }), before)
+    await registry.permanentlyDelete(trashed.localWorkspaceId)
+    assert.deepEqual(root.open().list({ includeTrash: true }), root.open().list())
   } finally {
     execFileSync('umount', [root.globalRoot])
   }

@@ -3,6 +3,7 @@ import { existsSync, lstatSync, readdirSync, readFileSync, renameSync } from 'no
 import { isAbsolute, join, resolve } from 'node:path'
 import { isDesignPackId } from '../../core/app-config/design-pack-id.ts'
 import { CodedError, errorMessage, hasErrorCode, userError } from '../../core/coded-error.ts'
+import { environmentFaultOf } from '../../core/environment-fault.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { treeWork } from '../../core/files/tree-work.ts'
@@ -324,6 +325,19 @@ export class WorkspaceRegistry {
   async permanentlyDelete(
     localWorkspaceId: string,
   ): Promise<{ localWorkspaceId: string; deletedBytes: number }> {
+    try {
+      return await this.#deleteTrashed(localWorkspaceId)
+    } catch (error) {
+      if (environmentFaultOf(error)?.kind !== 'full-disk') throw error
+      // The new list takes some room, which this app can give.
+      const { workspaceRoot } = this.get(localWorkspaceId).paths
+      const deletedBytes = await folderBytes(workspaceRoot)
+      for (const name of readdirSync(workspaceRoot)) await removeTreeInPieces(join(workspaceRoot, name))
+      return { ...(await this.#deleteTrashed(localWorkspaceId)), deletedBytes }
+    }
+  }
+
+  async #deleteTrashed(localWorkspaceId: string) {
     const file = this.#read()
     const record = this.#find(file, localWorkspaceId)
     if (record.lifecycle !== 'trash') {
