@@ -35,8 +35,8 @@ export async function readSharingStatus(
   entry: WorkspaceEntry,
 ): Promise<SharingStatus> {
   const status = await readStatus(workspaces, entry)
-  const explained = status.error || status.detached || !workspaces.client.clockIsWrong
-  return explained ? status : { ...status, error: WRONG_CLOCK }
+  const isCause = workspaces.client.clockIsWrong && !status.error && !status.detached
+  return isCause ? { ...status, error: WRONG_CLOCK } : status
 }
 
 async function readStatus(workspaces: WorkspaceControl, entry: WorkspaceEntry): Promise<SharingStatus> {
