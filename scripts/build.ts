@@ -8,6 +8,7 @@ import { explainFailure } from '../host/core/environment-fault.ts'
 import { IROH_LIBRARY_NAME, installedIrohLibrary } from '../host/mesh/transport/iroh-binding.ts'
 import { placeGuestImage } from '../platform/guest-image/build.ts'
 import { writeSandboxPackages } from '../platform/sandbox/package.ts'
+import { placeStarterPackages } from './starter-packages.ts'
 
 /** Builds the installed application into `dist/`, each part only when something that it is made from has changed. */
 
@@ -92,6 +93,19 @@ const parts: Part[] = [
       await replaceFolder(template, join(dist, 'starter'), ['node_modules', 'dist'])
       await replaceFolder(template, join(dist, 'workspace-template'), ['node_modules', 'dist'])
     },
+  },
+  {
+    name: 'the packages of a new app',
+    inputs: [
+      'workspace-template/package.json',
+      'workspace-template/package-lock.json',
+      'scripts/starter-packages.ts',
+    ],
+    build: () =>
+      placeStarterPackages(
+        join(root, 'workspace-template'),
+        join(dist, 'runtime', 'starter-packages.tar.zst'),
+      ),
   },
   {
     name: 'the design packs',

@@ -14,6 +14,7 @@ import {
 } from './contract/execution-contract.ts'
 import { AppRuntime, type IntegrationEnvironment } from './processes/app-runtime.ts'
 import { DependencyInstaller, type InstallOptions } from './processes/dependency-installer.ts'
+import type { PackageArchives } from './processes/package-archives.ts'
 import type { CommandOptions, ProjectCommand, WorkspaceCommandResult } from './processes/workspace-command.ts'
 import { createWorkspaceCommands, type WorkspaceCommands } from './processes/workspace-commands.ts'
 import { endOfOutput, wrapFailure } from './runtime-failure.ts'
@@ -40,6 +41,7 @@ export interface RuntimeServiceOptions {
   backendKind?: BackendKind
   runtimeSetup?: RuntimeSetup | null
   sourceWork: SourceWork
+  packageArchives?: PackageArchives
   integrationEnv?: IntegrationEnvironment
   journal?: DiagnosticJournal
 }
@@ -86,6 +88,7 @@ export class RuntimeService implements AppControl {
       unfinishedInstallPath: join(options.paths.runtimeCacheDir, 'unfinished-install'),
       backend: this.backend,
       commands: this.workspaceCommands,
+      archives: options.packageArchives,
       journal: options.journal,
     })
     this.files = this.#guardedFiles()

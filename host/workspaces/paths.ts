@@ -17,6 +17,7 @@ const GLOBAL_LAYOUT = {
   runtimeDir: 'runtime',
   microsandboxHome: 'runtime/microsandbox-home',
   imagesDir: 'runtime/images',
+  packageArchivesDir: 'runtime/packages',
   workspacesDir: 'workspaces',
   trashDir: 'trash',
 } as const

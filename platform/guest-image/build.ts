@@ -148,7 +148,7 @@ async function discard(name: string, notes: string): Promise<void> {
   }
 }
 
-async function removeUnused(cache: string): Promise<void> {
+export async function removeUnused(cache: string): Promise<void> {
   for (const entry of await readdir(cache, { withFileTypes: true })) {
     const path = join(cache, entry.name)
     if (!entry.isDirectory() || Date.now() - (await stat(path)).mtimeMs < UNUSED_AFTER_MS) continue

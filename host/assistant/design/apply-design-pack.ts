@@ -82,7 +82,7 @@ export function curatedStarterDir(pack: KnownSystemPack): string {
 
 export function applyKnownSystemPack(root: string, pack: KnownSystemPack): DesignPackManifest {
   const starter = curatedStarterDir(pack)
-  const lockFile = readStarterLock(starter, pack)
+  const lockFile = readStarterLock(pack)
   writeAppJson(root, 'package.json', knownSystemPackage(readAppPackage(root), pack))
   writeAppText(root, 'vite.config.mjs', PLAIN_VITE_CONFIG)
   for (const path of ['src/components', 'src/lib', 'src/theme.css', 'components.json'])
@@ -98,7 +98,8 @@ import react from "@vitejs/plugin-react";
 export default defineConfig({ plugins: [react()], resolve: { tsconfigPaths: true } });
 `
 
-function readStarterLock(starter: string, pack: KnownSystemPack): Buffer {
+export function readStarterLock(pack: KnownSystemPack): Buffer {
+  const starter = curatedStarterDir(pack)
   try {
     return readFileSync(join(starter, 'package-lock.json'))
   } catch (error) {
@@ -106,7 +107,7 @@ function readStarterLock(starter: string, pack: KnownSystemPack): Buffer {
   }
 }
 
-function knownSystemPackage(app: AppPackage, pack: KnownSystemPack): AppPackage {
+export function knownSystemPackage(app: AppPackage, pack: KnownSystemPack): AppPackage {
   const kept = (versions: Record<string, string>, names: string[]) =>
     Object.fromEntries(
       names.map((name) => {

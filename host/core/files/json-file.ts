@@ -9,9 +9,13 @@ import { type AtomicWriteOptions, writeFileAtomicSync } from './atomic-file.ts'
 /** Replaces a JSON file whole and durably: a reader sees the old content or the new, never a part. */
 export function writeJsonAtomic(path: string, value: unknown, options?: AtomicWriteOptions): void {
   if (!isAbsolute(path)) throw new Error('Atomic JSON path must be absolute')
+  writeFileAtomicSync(path, jsonFileText(value), options)
+}
+
+export function jsonFileText(value: unknown): string {
   const text = JSON.stringify(value, null, 2)
   if (text === undefined) throw new Error('Atomic JSON value has no JSON text')
-  writeFileAtomicSync(path, `${text}\n`, options)
+  return `${text}\n`
 }
 
 /** The validated value of a JSON file, or null when there is no such file. */

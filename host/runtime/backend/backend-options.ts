@@ -51,6 +51,8 @@ export interface MicrosandboxBackendOptions extends Partial<BackendLimits> {
   volumeKind?: VolumeKind
   folderGrants?: readonly FolderGrant[]
   appSyncRuntimePath?: string
+  /** A folder with archives of installed packages. */
+  packageArchivesPath?: string
   /** Boots from this changed system in place of the image. */
   systemSnapshotPath?: string
   audit?: RuntimeAudit
@@ -110,6 +112,7 @@ export function resolveBackendOptions(options: MicrosandboxBackendOptions) {
     }),
     folderGrants: normalizeFolderGrants(options.folderGrants ?? []),
     appSyncRuntimePath: appSyncRuntimePath ? appSyncRuntime(appSyncRuntimePath) : null,
+    packageArchivesPath: options.packageArchivesPath ?? null,
     audit: options.audit ?? (() => {}),
   }
 }

@@ -3,7 +3,7 @@ import type { Mount, PortBinding, RunningSandbox, SandboxLibrary } from '../../.
 import { ExecutionContractError } from '../contract/execution-contract.ts'
 import type { FolderGrant } from '../folders/folder-grants.ts'
 import { canonicalGrantFolder } from '../folders/folder-inspection.ts'
-import { type GuestLayout, type GuestVolume, guestBaseEnv } from '../policy/guest-layout.ts'
+import { type GuestBind, type GuestLayout, type GuestVolume, guestBaseEnv } from '../policy/guest-layout.ts'
 import { buildNetworkPolicy } from '../policy/network-policy.ts'
 import { ownerLabels, sandboxNameOf } from '../sandbox/sandbox-identity.ts'
 
@@ -19,6 +19,7 @@ export interface GuestPlan {
   volumes: readonly GuestVolume[]
   sourcePath: string
   appSyncRuntimePath: string | null
+  packageArchivesPath: string | null
   folderGrants: readonly FolderGrant[]
   /** Boots from this changed system in place of the image. */
   systemSnapshotPath: string | null
@@ -28,24 +29,21 @@ export interface GuestPlan {
   stopTimeoutMs: number
 }
 
+function platformMount(path: string | null, bind: GuestBind): Mount[] {
+  if (path === null) return []
+  return [{ kind: 'bind', hostPath: realpathSync(path), ...bind, statVirtualization: 'off' }]
+}
+
 async function mountsOf(plan: GuestPlan): Promise<Mount[]> {
-  const { layout, sourcePath, appSyncRuntimePath, folderGrants, volumes } = plan
+  const { layout, sourcePath, folderGrants, volumes } = plan
   // The person may have deleted or unplugged a folder since granting it; the app runs with the others.
   const found = await Promise.allSettled(folderGrants.map(({ hostPath }) => canonicalGrantFolder(hostPath)))
   const presentGrants = folderGrants.filter((_, index) => found[index]!.status === 'fulfilled')
   const { quotaMib: _, ...workspace } = layout.workspace
   return [
     { kind: 'bind', hostPath: sourcePath, ...workspace, statVirtualization: 'strict' },
-    ...(appSyncRuntimePath === null
-      ? []
-      : [
-          {
-            kind: 'bind' as const,
-            hostPath: realpathSync(appSyncRuntimePath),
-            ...layout.platform.appSync,
-            statVirtualization: 'off' as const,
-          },
-        ]),
+    ...platformMount(plan.appSyncRuntimePath, layout.platform.appSync),
+    ...platformMount(plan.packageArchivesPath, layout.platform.packages),
     ...presentGrants.map(
       ({ hostPath, guestPath, mode }): Mount => ({
         kind: 'bind',

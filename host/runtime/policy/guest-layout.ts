@@ -3,6 +3,8 @@ import { UUID_PATTERN } from '../../workspaces/paths.ts'
 export const GUEST_WORKSPACE = '/workspace'
 export const GUEST_STATE = '/state'
 export const GUEST_APP_SYNC = '/opt/quorlin/app-sync'
+/** Installed packages, as archives, that a new app unpacks in place of an installation. */
+export const GUEST_PACKAGES = '/opt/quorlin/packages'
 /** The app listens on every address of its guest; from outside only its published port is reached. */
 export const GUEST_BIND_HOST = '0.0.0.0'
 /** The search path without the folders that an app can write to. */
@@ -44,7 +46,7 @@ export type GuestVolume = GuestMount & { readonly key: VolumeKey; readonly name:
 export interface GuestLayout {
   readonly instanceId: string
   readonly workspace: GuestBind & { readonly quotaMib: number }
-  readonly platform: { readonly appSync: GuestBind }
+  readonly platform: { readonly appSync: GuestBind; readonly packages: GuestBind }
   readonly volumes: readonly GuestVolume[]
   readonly tmp: GuestMount & { readonly sizeMib: number }
   readonly names: Readonly<Record<VolumeKey, string>>
@@ -123,6 +125,8 @@ export function createGuestLayout(
     volume('cache', byKind('cache', cache), GUEST_CACHE, cache),
   ]
   const bind = { nosuid: true, nodev: true, hostPermissions: 'private' } as const
+  const platformBind = (guestPath: string) =>
+    Object.freeze({ ...bind, guestPath, readonly: true, noexec: true })
   return Object.freeze({
     instanceId: id,
     workspace: Object.freeze({
@@ -133,7 +137,8 @@ export function createGuestLayout(
       quotaMib: sizes.workspace,
     }),
     platform: Object.freeze({
-      appSync: Object.freeze({ ...bind, guestPath: GUEST_APP_SYNC, readonly: true, noexec: true }),
+      appSync: platformBind(GUEST_APP_SYNC),
+      packages: platformBind(GUEST_PACKAGES),
     }),
     volumes: Object.freeze(volumes),
     tmp: Object.freeze({ guestPath: '/tmp', nosuid: true, nodev: true, sizeMib: sizes.tmp }),

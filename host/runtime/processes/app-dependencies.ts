@@ -4,6 +4,7 @@ import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
 import { readUntrustedFile } from '../../core/files/untrusted-file.ts'
 import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
 import type { GuestFilesystem } from '../contract/execution-contract.ts'
+import type { WorkspaceCommandResult } from './workspace-command.ts'
 
 export type PackageManager = AppRuntimeConfig['packageManager']
 
@@ -77,29 +78,44 @@ export function installCommand(packageManager: PackageManager): string[] {
   return commandsOf(packageManager).install(packageManager.install)
 }
 
+/** For packages that lie in an archive already. */
+export function unpackCommand(archive: string): string[] {
+  return ['tar', '--extract', `--file=${archive}`, '--directory=node_modules']
+}
+
 export function verifyCommand(packageManager: PackageManager): string[] {
   return commandsOf(packageManager).verify
 }
 
-function readPackageFile(sourceDir: string, name: string): Buffer | null {
-  return readUntrustedFile(sourceDir, name, {
-    maxBytes: MAX_PACKAGE_FILE_BYTES,
-    refusal: `${name} must be an ordinary file of at most 64 MiB`,
-  })
+/** Fails with the reason unless the command has succeeded. */
+export function requireInstalled(result: WorkspaceCommandResult): void {
+  if (result.status === 'succeeded') return
+  if (result.cancelled) throw new CodedError('CANCELLED', 'Dependency install was canceled')
+  if (result.timedOut) throw new CodedError('TIMEOUT', 'Dependency install timed out')
+  throw new Error(
+    result.stderr || result.stdout || result.error || `Dependency install exited with ${result.exitCode}`,
+  )
 }
 
-export function hasPackageFile(sourceDir: string): boolean {
-  return readPackageFile(sourceDir, 'package.json') !== null
+/** The content of a package file by its name; null when there is none. */
+export type PackageFiles = (name: string) => Buffer | null
+
+export function packageFilesIn(sourceDir: string): PackageFiles {
+  return (name) =>
+    readUntrustedFile(sourceDir, name, {
+      maxBytes: MAX_PACKAGE_FILE_BYTES,
+      refusal: `${name} must be an ordinary file of at most 64 MiB`,
+    })
 }
 
 /** Changes whenever an install could bring other packages: package files, manager or guest image. */
 export function dependencyFingerprint(
-  sourceDir: string,
+  files: PackageFiles,
   packageManager: PackageManager,
   guestImage: GuestImageIdentity | null,
 ): string {
   const describe = (name: string) => {
-    const content = readPackageFile(sourceDir, name)
+    const content = files(name)
     return {
       name,
       present: content !== null,

@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
 import { untilAborted } from '../../core/async/until-aborted.ts'
-import { CodedError } from '../../core/coded-error.ts'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import type { AppRuntimePhase } from '../../core/records/runtime-records.ts'
 import type { DiagnosticJournal } from '../../workspaces/diagnostics/diagnostic-journal.ts'
@@ -14,11 +13,15 @@ import {
   dependencyFingerprint,
   FLUSH_COMMAND,
   type GuestImageIdentity,
-  hasPackageFile,
   installCommand,
+  type PackageFiles,
   type PackageManager,
+  packageFilesIn,
+  requireInstalled,
+  unpackCommand,
   verifyCommand,
 } from './app-dependencies.ts'
+import type { PackageArchives } from './package-archives.ts'
 import type { WorkspaceCommandResult } from './workspace-command.ts'
 import type { WorkspaceCommands } from './workspace-commands.ts'
 
@@ -34,6 +37,7 @@ export interface DependencyInstallerOptions {
   unfinishedInstallPath: string
   backend: ExecutionBackend
   commands: WorkspaceCommands
+  archives?: PackageArchives
   journal?: DiagnosticJournal
 }
 
@@ -54,10 +58,12 @@ interface Progress {
 export class DependencyInstaller {
   readonly #options: DependencyInstallerOptions
   readonly #guestImage: GuestImageIdentity | null
+  readonly #files: PackageFiles
   #invalidated = false
 
   constructor(options: DependencyInstallerOptions) {
     this.#options = options
+    this.#files = packageFilesIn(options.sourceDir)
     const { kind, imageReference, imageManifestDigest } = options.backend as ExecutionBackend & {
       imageReference?: string
       imageManifestDigest?: string
@@ -83,7 +89,7 @@ export class DependencyInstaller {
       },
     }
     const { sourceDir, unfinishedInstallPath } = this.#options
-    if (!hasPackageFile(sourceDir)) return null
+    if (this.#files('package.json') === null) return null
     const { packageManager } = await loadAppRuntimeConfig(sourceDir)
     progress.show('checking dependencies')
     const fingerprint = this.#fingerprint(packageManager)
@@ -139,7 +145,8 @@ export class DependencyInstaller {
     try {
       if (marker) await writeFileAtomic(unfinishedInstallPath, '')
       await marker?.write('installing', fingerprint, packageManager)
-      result = await this.#run(command, INSTALL_TIMEOUT_MS, progress)
+      result = await this.#unpack(fingerprint, progress)
+      result ??= await this.#run(command, INSTALL_TIMEOUT_MS, progress)
       requireInstalled(result)
       // Else a power cut can leave empty packages beside a marker file that takes them for ready.
       if (marker) await this.#run(FLUSH_COMMAND, INSTALL_TIMEOUT_MS, progress)
@@ -173,6 +180,32 @@ export class DependencyInstaller {
     }
   }
 
+  /** Null when there is no archive of these packages, or none that can be used: the package manager needs none. */
+  async #unpack(fingerprint: string, progress: Progress): Promise<WorkspaceCommandResult | null> {
+    const { archives, journal } = this.#options
+    if (!archives) return null
+    try {
+      const archive = await archives.provide(fingerprint, progress.signal)
+      if (archive === null) return null
+      await this.#clearPackages(progress)
+      const result = await this.#run(unpackCommand(archive), INSTALL_TIMEOUT_MS, progress)
+      requireInstalled(result)
+      return result
+    } catch (error) {
+      progress.signal?.throwIfAborted()
+      journal?.record({
+        subsystem: 'runtime',
+        operation: 'dependency-archive',
+        outcome: 'failed',
+        message: 'The packages could not be unpacked, so the package manager installs them',
+        detail: describeFailure(error),
+      })
+      await archives.forget(fingerprint)
+      await this.#clearPackages(progress)
+      return null
+    }
+  }
+
   async #run(command: string[], timeoutMs: number, { signal }: Progress): Promise<WorkspaceCommandResult> {
     const result = await this.#options.commands.startWorkspaceCommand({ command, timeoutMs, signal }).result
     signal?.throwIfAborted()
@@ -180,7 +213,7 @@ export class DependencyInstaller {
   }
 
   #fingerprint(packageManager: PackageManager): string {
-    return dependencyFingerprint(this.#options.sourceDir, packageManager, this.#guestImage)
+    return dependencyFingerprint(this.#files, packageManager, this.#guestImage)
   }
 
   #marker(): DependencyMarkerFile | null {
@@ -189,13 +222,4 @@ export class DependencyInstaller {
       new DependencyMarkerFile(requireGuestFilesystem(this.#options.backend), this.#guestImage)
     )
   }
-}
-
-function requireInstalled(result: WorkspaceCommandResult): void {
-  if (result.status === 'succeeded') return
-  if (result.cancelled) throw new CodedError('CANCELLED', 'Dependency install was canceled')
-  if (result.timedOut) throw new CodedError('TIMEOUT', 'Dependency install timed out')
-  throw new Error(
-    result.stderr || result.stdout || result.error || `Dependency install exited with ${result.exitCode}`,
-  )
 }

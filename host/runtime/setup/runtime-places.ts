@@ -27,6 +27,8 @@ export interface ApplicationResources {
   /** The modules that every guest mounts. */
   readonly appSyncRuntimeDir: string
   readonly guestImageDir: string
+  /** The starter app's installed packages. */
+  readonly starterPackages: string
 }
 
 export function applicationResourceRoots({
@@ -48,5 +50,6 @@ export function applicationResourceRoots({
     templateDir: packaged ? join(base, 'workspace-template') : join(base, 'dist', 'starter'),
     appSyncRuntimeDir: join(built, 'runtime', 'app-sync'),
     guestImageDir: join(built, 'runtime', 'guest-image'),
+    starterPackages: join(built, 'runtime', 'starter-packages.tar.zst'),
   })
 }

@@ -1,4 +1,4 @@
-import { lstatSync } from 'node:fs'
+import { lstatSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { errorMessage } from '../../core/coded-error.ts'
 import type { RuntimeRemediation } from '../../core/records/runtime-records.ts'
@@ -8,6 +8,8 @@ import { MicrosandboxExecutionBackend } from '../backend/execution-backend.ts'
 import type { ExecutionBackend } from '../contract/execution-contract.ts'
 import { GUEST_APP_SYNC } from '../policy/guest-layout.ts'
 import type { RuntimeQuotas } from '../policy/runtime-quotas.ts'
+import { PackageArchives, type Starter } from '../processes/package-archives.ts'
+import { createSandboxDataRemoval } from '../sandbox/sandbox-data.ts'
 import type { SourceWork } from '../source/source-work.ts'
 import { getLocalSetup, type SetupOptions } from './local-setup.ts'
 import { type ApplicationResources, applicationResourceRoots, runtimePlaces } from './runtime-places.ts'
@@ -15,6 +17,10 @@ import type { LocalRuntimeSetup, RuntimeSetup } from './runtime-setup.ts'
 import { UnavailableExecutionBackend, unavailableRuntimeSetup } from './unavailable-runtime.ts'
 
 const GUEST_PORT = 3000
+
+/** Of the guest that installs the packages of starters, and holds no app. */
+const STARTER_INSTANCE = '00000000-0000-4000-8000-000000000001'
+const STARTER_WORKSPACE_MIB = 4096
 
 const APP_SYNC_FILES = [
   'store.mjs',
@@ -43,6 +49,8 @@ export interface SecureRuntimeOptions extends SetupOptions {
   quotas: RuntimeQuotas
   sourceWork: SourceWork
   closing?: AbortSignal
+  /** The package files of each starter, the template's first. */
+  starters?: () => Starter['files'][]
   platform?: NodeJS.Platform
   audit?: Audit
 }
@@ -53,6 +61,7 @@ export interface SecureRuntime {
   appSyncRuntimeRoot: string
   kind: 'microsandbox' | 'unavailable'
   backend: ExecutionBackend
+  packageArchives?: PackageArchives
 }
 
 function requireAppSyncRuntime({ appSyncRuntimeDir }: ApplicationResources): string {
@@ -70,17 +79,15 @@ export async function createSecureRuntime(options: SecureRuntimeOptions): Promis
   const resources = applicationResourceRoots(options)
   const appSyncRuntimePath = requireAppSyncRuntime(resources)
   const { msbHome, runtimeRoot } = runtimePlaces(options)
-  const { instanceId, quotas, sourceWork, closing, audit } = options
+  const { instanceId, quotas, sourceWork, closing, audit, starters = () => [] } = options
   let setup: LocalRuntimeSetup | null = null
   try {
     setup = getLocalSetup(options)
     await setup.becomeReady()
     const { assets, release } = setup
     const ports = new AppPorts(options.paths.appPortsPath)
-    const backend = new MicrosandboxExecutionBackend({
-      instanceId,
+    const guest = {
       guestPort: GUEST_PORT,
-      allocatePort: (tried) => ports.allocate(instanceId, tried),
       cpus: quotas.cpus,
       memoryMiB: quotas.memoryMiB,
       maxProcesses: quotas.maxProcesses,
@@ -89,10 +96,9 @@ export async function createSecureRuntime(options: SecureRuntimeOptions): Promis
       maxLogBytes: quotas.maxLogBytes,
       maxLogEntries: quotas.maxLogEntries,
       volumeLimits: quotas.volumesMib,
-      audit: (operation, detail) =>
+      audit: (operation: string, detail: Record<string, unknown>) =>
         audit?.('runtime', operation, `Secure runtime operation: ${operation}`, detail),
-      volumeKind: platform === 'win32' ? 'disk' : 'directory',
-      appSyncRuntimePath,
+      volumeKind: platform === 'win32' ? ('disk' as const) : ('directory' as const),
       assets,
       msbHome,
       controlledRoot: runtimeRoot,
@@ -101,8 +107,42 @@ export async function createSecureRuntime(options: SecureRuntimeOptions): Promis
       repairImage: () => setup!.repairImage(),
       sourceWork,
       closing,
+    }
+    const { packageArchivesDir } = options.paths
+    mkdirSync(packageArchivesDir, { recursive: true, mode: 0o700 })
+    const backend = new MicrosandboxExecutionBackend({
+      ...guest,
+      instanceId,
+      allocatePort: (tried) => ports.allocate(instanceId, tried),
+      appSyncRuntimePath,
+      packageArchivesPath: packageArchivesDir,
     })
-    return { runtimeSetup: setup, appSyncRuntimeRoot: GUEST_APP_SYNC, kind: 'microsandbox', backend }
+    const packageArchives = new PackageArchives({
+      folder: packageArchivesDir,
+      starters: () =>
+        starters().map((files, index) => ({
+          files,
+          archive: index === 0 ? resources.starterPackages : undefined,
+        })),
+      guestImage: { reference: release.imageReference, manifestDigest: release.manifestDigest },
+      async emptyGuest() {
+        // A killed process leaves its own.
+        await createSandboxDataRemoval(options)(STARTER_INSTANCE)
+        return new MicrosandboxExecutionBackend({
+          ...guest,
+          instanceId: STARTER_INSTANCE,
+          volumeLimits: { ...quotas.volumesMib, workspace: STARTER_WORKSPACE_MIB },
+          removeVolumesOnDispose: true,
+        })
+      },
+    })
+    return {
+      runtimeSetup: setup,
+      appSyncRuntimeRoot: GUEST_APP_SYNC,
+      kind: 'microsandbox',
+      backend,
+      packageArchives,
+    }
   } catch (error) {
     // Whoever started the application from a terminal reads there what helps.
     console.error(`Apps can't run on this computer now. ${errorMessage(error)}`)

@@ -4,12 +4,14 @@ import { rm } from 'node:fs/promises'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { writeTree } from '../../../tests/support/write-tree.ts'
+import { starterPackageFiles } from '../../assistant/design/starter-packages.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import type { AppRuntimeStatus } from '../../core/records/runtime-records.ts'
 import { ensureWorkspaceDirectories, globalPaths, workspacePaths } from '../../workspaces/paths.ts'
 import { AppLife } from '../app-life.ts'
 import { MicrosandboxExecutionBackend } from '../backend/execution-backend.ts'
 import { type QuotaOverrides, resolveRuntimeQuotas } from '../policy/runtime-quotas.ts'
+import type { Starter } from '../processes/package-archives.ts'
 import { RuntimeService } from '../runtime-service.ts'
 import { createSandboxDataRemoval } from '../sandbox/sandbox-data.ts'
 import { createSecureRuntime } from '../setup/secure-runtime.ts'
@@ -52,6 +54,8 @@ export interface AppInGuestOptions {
   quotas?: QuotaOverrides
   localWorkspaceId?: string
   dataRoot?: string
+  /** The template alone if nothing is said. */
+  starters?: () => Starter['files'][]
 }
 
 /** One app as the application runs it, in a real guest. */
@@ -61,6 +65,7 @@ export async function openAppInGuest({
   quotas,
   localWorkspaceId = crypto.randomUUID(),
   dataRoot = mkdtempSync(join(tmpdir(), 'quorlin-guest-')),
+  starters = () => starterPackageFiles(join(root, 'workspace-template')).slice(0, 1),
 }: AppInGuestOptions = {}) {
   const paths = globalPaths(dataRoot)
   const workspace = ensureWorkspaceDirectories(workspacePaths(paths, localWorkspaceId))
@@ -83,6 +88,7 @@ export async function openAppInGuest({
     quotas: resolveRuntimeQuotas({ overrides: quotas }),
     sourceWork,
     closing: life.closing,
+    starters,
   })
   const backend = secure.backend
   if (!(backend instanceof MicrosandboxExecutionBackend)) {
@@ -94,6 +100,7 @@ export async function openAppInGuest({
     runtimeSetup: secure.runtimeSetup,
     backend,
     backendKind: secure.kind,
+    packageArchives: secure.packageArchives,
     sourceWork,
     integrationEnv: { QUORLIN_APP_SYNC_RUNTIME_ROOT: secure.appSyncRuntimeRoot },
   })

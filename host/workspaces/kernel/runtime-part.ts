@@ -1,4 +1,5 @@
 import { statfsSync } from 'node:fs'
+import { starterPackageFiles } from '../../assistant/design/starter-packages.ts'
 import type { WorkspaceCollaboration } from '../../collaboration/collaboration.ts'
 import type { ConnectionBridgeKeeper } from '../../connections/bridge/bridge-keeper.ts'
 import type { AppLife } from '../../runtime/app-life.ts'
@@ -47,12 +48,14 @@ export async function buildRuntime(context: KernelContext, needs: Needs) {
     audit,
     sourceWork,
     closing: life.closing,
+    starters: () => starterPackageFiles(context.registry.templateDir),
   })
   const runtime = new RuntimeService({
     paths,
     runtimeSetup: secure.runtimeSetup,
     backend: secure.backend,
     backendKind: secure.kind,
+    packageArchives: secure.packageArchives,
     sourceWork,
     life,
     journal,

@@ -1,0 +1,68 @@
+import assert from 'node:assert/strict'
+import { mkdtempDisposableSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { test } from 'node:test'
+import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
+import { starterPackageFiles } from '../../assistant/design/starter-packages.ts'
+import { globalPaths } from '../../workspaces/paths.ts'
+import { openAppInGuest, SMALL_APP } from '../testing/app-in-guest.ts'
+
+const world = await enterClosedWorld()
+const { registry } = world
+const template = join(import.meta.dirname, '../../../workspace-template')
+
+test('the first app needs no network', async () => {
+  await using app = await openAppInGuest({ template: true })
+  await app.life.start()
+  // npm looks for a newer npm whenever it runs a script.
+  assert.deepEqual(
+    registry.requests.filter((path) => path !== '/npm'),
+    [],
+  )
+  assert.equal(await app.shell('npm ls --depth=0 --silent >&2'), '')
+})
+
+test('the packages of a starter are installed once, where no app can change them', async () => {
+  registry.publish({ name: 'greeting', version: '1.0.0' }, { 'index.js': 'module.exports = "hello"' })
+  const packageFile = JSON.stringify({ dependencies: { greeting: '1.0.0' } })
+  using data = mkdtempDisposableSync(join(tmpdir(), 'quorlin-starters-'))
+  const start = async () => {
+    const app = await openAppInGuest({
+      dataRoot: data.path,
+      files: { ...SMALL_APP, 'package.json': packageFile },
+      starters: () => [{ 'package.json': Buffer.from('{}') }, { 'package.json': Buffer.from(packageFile) }],
+    })
+    await app.life.start()
+    assert.equal(await app.shell('node -p "require(\'greeting\')"'), 'hello\n')
+    return app
+  }
+  await (await start()).close()
+  registry.available = false
+  const second = await start()
+  await assert.rejects(second.shell('echo > $(ls /opt/quorlin/packages/*)'), /Read-only file system/)
+  await second.close()
+
+  registry.available = true
+  const { packageArchivesDir } = globalPaths(data.path)
+  const [archive, ...others] = readdirSync(packageArchivesDir)
+  assert.deepEqual(others, [])
+  writeFileSync(join(packageArchivesDir, archive!), 'damaged')
+  await (await start()).close()
+  assert.deepEqual(readdirSync(packageArchivesDir), [])
+})
+
+test('npm leaves the package files of every starter as they are', async () => {
+  await using app = await openAppInGuest()
+  for (const [index, files] of starterPackageFiles(template).entries()) {
+    const folder = `starter-${index}`
+    app.write(
+      Object.fromEntries(
+        Object.entries(files).map(([name, content]) => [`${folder}/${name}`, String(content)]),
+      ),
+    )
+    await app.shell(`cd ${folder} && npm install --package-lock-only --offline --no-audit --no-fund`)
+    for (const [name, content] of Object.entries(files))
+      assert.equal(readFileSync(join(app.paths.sourceDir, folder, name), 'utf8'), String(content))
+  }
+})

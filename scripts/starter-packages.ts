@@ -1,0 +1,47 @@
+import { execFile } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { copyFile, mkdir, mkdtempDisposable, readFile, rename, utimes } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { promisify } from 'node:util'
+import { cacheHome, holdLock, removeUnused } from '../platform/guest-image/build.ts'
+import { packArchive } from './package/application-archive.ts'
+
+const FILES = ['package.json', 'package-lock.json']
+const PACKED = 'node_modules.tar.zst'
+const LEVEL = 9
+
+/**
+ * Installs the packages of the starter app and packs them, so that no new app has to. The lock file names each by its
+ * digest, and none of their scripts runs. What was packed once serves every other folder of this computer's user.
+ */
+export async function placeStarterPackages(template: string, target: string): Promise<void> {
+  const hash = createHash('sha256').update(process.arch)
+  for (const path of [import.meta.filename, ...FILES.map((name) => join(template, name))])
+    hash.update(await readFile(path))
+  const cache = join(cacheHome(), 'quorlin', 'starter-packages')
+  const folder = join(cache, hash.digest('hex').slice(0, 32))
+  await mkdir(cache, { recursive: true })
+  {
+    await using _lock = await holdLock(join(cache, 'lock'), () => {})
+    if (!existsSync(folder)) await install(template, folder)
+    await utimes(folder, new Date(), new Date())
+    await removeUnused(cache)
+  }
+  await mkdir(dirname(target), { recursive: true })
+  await copyFile(join(folder, PACKED), `${target}.part`)
+  await rename(`${target}.part`, target)
+}
+
+async function install(template: string, folder: string): Promise<void> {
+  await using workplace = await mkdtempDisposable(`${folder}-`)
+  for (const name of FILES) await copyFile(join(template, name), join(workplace.path, name))
+  const guest = ['--os=linux', `--cpu=${process.arch}`, '--libc=glibc']
+  const quietly = ['--ignore-scripts', '--no-audit', '--no-fund', '--prefer-offline']
+  await promisify(execFile)('npm', ['ci', ...guest, ...quietly], { cwd: workplace.path })
+  const finished = join(workplace.path, 'finished')
+  await mkdir(finished)
+  const words = ['-C', join(workplace.path, 'node_modules'), '.']
+  await packArchive(join(finished, PACKED), words, LEVEL)
+  await rename(finished, folder)
+}
