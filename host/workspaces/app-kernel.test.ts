@@ -169,7 +169,7 @@ test('a full disk, on which the last opening can’t be noted, keeps no app from
   assert.equal(app.kernel.current()?.name, 'Plants')
 })
 
-test('a target that cannot be opened costs the running app nothing', async () => {
+test('a target that cannot be opened costs the running app nothing', async (t) => {
   using app = openKernel()
   const [open, trashed] = [await app.registry.create({ name: 'Open' }), await app.registry.create()]
   await app.kernel.openWorkspace(open.localWorkspaceId)
@@ -180,6 +180,11 @@ test('a target that cannot be opened costs the running app nothing', async () =>
   await assert.rejects(app.kernel.openWorkspace('0f9f7f3c-2222-4222-8222-222222222222'), {
     message: 'Unknown workspace',
   })
+  const other = await app.registry.create()
+  t.mock.method(app.registry, 'requireRoom', () => {
+    throw new CodedError('ENOSPC', 'No space left')
+  })
+  await assert.rejects(app.kernel.openWorkspace(other.localWorkspaceId), { code: 'ENOSPC' })
   assert.deepEqual(app.log, ['open Open', 'reload'])
 })
 

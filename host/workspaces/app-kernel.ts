@@ -382,6 +382,7 @@ export class AppKernel<S extends Session = Session> {
     const target = this.registry.requireOpenable(localWorkspaceId)
     const previous = this.activeSession
     if (previous?.record.current.localWorkspaceId === target.localWorkspaceId) return previous.record.current
+    if (previous) this.registry.requireRoom()
     this.#options.onSwitchBegin?.()
     this.#options.emit('workspace-transition', { state: 'switching' })
     try {

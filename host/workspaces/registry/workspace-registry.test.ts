@@ -347,6 +347,7 @@ test('on a full disk only the deletion of an app succeeds, and no change is half
       () => registry.restore(trashed.localWorkspaceId),
     ]
     for (const change of changes) await assert.rejects(async () => change(), { code: 'ENOSPC' })
+    assert.throws(() => registry.requireRoom(), { code: 'ENOSPC' })
     assert.deepEqual(root.open().list({ includeTrash: true }), before)
     await registry.permanentlyDelete(trashed.localWorkspaceId)
     assert.deepEqual(root.open().list({ includeTrash: true }), root.open().list())

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, lstatSync, readdirSync, readFileSync, renameSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync, readFileSync, renameSync, statfsSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
 import { isDesignPackId } from '../../core/app-config/design-pack-id.ts'
 import { CodedError, errorMessage, hasErrorCode, userError } from '../../core/coded-error.ts'
@@ -67,6 +67,9 @@ export interface CreateJoinedOptions {
   authority: JoinedAuthority
   joinRequestId?: string | null
 }
+
+/** For the databases and settings that an app writes as it opens. */
+const ROOM_TO_OPEN = 4 * 2 ** 20
 
 const INCOMPATIBLE = 'Workspace registry format is incompatible; use a new workspace data root'
 
@@ -299,6 +302,12 @@ export class WorkspaceRegistry {
       throw userError('WORKSPACE_LIFECYCLE', 'Cannot open a trashed workspace')
     }
     return record
+  }
+
+  /** Fails on a disk that is too full for an app to open, also for the one that would be closed for it. */
+  requireRoom(): void {
+    const { bavail, bsize } = statfsSync(this.paths.workspacesDir)
+    if (bavail * bsize < ROOM_TO_OPEN) throw new CodedError('ENOSPC', 'No space left to open an app')
   }
 
   markOpened(localWorkspaceId: string): WorkspaceRecord {
