@@ -48,7 +48,7 @@ export function linkIfSame(
   const found = lstatSync(known, { throwIfNoEntry: false })
   if (!found?.isFile() || found.size !== stats.size || (found.mode & 0o777) !== (stats.mode & 0o777))
     return false
-  if (isSparse(stats) || !hasSameBytes(known, source)) return false
+  if (isSparse(stats) || !hasSameBytes(known, source, stats.size)) return false
   try {
     linkSync(known, target)
     return true
@@ -61,17 +61,18 @@ export function linkIfSame(
 
 let pieces: [Buffer, Buffer] | undefined
 
-function hasSameBytes(one: string | Buffer, other: string | Buffer): boolean {
+function hasSameBytes(one: string | Buffer, other: string | Buffer, size: number): boolean {
   pieces ??= [Buffer.allocUnsafe(PIECE_BYTES), Buffer.allocUnsafe(PIECE_BYTES)]
   const [first, second] = pieces
   const files = [openSync(one, 'r')]
   try {
     files.push(openSync(other, 'r'))
-    for (;;) {
+    for (let compared = 0; compared < size; ) {
       const [count, otherCount] = [readSync(files[0]!, first), readSync(files[1]!, second)]
-      if (count !== otherCount || first.compare(second, 0, count, 0, count) !== 0) return false
-      if (count === 0) return true
+      if (count === 0 || count !== otherCount || first.compare(second, 0, count, 0, count) !== 0) return false
+      compared += count
     }
+    return true
   } finally {
     for (const file of files) closeSync(file)
   }
