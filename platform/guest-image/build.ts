@@ -110,6 +110,7 @@ async function build(
   say: (line: string) => void,
 ): Promise<void> {
   const started = performance.now()
+  await requireNetwork()
   say('Building the Linux image that apps run in, once on this computer (a minute or two) …')
   const notes = join(dirname(image), 'unfinished')
   await mkdir(notes, { recursive: true })
@@ -129,6 +130,16 @@ async function build(
     await discard(basename(folder), notes)
   }
   say(`The image is ready after ${Math.round((performance.now() - started) / 1000)} s.`)
+}
+
+/** Else apt's own tries take a minute before they end. */
+async function requireNetwork(): Promise<void> {
+  try {
+    await run('npm', ['ping', '--fetch-retries=0'], { timeout: 10_000 })
+  } catch (error) {
+    // A registry may answer without knowing this question.
+    if (/\b(?:EAI_AGAIN|ENOTFOUND|ENETUNREACH)\b/.test(String(error))) throw error
+  }
 }
 
 /** Removes what a build worked in, and then its marker file. */
