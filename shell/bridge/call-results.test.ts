@@ -37,6 +37,20 @@ test('an action gives the value of its answer, or a toast and null', async () =>
   assert.equal(lastToast()?.title, 'Quorlin is restarting. Try again in a moment.')
 })
 
+test('an action that overtakes another is the one that is shown, until its own end', async () => {
+  const { getState } = createAsyncAction()
+  const starting = Promise.withResolvers<string>()
+  const stopping = Promise.withResolvers<string>()
+  const start = getState().run(() => starting.promise, 'start')
+  const stop = getState().run(() => stopping.promise, 'stop')
+  starting.resolve('overtaken')
+  await start
+  assert.deepEqual([getState().busy, getState().pending], [true, 'stop'])
+  stopping.resolve('stopped')
+  await stop
+  assert.deepEqual([getState().busy, getState().pending], [false, null])
+})
+
 test('a call in the background speaks up only when it fails', async () => {
   freshPage()
   const failing = Promise.reject(new Error('Not delivered'))
