@@ -4,3 +4,8 @@ import { jsonChunks } from '../../../platform/desktop/json-chunks.ts'
 export function* prettyJsonChunks(value: unknown): Generator<string> {
   yield `${yield* jsonChunks(value, 256 * 1024, '  ')}\n`
 }
+
+/** One line of a protocol that has a message on each. */
+export function* jsonLineChunks(value: unknown): Generator<string> {
+  yield `${yield* jsonChunks(value, 256 * 1024)}\n`
+}

@@ -1,7 +1,10 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { z } from 'zod'
 import { runWithDeadline } from '../../../core/async/deadline.ts'
+import { SerialQueue } from '../../../core/async/serial-queue.ts'
 import { CodedError } from '../../../core/coded-error.ts'
+import { jsonLineChunks } from '../../../core/files/pretty-json-chunks.ts'
 import { endProcess } from '../end-process.ts'
 import type { EngineCommand } from '../engine.ts'
 
@@ -36,6 +39,7 @@ export class AgentProcess {
   readonly #child: ChildProcessWithoutNullStreams
   readonly #handlers: AgentProcessHandlers
   readonly #pending = new Map<number, PromiseWithResolvers<unknown>>()
+  readonly #writes = new SerialQueue()
   #nextId = 1
   #unfinishedLine = ''
   #ending: Promise<void> | null = null
@@ -57,9 +61,16 @@ export class AgentProcess {
     return this.#ending !== null
   }
 
+  /** A prompt with pictures has megabytes, so each message is written in pieces, and the next one after it. */
   send(message: AgentRpcLine): void {
     if (this.closed) throw new CodedError('HARNESS_EXITED', 'Agent process is closed')
-    this.#child.stdin.write(`${JSON.stringify(message)}\n`)
+    void this.#writes.run(async () => {
+      for (const piece of jsonLineChunks(message)) {
+        if (this.closed) return
+        this.#child.stdin.write(piece)
+        if (!piece.endsWith('\n')) await nextTurn()
+      }
+    })
   }
 
   async request(method: string, params: unknown, timeoutMs = REQUEST_TIMEOUT_MS): Promise<unknown> {
