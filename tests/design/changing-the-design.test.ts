@@ -24,7 +24,7 @@ export function App() {
 }
 `
 const THEMED_PAGE = plantsPage("import { Button } from './components/ui/button'", 'Button')
-const MATERIAL_PAGE = plantsPage("import '@/button'", 'md-filled-button')
+const MATERIAL_PAGE = plantsPage("import '@material/web/button/filled-button.js'", 'md-filled-button')
 const API = `import { syncStore } from './quorlin/sync/server.mjs'
 export const routes = {
   'GET /api/health': () => ({}),
@@ -82,7 +82,6 @@ test('an app with data goes from design to design', async (t) => {
 
   await t.test('to a known system, after one correction', async () => {
     model.script(
-      write('src/button.ts', "import '@material/web/button/filled-button.js'"),
       write('src/App.tsx', MATERIAL_PAGE),
       bash(
         `cp ${TARGET}/src/styles.css src/ && sed -i '/^import tailwind/d; s/, tailwindcss()//' vite.config.mjs`,
