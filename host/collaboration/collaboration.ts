@@ -199,6 +199,9 @@ export class WorkspaceCollaboration {
     await this.#reachable()
     const session = this.#session
     const recovery = this.#options.getRecovery()
+    // A Recovery point would restart the app, and the first data on its way would never get in.
+    if (this.bootstrap.pending)
+      throw userError('OPERATION_IN_PROGRESS', 'This device is still getting the app’s first data')
     if (!session.mesh)
       throw userError('APP_NOT_RUNNING', 'Sync repair is unavailable until the workspace Mesh starts')
     if (!recovery)

@@ -20,6 +20,9 @@ test('a joiner that gets no data in time says so, and its next start succeeds', 
     state: 'crashed',
     error: 'Timed out waiting for the owner app Shape and initial state',
   })
+  await assert.rejects(collaboration.confirmSharingRepair(owner.device.deviceId), {
+    code: 'OPERATION_IN_PROGRESS',
+  })
 
   await run(await owner.open())
   await bootstrap(joiner)

@@ -45,7 +45,7 @@ class History {
     [2, (participant) => this.#disturbClock(participant)],
     [2, ({ id }) => this.#disturbConnect(id)],
     [6, () => this.#lie()],
-    [3, () => this.#approve()],
+    [3, () => this.#present.length < 5 && this.#approve()],
     [3, () => this.#share()],
     [2, (participant) => this.#remove(participant)],
     [2, () => this.#capture()],
@@ -259,7 +259,7 @@ class History {
   }
 
   async #approve(): Promise<void> {
-    if (this.#present.length > 4 || !this.#owner.isOpen) return
+    if (!this.#owner.isOpen) return
     const device = this.#devices.addDevice()
     await this.#ask(this.#owner, 'approves a device', async () => {
       const { app } = this.#owner
@@ -415,21 +415,29 @@ class History {
       for (const participant of this.#present) this.#write(participant)
       await this.#settle(what)
     }
-    await must('share a version', () => {
+    const share = () => {
       app.version = 'last'
       return app.collaboration.publishSharingShape()
-    })
-    await must('restore', async () => {
+    }
+    const restore = async () => {
       const { id } = await app.recovery.capture()
       await app.recovery.restore(id)
-    })
-    const removed = this.#present[1]
-    if (removed) await must('remove a device', () => this.#removeNow(removed))
-    const joining = this.#everyone.length
-    await must('approve a device', async () => {
+    }
+    const remove = async () => {
+      const [, member] = this.#present
+      if (member) await this.#removeNow(member)
+    }
+    const approve = async () => {
+      const before = this.#everyone.length
       await this.#approve()
-      assert.equal(this.#everyone.length, joining + 1)
-    })
+      assert.equal(this.#everyone.length, before + 1)
+    }
+    const abilities = Object.entries({ share, restore, remove, approve })
+    // Two in each history: all together take longer than what came before.
+    for (let count = 0; count < 2; count++) {
+      const [[what, task]] = abilities.splice(this.#random(abilities.length), 1) as [(typeof abilities)[0]]
+      await must(what, task)
+    }
     const secret = `secret-${this.#count}`
     await must('write what no removed device may read', async () => {
       app.store.create('notes', { id: secret })
