@@ -302,7 +302,8 @@ test('a store that lost its latest writes asks before it takes up its old sequen
   assert.deepEqual([asked.outcome, asked.manifest], ['confirmation-required', manifest])
   assert.equal(restored.store.get('notes', 'lost'), null)
   const done = (await importStep(restored, 'confirm', { snapshotId: manifest.id })).body
-  assert.deepEqual([done.outcome, done.frontier[app.device]], ['committed', 3])
+  // What came back goes out again behind it, for those who lack it too.
+  assert.deepEqual([done.outcome, done.frontier[app.device]], ['committed', 5])
   const { operations } = (await exported(restored, { [app.device]: 2 })).body
   assert.deepEqual([operations[0].seq, operations[0].recordId], [3, 'new'])
   await apply(peer, app.device, operations)

@@ -31,18 +31,20 @@ test('a device that was put back to a backup gets all that it lost, be it a memb
   }
 })
 
-test('a device that was put back to a backup gets its own edits from whoever has them', async () => {
+test('a device that was put back to a backup gets its own edits from whoever has them, for all others too', async () => {
   await using group = await MeshGroup.start(3)
   const [owner, other, device] = group.abc
+  device.write(1)
+  await group.settle()
   await putBackAfter(device, async () => {
     await owner.stop()
     device.write(5)
-    await group.until('the edits', () => other.records().length === 5)
+    await group.until('the edits', () => other.records().length === 6)
   })
   await owner.start()
   await device.start()
   await group.settleWithRepairs()
-  assert.equal(device.records().length, 5)
+  assert.equal(owner.records().length, 6)
   await group.passesUntil('no more offers', () =>
     device.mesh.repairStates().every(({ state }) => state !== 'reset-required'),
   )

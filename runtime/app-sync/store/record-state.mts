@@ -87,6 +87,30 @@ export function mergeState(state: RecordState, writes: RecordState): boolean {
   return changed
 }
 
+/** What a device has written itself and doesn't hold, each write as the operation that it was. */
+export function writesLostBy(
+  deviceId: string,
+  held: RecordState | undefined,
+  writes: RecordState,
+): { clock: FieldClock; document: PlainObject; present: boolean | null }[] {
+  const lost = new Map<number, { clock: FieldClock; document: PlainObject; present: boolean | null }>()
+  const lostWrite = (name: string, isHeld: boolean) => {
+    const clock = clockOf(writes, name)
+    if (clock.deviceId !== deviceId) return null
+    if (held && isHeld && compareClocks(clockOf(held, name), clock) >= 0) return null
+    const write = lost.get(clock.lamport) ?? { clock, document: {}, present: null }
+    lost.set(clock.lamport, write)
+    return write
+  }
+  for (const name of Object.keys(writes.document)) {
+    const write = lostWrite(name, held !== undefined && Object.hasOwn(held.document, name))
+    if (write) setMember(write.document, name, writes.document[name])
+  }
+  const existence = writes.present === null ? null : lostWrite(EXISTENCE, held?.present !== null)
+  if (existence) existence.present = writes.present
+  return [...lost.values()]
+}
+
 /** What several states of one record stand for together; none of them is changed. */
 export function joinedStates(states: readonly RecordState[]): RecordState {
   const [first, ...others] = states

@@ -5,7 +5,7 @@ import { stableStringify } from '../protocol/canonical.mts'
 import { codedError } from '../protocol/coded-error.mts'
 import { type ReplicaActivation, validateReplicaActivation } from '../protocol/data-generation.mts'
 import { fields } from '../protocol/values.mts'
-import type { Frontier } from '../protocol.mts'
+import type { FieldClock, Frontier } from '../protocol.mts'
 import {
   type SnapshotManifest,
   type SnapshotRecord,
@@ -22,7 +22,14 @@ import {
 } from '../store-limits.mts'
 import { assertPlausible, assertPlausibleFrontier } from './counter-limit.mts'
 import { writeAll } from './files/content-folder.mts'
-import { isPartOf, latestLamport, PARTS, stateFromSnapshot } from './record-state.mts'
+import {
+  isPartOf,
+  latestLamport,
+  PARTS,
+  type RecordState,
+  stateFromSnapshot,
+  writesLostBy,
+} from './record-state.mts'
 import type { Replica } from './replica.mts'
 import type { Memory } from './replica-memory.mts'
 import { judgeSnapshot, offsetOf, readChunk } from './snapshot-chunks.mts'
@@ -235,6 +242,8 @@ export class SnapshotImports {
     const slice = new TimeSlice()
     const collections = new Set<string>()
     const merger = new RecordMerger(this.#replica)
+    // Lost writes are recorded again on the way, and may take no number that others have seen.
+    if (!this.#replica.memory.waiting) this.#replica.seeOwnSequence(this.#replica.ownSequenceIn(manifest))
     for (const descriptor of manifest.chunks) {
       const text = await readChunk(this.#path(manifest.id), manifest.chunks, descriptor)
       const { records } = JSON.parse(text.toString()) as { records: SnapshotRecord[] }
@@ -338,6 +347,21 @@ export class RecordMerger {
       this.#owner = { collection: record.collection, id: record.id }
     }
     const { collection, id } = this.#owner
-    return this.#replica.records.merge(collection, id, stateFromSnapshot(record), memory.devices)
+    const writes = stateFromSnapshot(record)
+    this.#recordAgain(memory, collection, id, writes)
+    return this.#replica.records.merge(collection, id, writes, memory.devices)
+  }
+
+  /**
+   * This device's own writes that it lacks were lost with its disk. They enter its history again: another device may
+   * lack them too, and only their origin sends operations.
+   */
+  #recordAgain(memory: Memory, collection: string, id: string, writes: RecordState): void {
+    const { author, devices, history, waiting } = memory
+    const isOwn = ({ deviceId }: FieldClock) => deviceId === author.deviceId
+    if (waiting || !Object.values(writes.clocks).some(isOwn)) return
+    const held = this.#replica.records.load(collection, id, devices)?.state
+    for (const { clock, document, present } of writesLostBy(author.deviceId, held, writes))
+      history.append(clock, collection, id, present, stableStringify(document))
   }
 }
