@@ -80,6 +80,22 @@ test('a member whose backup is older than the last shared restore gets the prese
   await publish('second', [member, other])
 })
 
+test('an owner whose backup is older than an approval knows that device again, and gives it its data', async (t) => {
+  const { owner, join, approve, bootstrap, run, allHold, publish } = await shareApp(t)
+  const member = await join()
+  await owner.close()
+  const putBack = owner.backUp()
+  await run(await owner.open())
+  const joiner = await approve()
+  await owner.close()
+  putBack()
+  await run(await owner.open())
+  await bootstrap(joiner)
+  joiner.store.create('notes', { id: 'late' })
+  await allHold([owner, member, joiner], ['early', 'late'])
+  await publish('second', [member, joiner])
+})
+
 test('an owner whose backup is older than its last shared restore keeps that data, and takes the present from a member', async (t) => {
   const { owner, join, run, capture, publish, allHold, restoreEnded, eventually } = await shareApp(t)
   const member = await join()

@@ -1,5 +1,5 @@
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
-import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
+import { type Frontier, SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { isMeshRejected, meshRejected } from '../mesh-error.ts'
@@ -51,6 +51,7 @@ export class MeshInbound {
     const envelope = checkedEnvelope(fields(message).envelope)
     const wakes = this.#replay.wakes
     try {
+      await this.#meetStranger(envelope, peerId, fields(message).certificate)
       return await this.#dispatch(envelope, peerId, route)
     } finally {
       if (!life.stopping) {
@@ -79,6 +80,19 @@ export class MeshInbound {
     if (prior?.state === 'rejected' && !isRefusedForGood(prior.lastError)) this.#deps.rows.judgeAnew(envelope)
     else if (prior && prior.state !== 'received') return this.#answerAgain(envelope, payload, prior)
     return this.#settle(envelope, payload, await this.#handle(envelope, payload, peerId))
+  }
+
+  /** An owner that was put back to a backup doesn't know whom it has approved since. Its signature tells. */
+  async #meetStranger(envelope: MeshEnvelope, peerId: string, certificate: unknown): Promise<void> {
+    const { crypto, handlers } = this.#deps
+    const { senderDeviceId } = envelope
+    const isKnown = crypto.members.has(senderDeviceId) || crypto.revoked.has(senderDeviceId)
+    if (isKnown || fields(certificate).deviceId !== senderDeviceId) return
+    try {
+      await handlers.membership?.({ syncProtocol: SYNC_PROTOCOL_VERSION, certificate }, { envelope, peerId })
+    } catch {
+      // The message is refused as any stranger’s.
+    }
   }
 
   async #answerAgain(envelope: MeshEnvelope, payload: Payload, prior: InboundRow): Promise<InboundOutcome> {

@@ -1,3 +1,4 @@
+import type { MembershipCertificate } from '../../../runtime/app-sync/protocol/membership.mts'
 import { runWithDeadline } from '../../core/async/deadline.ts'
 import { KeyedFlights } from '../../core/async/keyed-flights.ts'
 import { SingleFlight } from '../../core/async/single-flight.ts'
@@ -8,7 +9,12 @@ import type { SyncTransport } from '../transport/sync-transport.ts'
 import type { MeshPeer, MeshPeers } from './mesh-peers.ts'
 import type { RemoteAuthority } from './remote-authority.ts'
 
-export type MeshMessage = { kind: 'mesh-envelope'; envelope: MeshEnvelope }
+/** A greeting brings the sender's certificate: a backup can have taken it from the device that is greeted. */
+export type MeshMessage = {
+  kind: 'mesh-envelope'
+  envelope: MeshEnvelope
+  certificate?: MembershipCertificate
+}
 
 export const meshMessage = (envelope: MeshEnvelope): MeshMessage => ({ kind: 'mesh-envelope', envelope })
 

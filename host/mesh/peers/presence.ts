@@ -172,6 +172,7 @@ export class Presence {
       senderIdentity: identity,
       expiresAt: new Date(now() + PRESENCE_LIFETIME_MS).toISOString(),
     })
-    await links.sendDirect(deviceId, meshMessage(envelope))
+    const certificate = crypto.members.get(identity.deviceId)
+    await links.sendDirect(deviceId, { ...meshMessage(envelope), certificate })
   }
 }
