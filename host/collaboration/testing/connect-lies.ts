@@ -6,10 +6,13 @@ type Entry = { deviceId: string }
 type Page = { entries: unknown[]; nextCursor: string | null }
 type Answer = { revocations: { signature: string; authorityRevision: number; revokedDeviceIds: string[] } }
 
-/** What a Connect can say about a device that nobody has signed, or that it signs itself. */
+/**
+ * What a Connect can say about a device that nobody has signed, or that it signs itself. It blocks always the same one:
+ * with two, it could refuse each removal for the sake of the other.
+ */
 export function connectLies(
   { store }: ConnectService,
-  deviceId: string,
+  { deviceId, blocked }: { deviceId: string; blocked: string },
   random: Random,
 ): [operation: string, fault: Fault][] {
   const without = (list: Entry[]) => list.filter((entry) => entry.deviceId !== deviceId)
@@ -17,7 +20,7 @@ export function connectLies(
     revocations: signRecord(store.signer, {
       ...body,
       authorityRevision: body.authorityRevision + random(2) * 1e9,
-      revokedDeviceIds: [...new Set([...body.revokedDeviceIds, deviceId])].sort(),
+      revokedDeviceIds: [...new Set([...body.revokedDeviceIds, blocked])].sort(),
     }),
   })
   const repeat = ({ entries, nextCursor }: Page) => ({

@@ -49,7 +49,8 @@ export class Participant {
     await this.do(async () => {
       await this.app.open({ createTransport: transport as never })
       this.isOpen = true
-      await this.app.status()
+      // With a wrong clock it fails, and the person is told.
+      await this.app.status().catch(() => {})
       await this.start()
     })
   }

@@ -139,7 +139,7 @@ class History {
   }
 
   #tell(what: string): void {
-    this.#story.push(what)
+    if (this.#story.at(-1) !== what) this.#story.push(what)
   }
 
   /** Other steps go on meanwhile. A person can be refused at any moment, and asks again in the end. */
@@ -250,7 +250,7 @@ class History {
       ['*', 'lose-answer'],
       ['*', 'cut'],
       ['*', { status: 503 }],
-      ...connectLies(service, deviceId, this.#random),
+      ...connectLies(service, { deviceId, blocked: this.#everyone[2]!.id }, this.#random),
     ] as const)
     this.#tell(
       `Connect: ${operation} ${typeof fault === 'object' && 'lie' in fault ? 'lies' : JSON.stringify(fault)}`,
@@ -310,8 +310,11 @@ class History {
       try {
         await this.#owner.app.recovery.restore(id)
         this.#owed = new Set(notes)
-      } finally {
         this.#restoring--
+      } catch (error) {
+        // It may have got far enough to go on by itself, and then drops what is written until that.
+        this.#owed.clear()
+        throw error
       }
     })
   }
@@ -359,6 +362,7 @@ class History {
     }
     await until(what, look, PATIENCE)
     for (const participant of this.#present) participant.hasReturned = false
+    this.#restoring = 0
     this.#tell(`in step: ${what}`)
   }
 
@@ -375,8 +379,15 @@ class History {
   async #shareChanges(): Promise<void> {
     const { app } = this.#owner
     const { unpublishedChanges } = await this.#owner.do(() => app.status())
-    if (unpublishedChanges)
-      await this.#ask(this.#owner, 'shares its changes', () => app.collaboration.publishSharingShape())
+    if (!unpublishedChanges) return
+    await this.#removeLost()
+    await this.#ask(this.#owner, 'shares its changes', () => app.collaboration.publishSharingShape())
+  }
+
+  /** Nothing can be shared before a new device has arrived, or is removed. */
+  async #removeLost(): Promise<void> {
+    for (const lost of this.#everyone.filter(({ isLost, isRemoved }) => isLost && !isRemoved))
+      await this.#insist(`remove ${lost.name}`, () => this.#removeNow(lost))
   }
 
   async #confirmRepairs(): Promise<void> {
@@ -407,8 +418,7 @@ class History {
   }
 
   async #showThatNothingIsFrozen(): Promise<void> {
-    for (const lost of this.#everyone.filter(({ isLost, isRemoved }) => isLost && !isRemoved))
-      await this.#insist(`remove ${lost.name}`, () => this.#removeNow(lost))
+    await this.#removeLost()
     const { app } = this.#owner
     const must = async (what: string, task: () => Promise<unknown>) => {
       await this.#insist(what, task)
