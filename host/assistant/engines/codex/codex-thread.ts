@@ -1,4 +1,4 @@
-import { open as openFile } from 'node:fs/promises'
+import { copyFile, open as openFile, rename } from 'node:fs/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { CodedError, errorMessage, hasErrorCode } from '../../../core/coded-error.ts'
@@ -41,7 +41,7 @@ async function mcpServersOff(server: AgentProcess, cwd: string): Promise<Record<
  */
 async function renewTools(server: AgentProcess, threadId: string, tools: unknown[]): Promise<void> {
   const { path } = plainObject(plainObject(await server.request('thread/read', { threadId })).thread)
-  await using file = await openFile(String(path), 'r+')
+  await using file = await openFile(String(path))
   const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(MAX_FIRST_LINE_BYTES), position: 0 })
   const end = buffer.subarray(0, bytesRead).indexOf('\n')
   const line = plainObject(JSON.parse(buffer.toString('utf8', 0, end)))
@@ -53,7 +53,16 @@ async function renewTools(server: AgentProcess, threadId: string, tools: unknown
     payload: { ...payload, base_instructions, dynamic_tools: tools },
   })
   const padding = end - Buffer.byteLength(renewed)
-  if (padding >= 0) await file.write(renewed + ' '.repeat(padding), 0)
+  if (padding < 0) return
+  // A power cut may not leave half of each line.
+  const copy = `${path}.renewed`
+  await copyFile(String(path), copy)
+  {
+    await using file = await openFile(copy, 'r+')
+    await file.write(renewed + ' '.repeat(padding), 0)
+    await file.sync()
+  }
+  await rename(copy, String(path))
 }
 
 // Codex keeps no thread that never had a turn, and each way of signing in has its own threads. Of a new thread, a power
