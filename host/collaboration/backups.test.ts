@@ -61,6 +61,26 @@ test('a version arrives although a power cut has emptied the parts that had come
   })
 })
 
+test('an owner whose backup is older than the last version replaces it on no other device unasked', async (t) => {
+  const { owner, join, run, publish, allHold, eventually } = await shareApp(t)
+  const member = await join()
+  await owner.close()
+  const putBack = owner.backUp()
+  await run(await owner.open())
+  await publish('second', [member])
+  await owner.close()
+  putBack()
+  await run(await owner.open())
+  await eventually('the owner reads it', async () => {
+    const { sync, unpublishedChanges } = await owner.status()
+    return /newer version/.test(sync?.state ?? '') && unpublishedChanges
+  })
+  assert.equal(member.version, 'second')
+  member.store.create('notes', { id: 'member' })
+  await publish('third', [member])
+  await allHold([owner, member], ['early', 'member'])
+})
+
 test('a member whose backup is older than the last shared restore gets the present data', async (t) => {
   const { owner, join, run, capture, publish, allHold, restoreEnded } = await shareApp(t)
   const [member, other] = [await join(), await join()]
@@ -113,7 +133,7 @@ test('an owner whose backup is older than its last shared restore keeps that dat
   await eventually('the offer', () =>
     owner.collaboration.mesh?.repairStates().some(({ state }) => state === 'reset-required'),
   )
-  assert.notEqual(owner.collaboration.mesh?.status().state, 'up to date')
+  assert.match(owner.collaboration.mesh?.status().state ?? '', /^waiting for this app’s data/)
   const points = await owner.recovery.list()
   assert(points.some(({ reason }) => reason === 'before-shared-generation:2'))
   await confirmRepairs(owner)

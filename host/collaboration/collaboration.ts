@@ -60,6 +60,7 @@ export class WorkspaceCollaboration {
     const shapes = new ShapePublication(session, {
       approvalPreparationRunning,
       syncMembershipFor: (deviceId) => queueMembershipFor(session, deviceId),
+      outdateRestore: () => this.generations.outdateRestore(),
     })
     this.#shapes = shapes
     this.#approvals = new JoinApprovals(session, shapes)
@@ -179,7 +180,9 @@ export class WorkspaceCollaboration {
 
   async restoreSharedGeneration(pointId: string) {
     await this.#reachable()
-    return this.generations.restoreSharedGeneration(pointId)
+    const restored = await this.generations.restoreSharedGeneration(pointId)
+    this.#session.inBackground('mesh-approval', () => this.#approvals.resumeStalledApprovals())
+    return restored
   }
 
   async removeSharingMember(deviceId: string) {
@@ -268,7 +271,8 @@ export class WorkspaceCollaboration {
       session.adopt(authority)
     }
     this.#observeAccess(access)
-    if (access.remoteSyncAllowed) this.#approvals.resumeUnansweredApprovals()
+    if (access.remoteSyncAllowed)
+      session.inBackground('mesh-approval', () => this.#approvals.resumeStalledApprovals())
     await this.connected()
     session.inBackground('mesh-shape', () => this.#shapes.sendToThoseWithout())
   }

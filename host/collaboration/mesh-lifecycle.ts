@@ -165,7 +165,7 @@ export class MeshLifecycle {
         this.#options.approvals.resumeActivatedApproval(mesh, peerId, shapeId),
       )
     })
-    if (!session.openGenerationJobs.every(onlyAwaitsMembers)) mesh.quiesceForGeneration()
+    if (session.isRestoring) mesh.quiesceForGeneration()
     return built
   }
 

@@ -13,6 +13,7 @@ import type { AppLife } from '../runtime/app-life.ts'
 import type { ProjectLifecycle } from '../runtime/source/project-lifecycle.ts'
 import type { DiagnosticsRecorder } from '../workspaces/diagnostics/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../workspaces/paths.ts'
+import { isOwnerJob, type OwnerDetail, onlyAwaitsMembers } from './shared-recovery/generation-details.ts'
 
 export interface SharingSessionOptions {
   paths: WorkspacePaths
@@ -120,6 +121,16 @@ export class SharingSession {
 
   get openGenerationJobs() {
     return this.mesh?.generationJobs.incomplete() ?? []
+  }
+
+  /** Once a restore only waits for members, all else goes on: one of them may never come back. */
+  get isRestoring(): boolean {
+    return !this.openGenerationJobs.every(onlyAwaitsMembers)
+  }
+
+  /** The version that a restore still brings to members. It also goes to devices that join meanwhile. */
+  get restoredShape(): OwnerDetail['shape'] {
+    return this.openGenerationJobs.filter(isOwnerJob).find(({ detail }) => !detail.outdated)?.detail.shape
   }
 
   report(kind: SharingArea, error: unknown, level = 'error'): void {

@@ -194,6 +194,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
   approvalTransfers = ({ incomplete = false } = {}) =>
     incomplete ? this.transfers.incomplete('approval') : this.transfers.all('approval')
 
+  activeShapeId = () => this.#parts.shapes.activeShapeId()
   currentShapeScope = () => this.#parts.shapes.currentScope()
   activateLocalShape = (activation: unknown) => this.#parts.shapes.activateLocal(activation)
   localShapeAttestation = () => this.#parts.shapes.localAttestation()
@@ -202,6 +203,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
     this.#parts.announcements.announceLocalShapeActivation(peerId, scope)
   announceShapeActivation = (scope: unknown) => this.#parts.announcements.announceShapeActivation(scope)
   awaitingShapeConfirmation = (peerId: string) => this.#parts.announcements.awaitingShapeConfirmation(peerId)
+  runsUnknownShape = (peerId: string) => this.#parts.shapes.runsUnknownShape(peerId)
   missesShape = (peerId: string) => this.#parts.announcements.missesShape(peerId)
   expectShapeActivation = (peerId: string, scope: unknown) => this.#parts.shapes.expect(peerId, scope)
   forgetPeerShape = (peerId: string) => this.#parts.shapes.forget(peerId)
@@ -252,6 +254,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
   retainGenerationBaseline = (transition: GenerationTransition) =>
     this.#parts.generations.retainBaseline(transition)
   releaseGenerationBaseline = (snapshotId: string) => this.#parts.generations.releaseBaseline(snapshotId)
+  awaitsBaseline = (peerId: string) => this.#parts.generations.awaitsBaseline(peerId)
   retainedBaselines = () => this.#parts.generations.retainedBaselines()
 
   quiesceForGeneration() {

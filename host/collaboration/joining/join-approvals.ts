@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { untilAborted } from '../../core/async/until-aborted.ts'
 import { CodedError, errorCode, errorMessage, userError } from '../../core/coded-error.ts'
 import { isRefusedForGood } from '../../membership/connect/connect-errors.ts'
@@ -86,22 +87,35 @@ export class JoinApprovals {
     for (const job of this.#session.openApprovals) this.#runOf(job)
   }
 
-  /** Connect may have taken an approval whose answer was lost, and then lists no request to approve again. */
-  resumeUnansweredApprovals(): void {
+  /**
+   * Connect may have taken an approval whose answer was lost, and then lists no request to approve again. A shared
+   * restore drops the version that was on its way.
+   */
+  async resumeStalledApprovals(): Promise<void> {
     const { mesh, meshStopping, openApprovals } = this.#session
     if (!mesh?.started || meshStopping) return
-    for (const job of openApprovals)
+    for (const job of openApprovals) {
       if (job.state === 'prepared' || job.state === 'connect-approved') this.#runOf(job)
+      if (job.state === 'shape-queued' && mesh.shapeDelivery(job.peerId) === null)
+        await this.#runAgain(mesh, job.peerId, 'The Shape was dropped')
+    }
   }
 
   /** Goes on with a job that had given up waiting for its device, or waits for a Shape that a resend has replaced. */
   async resumeActivatedApproval(mesh: MeshService, peerId: string, shapeId: string): Promise<void> {
+    const isOther = (job: ApprovalTransferJob) => payloadOf(job).shape.shapeId !== shapeId
+    const isReplaced = this.#session.openApprovals.some((job) => job.peerId === peerId && isOther(job))
+    await this.#runAgain(mesh, peerId, isReplaced ? 'The Shape was replaced' : null)
+  }
+
+  /** Without a reason to end its present run, a job is left the time for that. */
+  async #runAgain(mesh: MeshService, peerId: string, reason: string | null): Promise<void> {
     const session = this.#session
     const openJobs = () =>
       session.mesh === mesh ? session.openApprovals.filter((job) => job.peerId === peerId) : []
-    for (const job of openJobs()) {
-      const run = this.#runs.get(job.id)
-      if (payloadOf(job).shape.shapeId !== shapeId) run?.controller.abort(new Error('The Shape was replaced'))
+    for (const { id } of openJobs()) {
+      const run = this.#runs.get(id)
+      if (reason !== null) run?.controller.abort(new Error(reason))
       await Promise.allSettled([run?.done])
     }
     for (const job of openJobs()) this.#runOf(job)
@@ -128,10 +142,9 @@ export class JoinApprovals {
           'This device is a member already and took part in the last restore, so it can’t join a second time.',
         )
       }
-      // Nothing newer can be shared while a restore waits for members.
-      const restored = session.openGenerationJobs.find(isOwnerJob)?.detail.shape
-      const { shapeId, syncSchemaVersion, root } = restored
-        ? await this.#shapes.renewShape(restored.root)
+      const { restoredShape } = session
+      const { shapeId, syncSchemaVersion, root } = restoredShape
+        ? await this.#shapes.renewShape(restoredShape.root)
         : await this.#shapes.publishLocally([peerId])
       initialState = await this.#pinInitialState()
       const payload = { requestId, approval, shape: { shapeId, syncSchemaVersion, root }, initialState }
@@ -229,8 +242,10 @@ export class JoinApprovals {
       if (job.state === 'membership-queued' || job.state === 'shape-queued') {
         // Also when it was queued before: a change of the key, as by a removal, drops what was on its way.
         if (mesh.shapeDelivery(peerId) === null && !mesh.shapeActiveForPeer(peerId, sentShape())) {
-          await this.#shapes.renewShape(shape.root)
-          await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir: shape.root })
+          // A newer version may have been shared since.
+          const bundleDir = join(session.paths.publishedShapesDir, mesh.activeShapeId() ?? shape.shapeId)
+          await this.#shapes.renewShape(bundleDir)
+          await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir })
         }
         advance('shape-queued')
         await mesh.waitForShapeActivation(peerId, sentShape(), { signal })

@@ -105,17 +105,21 @@ test('a device that joins while another edits gets every edit, and is asked for 
   assert.deepEqual((await joiner.status()).repairs, [])
 })
 
-test('devices that never arrive can be removed, while another is on its way', async (t) => {
-  const { owner, approve, bootstrap, allHold } = await shareApp(t)
+test('devices that never arrive keep nobody from a new version, and can be removed', async (t) => {
+  const { owner, approve, bootstrap, publish, allHold, eventually } = await shareApp(t)
   const { collaboration } = owner
   const [lost, slow, other] = [await approve(), await approve(), await approve()]
-  await assert.rejects(collaboration.publishSharingShape(), { code: 'OPERATION_IN_PROGRESS' })
+  await eventually('the versions are on their way', () =>
+    collaboration.mesh?.approvalTransfers().every(({ state }) => state === 'shape-queued'),
+  )
+  await publish('second', [])
   await collaboration.removeSharingMember(lost.device.deviceId)
   const arriving = bootstrap(slow)
   await collaboration.removeSharingMember(other.device.deviceId)
   await arriving
   await collaboration.connected()
   await collaboration.publishSharingShape()
+  assert.equal(slow.version, 'second')
   slow.store.create('notes', { id: 'slow' })
   await allHold([owner, slow], ['early', 'slow'])
 })

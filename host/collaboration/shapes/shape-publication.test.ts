@@ -35,6 +35,8 @@ function offlineMesh() {
   const mesh: PublishingMesh = {
     started: true,
     missesShape: () => false,
+    runsUnknownShape: () => false,
+    awaitsBaseline: () => false,
     closed: false,
     crypto: { assertMemberActive() {} },
     currentGeneration: () => 1,
@@ -99,14 +101,16 @@ function openApp(t: TestContext, device: Device, files: Tree) {
     peerIds: ['laptop', 'tablet'],
     mesh,
     activeMesh: mesh,
-    openApprovals: [] as { peerId: string }[],
-    openGenerationJobs: [] as unknown[],
+    openApprovals: [] as { peerId: string; state: string }[],
+    isRestoring: false,
+    restoredShape: undefined,
     life,
     getProject: () => project,
   }
   const shapes = new ShapePublication(session, {
     approvalPreparationRunning: () => false,
     syncMembershipFor: async () => {},
+    outdateRestore: async () => {},
   })
   const read = (path: string) => readFileSync(join(paths.sourceDir, path), 'utf8')
   return {
@@ -154,7 +158,7 @@ test('an edit to a source of many files is noticed although its walks are done a
 
 test('a device whose approval has yet to queue its first Shape is owed no change', async (t) => {
   const { shapes, session } = openApp(t, owner, { 'app.js': 'one' })
-  session.openApprovals.push(...session.peerIds.map((peerId) => ({ peerId })))
+  session.openApprovals.push(...session.peerIds.map((peerId) => ({ peerId, state: 'prepared' })))
   assert.equal(await shapes.unpublishedChanges(), false)
   session.openApprovals.length = 0
   assert.equal(await shapes.unpublishedChanges(), true)
@@ -209,8 +213,11 @@ test('a publication that is refused saves nothing', async (t) => {
   const cases: [prepare: (app: App) => unknown, userMessage: RegExp][] = [
     [({ session }) => Object.assign(session, { isOwner: false }), /Only a verified owner/],
     [({ mesh }) => Object.assign(mesh, { started: false }), /Start the app/],
-    [({ session }) => session.openApprovals.push({ peerId: 'laptop' }), /Finish pending device approval/],
-    [({ session }) => session.openGenerationJobs.push({}), /Finish shared Recovery/],
+    [
+      ({ session }) => session.openApprovals.push({ peerId: 'laptop', state: 'prepared' }),
+      /Finish pending device approval/,
+    ],
+    [({ session }) => Object.assign(session, { isRestoring: true }), /Finish shared Recovery/],
     [({ outbox }) => Object.assign(outbox, { roomBytes: 3 * 2 ** 20 }), /2 devices.*256 MiB/],
   ]
   for (const [prepare, userMessage] of cases) {

@@ -22,12 +22,16 @@ import { type ShapeSendingMesh, sendShapeBundle } from './shape-transfer.ts'
 import { shapeWork } from './shape-work.ts'
 import { SourceShape } from './source-shape.ts'
 
+/** The states of an approval that has not queued its first version yet. */
+const BEFORE_SHAPE: ReadonlySet<string> = new Set(['prepared', 'connect-approved', 'membership-queued'])
 const SEND_AGAIN = { baseMs: 120_000, maxMs: 86_400_000 }
 
 export interface PublishingMesh extends ShapeSendingMesh {
   readonly started: boolean
   readonly closed: boolean
   missesShape(peerId: string): boolean
+  runsUnknownShape(peerId: string): boolean
+  awaitsBaseline(peerId: string): boolean
   readonly crypto: { assertMemberActive(deviceId: string): unknown }
   outboxRoomForShape(peerIds: string[]): number
   activateLocalShape(scope: ShapeVersion): unknown
@@ -51,8 +55,9 @@ export interface PublicationSession {
   readonly peerIds: string[]
   readonly mesh: PublishingMesh | null
   readonly activeMesh: PublishingMesh
-  readonly openApprovals: readonly { peerId: string }[]
-  readonly openGenerationJobs: readonly unknown[]
+  readonly openApprovals: readonly { peerId: string; state: string }[]
+  readonly isRestoring: boolean
+  readonly restoredShape: { shapeId: string } | undefined
   readonly life: Pick<AppLife, 'state' | 'start'>
   /** Null until the app is open. */
   getProject(): Pick<
@@ -64,6 +69,8 @@ export interface PublicationSession {
 export interface PublicationNeighbours {
   approvalPreparationRunning(): boolean
   syncMembershipFor(deviceId: string): Promise<void>
+  /** Lets the last restore bring those who come late the present version in place of its own. */
+  outdateRestore(): Promise<void>
 }
 
 export interface ShapeActivationResult {
@@ -131,7 +138,7 @@ export class ShapePublication {
       // Its approval is about to queue its first Shape.
       if (isJoining(peerId) && mesh.shapeDelivery(peerId) === null) return false
       // A source with a link in it is no Shape, so no member has it. The attempt to share it says so.
-      if (!shapeId) return true
+      if (!shapeId || mesh.runsUnknownShape(peerId)) return true
       const barrier = mesh.shapeActivationState(peerId)
       const runsIt = barrier?.state === 'active' && barrier.shapeId === shapeId
       return !runsIt && mesh.shapeDelivery(peerId) !== shapeId
@@ -189,6 +196,8 @@ export class ShapePublication {
       const { peerIds } = this.#session
       this.#assertPublishable(peerIds)
       const shape = await this.publishLocally(peerIds)
+      const { restoredShape } = this.#session
+      if (restoredShape && restoredShape.shapeId !== shape.shapeId) await this.#neighbours.outdateRestore()
       if (peerIds.length > 0) await this.#send(shape, peerIds)
       await this.#removeEarlier().catch(() => {
         // The next publication tries again.
@@ -230,11 +239,13 @@ export class ShapePublication {
       this.publishing ||
       this.#shapeResendRunning ||
       this.#neighbours.approvalPreparationRunning() ||
-      session.openApprovals.length > 0 ||
-      session.openGenerationJobs.length > 0
+      session.isRestoring
     if (!mesh || !session.isOwner || isBusy()) return
+    const joining = new Set(session.openApprovals.map(({ peerId }) => peerId))
     const peerIds = session.peerIds.filter(
       (peerId) =>
+        !joining.has(peerId) &&
+        !mesh.awaitsBaseline(peerId) &&
         mesh.missesShape(peerId) &&
         !isBackedOff(this.#sentAgain.get(peerId)?.until ?? 0, Date.now(), SEND_AGAIN),
     )
@@ -294,14 +305,15 @@ export class ShapePublication {
     if (
       this.#shapeResendRunning ||
       this.#neighbours.approvalPreparationRunning() ||
-      session.openApprovals.length > 0
+      // Later ones wait for their device alone, and it can take the new version as well.
+      session.openApprovals.some(({ state }) => BEFORE_SHAPE.has(state))
     ) {
       throw userError(
         'OPERATION_IN_PROGRESS',
         'Finish pending device approval transfers before publishing a Shape',
       )
     }
-    if (session.openGenerationJobs.length > 0) {
+    if (session.isRestoring) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before publishing a Shape')
     }
     for (const peerId of peerIds) session.activeMesh.crypto.assertMemberActive(peerId)

@@ -25,6 +25,8 @@ export type OwnerDetail = {
   certificate?: DataGenerationCertificate
   transitionDigest?: string
   publicationCommitted?: true
+  /** A newer version was shared since, or the baseline is gone: members that come now get what there is at present. */
+  outdated?: true
 }
 
 export type RecipientDetail = {

@@ -308,7 +308,9 @@ export class MemberGeneration {
     senderDeviceId: string,
   ): Promise<void> {
     const { certificate, baseline, ownerDeviceId, transitionDigest, replicaActivation = null } = job.detail
-    if (!sameVersion(this.#options.shapes.resolveActiveShapeScope(), certificate)) {
+    // The owner's present data comes under the present version.
+    const isBaseline = job.detail.presentSnapshotId === undefined
+    if (isBaseline && !sameVersion(this.#options.shapes.resolveActiveShapeScope(), certificate)) {
       throw new Error('Generation baseline completed before its required Shape')
     }
     const { replicaIncarnationId } = replicaActivation ?? job.detail

@@ -4,7 +4,7 @@ import {
 } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { canonicalSha256, stableStringify } from '../../core/canonical-json.ts'
-import { userError } from '../../core/coded-error.ts'
+import { hasErrorCode, userError } from '../../core/coded-error.ts'
 import type { SharedGenerationJob } from '../../mesh/generations/generation-coordinator.ts'
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import type { HeldApp } from '../../runtime/app-life.ts'
@@ -128,15 +128,17 @@ export class OwnerGeneration implements GenerationActions {
   }
 
   async distribute() {
-    const { mesh, assertCurrent, onPublished } = this.#options
+    const { session, mesh, job, assertCurrent, onPublished } = this.#options
     // Edits flow again from here on: one lost device must not freeze the app for all others.
     if (mesh.generationQuiesced) await mesh.completeGenerationActivation()
     onPublished()
+    // A device that is being added gets the present data.
+    for (const { peerId } of session.openApprovals)
+      if (mesh.members.has(peerId)) mesh.acknowledgeGeneration(job.generation, peerId)
     // A change of the key drops what was on its way.
     const { id } = this.#stored('baseline')
     const lacking = membersBehind(mesh).filter((peerId) => !mesh.hasSentSnapshot(peerId, id))
-    if (lacking.length > 0) {
-      await mesh.retainGenerationBaseline(this.#transition)
+    if (lacking.length > 0 && (await this.#keepsBaseline())) {
       await mesh.distributeGeneration({ ...this.#transition, digest: this.#stored('transitionDigest') })
       const deliveries = lacking.map((peerId) => this.#deliverTo(peerId))
       await Promise.allSettled(deliveries)
@@ -144,6 +146,18 @@ export class OwnerGeneration implements GenerationActions {
     }
     assertCurrent()
     return { distributedAt: now() }
+  }
+
+  /** The app can have lost it by a backup, or have needed its place. */
+  async #keepsBaseline(): Promise<boolean> {
+    if (this.#detail.outdated) return false
+    try {
+      await this.#options.mesh.retainGenerationBaseline(this.#transition)
+    } catch (error) {
+      if (!hasErrorCode(error, 'SNAPSHOT_UNAVAILABLE')) throw error
+      this.#store({ outdated: true })
+    }
+    return !this.#detail.outdated
   }
 
   isComplete(): boolean {

@@ -9,7 +9,7 @@ import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import type { HeldApp } from '../../runtime/app-life.ts'
 import { createAppBridge } from '../app-bridge.ts'
 import type { SharingSession } from '../sharing-session.ts'
-import { isOwnerJob, isRecipientJob } from './generation-details.ts'
+import { isOwnerJob, isRecipientJob, onlyAwaitsMembers } from './generation-details.ts'
 import { runSharedGeneration } from './generation-runner.ts'
 import { GenerationRuns } from './generation-runs.ts'
 import { MemberGeneration, type MemberGenerationOptions } from './member-generation.ts'
@@ -34,7 +34,8 @@ export interface SharedRecoveryOptions extends Pick<MemberGenerationOptions, 'in
  * The owner's job is `prepared`, then `local-activated` (the point is the owner's data), `baseline-pinned`, `published`
  * (Connect and members may know the new generation), `waiting-for-peers` and `complete`. Until `published` a failure
  * leads back to the old data and `rolled-back`; from then on the job only goes forward. Each step is stored when it is
- * done and can be repeated after a kill, and a device has at most one job that isn't finished.
+ * done and can be repeated after a kill. A device has at most one unfinished job, beside which only published ones may
+ * still wait for members that are away: they hold up nobody.
  */
 export class SharedRecoveryJobs {
   readonly runs: GenerationRuns
@@ -102,7 +103,9 @@ export class SharedRecoveryJobs {
 
   async resumeSharedGenerationJobs(): Promise<void> {
     if (this.runs.isStopping) return
-    for (const job of this.#session.openGenerationJobs) {
+    const jobs = this.#session.openGenerationJobs
+    // An earlier restore that waits for members must not wake the Mesh under a later one.
+    for (const job of jobs.every(onlyAwaitsMembers) ? jobs : jobs.filter((job) => !onlyAwaitsMembers(job))) {
       const running = this.runs.current(job.id)
       if (running) this.#resumeAfter(running)
       else if (isOwnerJob(job)) await this.#runAsOwner(job.id)
@@ -111,6 +114,14 @@ export class SharedRecoveryJobs {
         await this.member.acceptDataGeneration({ ...job.detail, digest: job.detail.transitionDigest })
       }
     }
+  }
+
+  /** Members that have not taken the last restore yet will get the present version and data. */
+  async outdateRestore(): Promise<void> {
+    const { openGenerationJobs, activeMesh } = this.#session
+    for (const { id, state } of openGenerationJobs.filter(onlyAwaitsMembers))
+      activeMesh.generationJobs.advance(id, state, { outdated: true })
+    if (openGenerationJobs.length > 0) await this.runs.drainGenerationRuns('A newer version is being shared')
   }
 
   #resumeAfter(run: Promise<unknown>): void {
@@ -128,11 +139,11 @@ export class SharedRecoveryJobs {
     const { openApprovals, openGenerationJobs } = this.#session
     if (this.runs.isStopping) this.runs.requireMesh()
     this.#requireRecovery()
-    if (openApprovals.length > 0 || this.#options.isTransferring()) {
+    if (openApprovals.some(({ state }) => state === 'shape-activated') || this.#options.isTransferring()) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish pending member transfers before shared Recovery')
     }
-    const same = openGenerationJobs.find((job) => isOwnerJob(job) && job.sourceRecoveryId === pointId)
-    if (same || openGenerationJobs.length === 0) return same ?? null
+    const job = openGenerationJobs.find((job) => !onlyAwaitsMembers(job))
+    if (!job || (isOwnerJob(job) && job.sourceRecoveryId === pointId)) return job ?? null
     throw userError('OPERATION_IN_PROGRESS', 'Finish the current shared Recovery before starting another')
   }
 

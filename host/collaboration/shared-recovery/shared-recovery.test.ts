@@ -125,6 +125,46 @@ test('a device that never returns after a restore can be removed, while another 
   await publish('third', [away, late])
 })
 
+test('while a restore waits for a member that is away, the owner shares a version, and restores the point again', async (t) => {
+  const { owner, join, run, capture, publish, allHold, restoreEnded } = await shareApp(t)
+  const [present, away] = [await join(), await join()]
+  const pointId = await capture()
+  const missesRestore = async (meanwhile: () => Promise<unknown>) => {
+    await away.close()
+    await owner.recovery.restore(pointId)
+    await meanwhile()
+    owner.store.create('notes', { id: 'since' })
+    await allHold([owner, present], ['early', 'since'])
+    await run(await away.open())
+    await restoreEnded()
+    await allHold([owner, present, away], ['early', 'since'])
+    away.store.create('notes', { id: 'away' })
+    await allHold([owner, present], ['early', 'since', 'away'])
+  }
+  await missesRestore(() => publish('second', [present]))
+  assert.equal(away.version, 'second')
+  await missesRestore(async () => {
+    owner.store.create('notes', { id: 'dropped' })
+    assert.partialDeepStrictEqual(await owner.recovery.restore(pointId), { generation: 4 })
+  })
+  assert.equal(away.version, 'first')
+})
+
+test('a device that was approved before a restore, and arrives after it, gets the restored version and data', async (t) => {
+  const { owner, join, approve, bootstrap, capture, publish, allHold, restoreEnded } = await shareApp(t)
+  const member = await join()
+  const pointId = await capture()
+  const joiner = await approve()
+  await publish('second', [member])
+  await owner.recovery.restore(pointId)
+  owner.store.create('notes', { id: 'since' })
+  await bootstrap(joiner)
+  await restoreEnded()
+  assert.equal(joiner.version, 'first')
+  joiner.store.create('notes', { id: 'joiner' })
+  await allHold([owner, member, joiner], ['early', 'since', 'joiner'])
+})
+
 test('a device that can’t take a restore from before a new key is told to join again, which works', async (t) => {
   const { devices, owner, join, enter, bootstrap, run, capture, allHold, eventually, restoreEnded } =
     await shareApp(t)

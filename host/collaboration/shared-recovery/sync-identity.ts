@@ -52,10 +52,11 @@ export function runtimeSyncIdentity(
 
   const restoring = openJobs
     .filter(isOwnerJob)
+    .filter(({ publishedAt }) => publishedAt === null)
     .filter(({ detail }) => isOwner && detail.restoreBootstrap && detail.membershipKeyEpoch === keyEpoch)
   if (restoring.length > 1) throw new Error('Multiple shared Recovery runtime bootstraps are active')
   const [job] = restoring
-  if (!job || job.publishedAt !== null) return replica
+  if (!job) return replica
   return { ...replica, recoveryBootstrap: pendingBootstrap(session, job) }
 }
 

@@ -274,7 +274,8 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
     const { ok, status, body } = await this.#send('applyUrl', request)
     if (!ok) {
       const reason = body?.toString().slice(0, 500) ?? ''
-      throw new Error(`Retained Recovery baseline is unavailable (${status}): ${reason}`)
+      const message = `Retained Recovery baseline is unavailable (${status}): ${reason}`
+      throw status === 409 ? new MeshError('SNAPSHOT_UNAVAILABLE', message) : new Error(message)
     }
     check(body !== null, 'Sync snapshot manifest is oversized')
     return protocol.parseSnapshotManifest(json(body))

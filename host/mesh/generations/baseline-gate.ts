@@ -23,7 +23,8 @@ export class BaselineGate {
 
   assertSnapshot(senderId: string, payload: Payload): void {
     const { generationJobs, repairs, currentGeneration } = this.#deps
-    const [job, ...others] = generationJobs.incomplete()
+    // An owner that only waits for members may need a snapshot itself.
+    const [job, ...others] = generationJobs.incomplete().filter(({ detail }) => !detail.publicationCommitted)
     if (!job) return
     const { role, ownerDeviceId, certificate, presentSnapshotId } = fields(job.detail)
     if (role === 'owner' && others.length === 0)

@@ -195,6 +195,14 @@ export class MeshGenerations {
     return rows.map(({ generation, baseline_json }) => ({ generation, baseline: JSON.parse(baseline_json) }))
   }
 
+  /** True while a change of generation will bring this peer the baseline that was pinned for it. */
+  awaitsBaseline(peerId: string): boolean {
+    return (
+      this.#deps.generationJobs.incomplete().some(({ detail }) => !detail.outdated) &&
+      !this.acknowledgements().some(({ deviceId }) => deviceId === peerId)
+    )
+  }
+
   acknowledgements() {
     return this.#deps.db.select(
       'mesh_generation_acks WHERE generation = ? ORDER BY device_id',

@@ -18,7 +18,6 @@ type Dependencies = MeshContext & {
   shapes: ShapeActivationStore
   transfers: TransferJobStore
   snapshotTransfers: SnapshotTransfers
-  generationJobs: SharedGenerationCoordinator
   generations: MeshGenerations
   initialState: InitialState
   pins: SnapshotPins
@@ -43,8 +42,7 @@ export class FirstData {
   }
 
   #isDue(peerId: string): boolean {
-    const { crypto, identity, life, frontiers, shapes, transfers, appReady } = this.#deps
-    const { generationJobs, generations } = this.#deps
+    const { crypto, identity, life, frontiers, shapes, transfers, generations, appReady } = this.#deps
     return (
       frontiers.awaitsData(peerId) &&
       // Members take first data from nobody else.
@@ -55,8 +53,7 @@ export class FirstData {
       shapes.activeForPeer(peerId) &&
       // These bring it what was pinned for them.
       !transfers.isAdding(peerId) &&
-      (generationJobs.incomplete().length === 0 ||
-        generations.acknowledgements().some(({ deviceId }) => deviceId === peerId))
+      !generations.awaitsBaseline(peerId)
     )
   }
 

@@ -32,7 +32,6 @@ type Dependencies = MeshContext & {
   repairs: RepairRows
   pins: SnapshotPins
   generations: MeshGenerations
-  generationJobs: SharedGenerationCoordinator
   transfers: TransferJobStore
   snapshotTransfers: SnapshotTransfers
   snapshotSender: SnapshotSender
@@ -87,12 +86,8 @@ export class SnapshotOffers {
 
   /** A device that is being added, or is entering a generation, gets the snapshot that was pinned for that. */
   #awaitsFirstData(peerId: string): boolean {
-    const { transfers, generationJobs, generations } = this.#deps
-    if (transfers.isAdding(peerId)) return true
-    return (
-      generationJobs.incomplete().length > 0 &&
-      !generations.acknowledgements().some(({ deviceId }) => deviceId === peerId)
-    )
+    const { transfers, generations } = this.#deps
+    return transfers.isAdding(peerId) || generations.awaitsBaseline(peerId)
   }
 
   #openTransfer(peerId: string): SnapshotTransferRecord | undefined {

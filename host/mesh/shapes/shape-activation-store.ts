@@ -61,7 +61,12 @@ export class ShapeActivationStore {
 
   /** True when the source was a Shape and has been changed since. */
   localUnverified(scope: ShapeVersion | null = this.currentScope()): boolean {
-    return !scope && this.#rows.anyLocalActive()
+    return !scope && this.activeShapeId() !== null
+  }
+
+  /** The last Shape that ran here, although the source may have been changed since. */
+  activeShapeId(): string | null {
+    return this.#rows.activeLocalId()
   }
 
   /** Queued operations of the same sync schema follow the new Shape. */
@@ -158,6 +163,12 @@ export class ShapeActivationStore {
   /** True when the peer has said that it runs another Shape than the one it had confirmed. */
   leftItsShape(peerId: string): boolean {
     return this.peerState(peerId)?.state === 'active' && this.#rows.record(peerId)?.accepted === false
+  }
+
+  /** The peer has left the Shape that it had confirmed for one that never ran here: this device may be the older one. */
+  runsUnknownShape(peerId: string): boolean {
+    const record = this.#rows.record(peerId)
+    return record?.accepted === false && this.localState(record.shapeId) === null
   }
 
   assertActiveForPeer(peerId: string, scope: ShapeVersion | null = this.currentScope()): ShapeScope | null {

@@ -56,6 +56,7 @@ export class ShapeAnnouncements {
     if (!scope || !peers.protocolCurrent(deviceId) || shapes.activeForPeer(deviceId, scope)) return false
     // What the peer was last given may be newer than the source here, which its owner has not shared again.
     const given = shapes.peerState(deviceId)
+    if (shapes.runsUnknownShape(deviceId)) return false
     if (holdsShapeFrames(db, deviceId) || (given && given.shapeId !== scope.shapeId)) return false
     const silent = peers.members.get(deviceId)?.online && this.awaitingShapeConfirmation(deviceId)
     return silent || shapes.leftItsShape(deviceId)

@@ -43,8 +43,9 @@ export class ShapeRows {
     )
   }
 
-  anyLocalActive(): boolean {
-    return this.#deps.db.has("mesh_local_shapes WHERE state = 'active'")
+  activeLocalId(): string | null {
+    const sql = "SELECT shape_id FROM mesh_local_shapes WHERE state = 'active'"
+    return this.#deps.db.get(sql, { shape_id: 'text' })?.shape_id ?? null
   }
 
   activateLocal(scope: ShapeScope, sourceDigest: string | null, runtimeReady: boolean): LocalShape {

@@ -12,6 +12,7 @@ import type { MeshPeers } from '../peers/mesh-peers.ts'
 import { OPEN_REPAIR_SQL } from '../repair/repair-rows.ts'
 import type { SnapshotTransfers } from '../repair/snapshot-transfers.ts'
 import type { TransferJobStore } from '../repair/transfer-jobs.ts'
+import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
 import type { MeshState } from './status-reporter.ts'
 
 export type MeshStatus = {
@@ -39,6 +40,7 @@ type Dependencies = MeshContext & {
   generationJobs: SharedGenerationCoordinator
   incarnations: ReplicaIncarnationStore
   frontiers: PeerFrontiers
+  shapes: ShapeActivationStore
   fileStatus(): FileSyncStatus | null
 }
 
@@ -93,15 +95,15 @@ export class MeshDiagnostics {
   }
 
   derivedState(): MeshState {
-    const { peers, transfers, frontiers, fileStatus } = this.#deps
+    const { peers, transfers, frontiers, shapes, fileStatus } = this.#deps
     if (peers.upgradeRequiredCount() > 0) return 'upgrade required'
     if (peers.repairRequiredCount() > 0) return 'repair required'
     if (transfers.countAwaitingActivation() > 0) return 'adding a device'
+    if (frontiers.awaitsOwnData) return 'waiting for this app’s data from another device'
+    if (this.#isOwner && peers.ids().some((peerId) => shapes.runsUnknownShape(peerId)))
+      return 'another device runs a newer version of this app than this one'
     const busy =
-      this.pendingCount() > 0 ||
-      frontiers.awaitsOwnData ||
-      frontiers.unacknowledgedLocalEdits() ||
-      Boolean(fileStatus()?.pending)
+      this.pendingCount() > 0 || frontiers.unacknowledgedLocalEdits() || Boolean(fileStatus()?.pending)
     if (!busy) return 'up to date'
     return peers.members.size === 0 || peers.onlineCount() > 0
       ? 'syncing'
@@ -206,6 +208,11 @@ export class MeshDiagnostics {
       reason: 'text',
       quarantinedAt: 'text',
     })
+  }
+
+  get #isOwner(): boolean {
+    const { crypto, identity } = this.#deps
+    return crypto.members.get(identity.deviceId)?.role === 'owner'
   }
 
   #countByState(table: string): Record<string, number> {

@@ -11,6 +11,8 @@ export type MeshState =
   | 'repair required'
   | 'adding a device'
   | 'syncing'
+  | 'waiting for this app’s data from another device'
+  | 'another device runs a newer version of this app than this one'
   | 'waiting for another device to come online'
   | 'up to date'
 
