@@ -208,7 +208,7 @@ test('a repair waits for the person, and takes a Recovery point before it change
 
   await eventually(
     'the first data confirmed',
-    () => owner.collaboration.mesh?.repairStates()[0]?.state === 'completed',
+    () => owner.collaboration.mesh?.diagnosticSummary().repairs.outgoingSnapshots === 0,
   )
   {
     using _down = devices.service.misbehave('*', { status: 503 })

@@ -173,6 +173,10 @@ export class PeerFrontiers {
     )
   }
 
+  greetedRun(peerId: string): unknown {
+    return this.#greeted(peerId).run ?? null
+  }
+
   /** As the app told it last. */
   get local(): Frontier {
     return this.#local.generation === this.#deps.currentGeneration() ? this.#local.frontier : {}

@@ -91,7 +91,7 @@ export class AckHandler {
       forgetRejectedShapeDelivery(db, peerId, id)
       replay.clear(peerId)
       // Catch-up sends a refused page again and again, and a rejected snapshot has hundreds of chunks under way.
-      const rejected = snapshotSender.rejectOutgoingSnapshot(peerId, id, control, code)
+      const rejected = snapshotSender.rejectOutgoingSnapshot(peerId, id, control)
       const repeated = row?.replayPageId
         ? !refusedPages.note(peerId)
         : control.kind === 'snapshot-chunk' && !rejected

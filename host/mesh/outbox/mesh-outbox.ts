@@ -52,11 +52,11 @@ export class MeshOutbox {
     }
   }
 
-  /** Takes part in the caller's transaction. */
-  queueDurable(type: MeshMessageType, payload: unknown, peerId: string): QueuedMessage {
+  /** Takes part in the caller's transaction. A message that waits under the same id already stays as it is. */
+  queueDurable(type: MeshMessageType, payload: unknown, peerId: string, givenId?: string): QueuedMessage {
     const { db, peers, crypto, identity } = this.#deps
     peers.recipient(peerId)
-    const id = type === 'membership' ? this.#membershipId(payload, peerId) : undefined
+    const id = givenId ?? (type === 'membership' ? this.#membershipId(payload, peerId) : undefined)
     const envelope = crypto.seal({ type, payload, id, senderIdentity: identity })
     if (!insertOutboxRow(db, envelope, peerId)) {
       throw new MeshError('SYNC_BACKPRESSURE', 'Durable Mesh outbox is full; applying backpressure')

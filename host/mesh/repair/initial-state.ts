@@ -16,7 +16,6 @@ export type PreparedInitialState = { manifest: SnapshotManifest; digest: string 
 type Dependencies = MeshContext & {
   shapes: ShapeActivationStore
   outbox: MeshOutbox
-  repairs: RepairRows
   snapshotTransfers: SnapshotTransfers
   snapshotSender: SnapshotSender
 }
@@ -41,16 +40,13 @@ export class InitialState {
 
   /** `prepared` may be the bare manifest. `shape` is the one that it is for, where the source may have changed since. */
   async sendPreparedInitialState(peerId: string, prepared: unknown, shape?: ShapeVersion) {
-    const { shapes, repairs, snapshotTransfers, snapshotSender } = this.#deps
+    const { shapes, snapshotTransfers, snapshotSender } = this.#deps
     const given = fields(fields(prepared).manifest ?? prepared)
     if (!given.id || !Array.isArray(given.chunks)) throw new Error('Prepared initial state is invalid')
     const requiredShape = shapes.assertActiveForPeer(peerId, shape)
     const manifest = normalizeTransferManifest(given)
     const transfer = snapshotTransfers.register(peerId, manifest, 'sending', requiredShape)
-    if (transfer.state !== 'completed') {
-      repairs.beginSending(peerId, 'sending-snapshot', manifest)
-      await snapshotSender.queueSnapshotManifest(transfer, 'initial')
-    }
+    if (transfer.state !== 'completed') await snapshotSender.queueSnapshotManifest(transfer, 'initial')
     return { chunked: true, snapshotId: manifest.id, chunks: manifest.chunks.length, requiredShape } as const
   }
 

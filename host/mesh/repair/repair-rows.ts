@@ -3,10 +3,8 @@ import { meshJson } from '../database/mesh-rows.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import type { Payload } from '../mesh-options.ts'
 
-/** What each state of a repair is to this device. */
+/** What each state of a repair means. */
 const PHASES = {
-  'offered-snapshot': 'sending',
-  'sending-snapshot': 'sending',
   'reset-required': 'offered',
   'awaiting-snapshot': 'arriving',
   'receiving-snapshot': 'arriving',
@@ -35,15 +33,14 @@ type RepairFields = Partial<Omit<RepairState, 'peerId' | 'updatedAt'>> & Pick<Re
 
 export const repairPhase = (repair: RepairState | undefined) => (repair ? PHASES[repair.state] : 'settled')
 
-/**
- * One row for each peer, shared by both directions. Receiving has the right of way: what this device sends is also in
- * the ledger of transfers, what it receives is only here.
- */
+/** The snapshots that come from peers, one row for each. The ledger of transfers has those that go to them. */
 export class RepairRows {
   readonly #deps: MeshContext
 
   constructor(deps: MeshContext) {
     this.#deps = deps
+    // Earlier versions kept both directions here.
+    deps.db.run("DELETE FROM mesh_repairs WHERE state IN ('offered-snapshot','sending-snapshot')")
   }
 
   all(): RepairState[] {
@@ -58,20 +55,6 @@ export class RepairRows {
   of(peerId: string, snapshotId: unknown): RepairState | undefined {
     const repair = this.get(peerId)
     return repair?.manifest && repair.manifest.id === snapshotId ? repair : undefined
-  }
-
-  beginSending(
-    peerId: string,
-    state: 'offered-snapshot' | 'sending-snapshot',
-    manifest: SnapshotManifest,
-  ): void {
-    const phase = repairPhase(this.get(peerId))
-    if (phase === 'sending' || phase === 'settled') this.replace(peerId, { state, manifest })
-  }
-
-  endSending(peerId: string, snapshotId: string, end: RepairFields): void {
-    const repair = this.of(peerId, snapshotId)
-    if (repair && repairPhase(repair) === 'sending') this.update(repair, end)
   }
 
   update(repair: RepairState, changes: RepairFields): void {

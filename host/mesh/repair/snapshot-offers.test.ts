@@ -6,6 +6,7 @@ test('an offer that is overtaken or lost doesn’t keep a device from its data',
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc
   for (const device of group.devices) await device.stop()
+  const putBack = b.backUp()
   group.connect.advance(31 * DAY_MS)
   await a.start({ live: false })
   a.write(3)
@@ -15,6 +16,10 @@ test('an offer that is overtaken or lost doesn’t keep a device from its data',
   for (const device of group.devices) await device.start()
   const offered = () => b.mesh.repairStates().find(({ state }) => state === 'reset-required')
   await group.passesUntil('the offer', offered)
+  await b.stop()
+  putBack()
+  await b.start()
+  await group.passesUntil('the offer that a backup took', offered)
   const { request, manifest } = offered()!
   assert(request && manifest)
 

@@ -1,5 +1,6 @@
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import { KeyedQueue } from '../../core/async/keyed-queue.ts'
+import { canonicalSha256 } from '../../core/canonical-json.ts'
 import type { OrphanedEdits } from '../catch-up/orphaned-edits.ts'
 import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
 import type { SharedGenerationCoordinator } from '../generations/generation-coordinator.ts'
@@ -14,8 +15,6 @@ import type { RepairRows } from './repair-rows.ts'
 import type { SnapshotPins } from './snapshot-pins.ts'
 import type { SnapshotSender } from './snapshot-sender.ts'
 import {
-  announcedOffer,
-  noteAnnouncedOffer,
   type SnapshotTransferRecord,
   type SnapshotTransfers,
   transferManifest,
@@ -29,7 +28,6 @@ type Dependencies = MeshContext & {
   frontiers: PeerFrontiers
   orphans: OrphanedEdits
   outbox: MeshOutbox
-  repairs: RepairRows
   pins: SnapshotPins
   generations: MeshGenerations
   transfers: TransferJobStore
@@ -116,28 +114,25 @@ export class SnapshotOffers {
     }
   }
 
-  /** Once, and again only when more history has gone: the peer ignores an offer whose floor it has reached. */
+  /** Once, and again when more history has gone, or when the peer has started anew: a backup may have taken it. */
   #announce(offer: SnapshotTransferRecord, { requestId, retainedFloor, missing }: Gap): void {
-    const { db, identity, incarnations, repairs, outbox } = this.#deps
+    const { db, identity, incarnations, frontiers, snapshotTransfers, outbox } = this.#deps
     const { peerId, snapshotId } = offer
-    const announced = `${snapshotId}:${Math.min(retainedFloor, this.#reach(offer))}`
-    if (announcedOffer(db, peerId) === announced) return
-    const manifest = transferManifest(offer)
-    const origin = {
+    const floor = Math.min(retainedFloor, this.#reach(offer))
+    const cause = [snapshotId, floor, Object.keys(missing ?? {}).sort(), frontiers.greetedRun(peerId)]
+    const id = `snapshot-offer-${canonicalSha256(cause)}`
+    if (offer.manifestDeliveryId === id) return
+    const payload = outbox.control('reset-required', {
+      requestId,
       originDeviceId: identity.deviceId,
       originReplicaIncarnationId: incarnations.localOrigin(),
-    }
+      retainedFloor,
+      missing,
+      manifest: transferManifest(offer),
+    })
     db.transaction(() => {
-      noteAnnouncedOffer(db, peerId, announced)
-      repairs.beginSending(peerId, 'offered-snapshot', manifest)
-      const payload = outbox.control('reset-required', {
-        requestId,
-        ...origin,
-        retainedFloor,
-        missing,
-        manifest,
-      })
-      outbox.queueDurable('sync-control', payload, peerId)
+      outbox.queueDurable('sync-control', payload, peerId, id)
+      snapshotTransfers.noteOffered(offer, id)
     })
   }
 

@@ -14,7 +14,6 @@ import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
 import type { RepairRows } from './repair-rows.ts'
 import type { SnapshotPins } from './snapshot-pins.ts'
 import {
-  forgetAnnouncedOffer,
   invalidTransfer,
   type SnapshotTransferRecord,
   type SnapshotTransfers,
@@ -31,7 +30,6 @@ type Dependencies = MeshContext & {
   shapes: ShapeActivationStore
   frontiers: PeerFrontiers
   outbox: MeshOutbox
-  repairs: RepairRows
   pins: SnapshotPins
   snapshotTransfers: SnapshotTransfers
 }
@@ -67,11 +65,9 @@ export class SnapshotSender {
   async onRequest(peerId: string, { snapshotId }: Payload): Promise<void> {
     const { shapes, snapshotTransfers } = this.#deps
     const offer = snapshotTransfers.get(peerId, snapshotId)
-    if (offer?.state !== 'offered' && offer?.state !== 'sending') {
-      // The next catch-up offers what there is now.
-      forgetAnnouncedOffer(this.#deps.db, peerId)
+    // The next catch-up offers what there is now.
+    if (offer?.state !== 'offered' && offer?.state !== 'sending')
       throw invalidTransfer('Pinned sync snapshot offer is unavailable')
-    }
     const scope = shapes.assertActiveForPeer(peerId)
     await this.queueSnapshotManifest(
       snapshotTransfers.register(peerId, transferManifest(offer), 'sending', scope),
@@ -94,11 +90,10 @@ export class SnapshotSender {
   }
 
   completeSnapshotTransfer(transfer: SnapshotTransferRecord): void {
-    const { db, peers, repairs, snapshotTransfers } = this.#deps
-    const { peerId, snapshotId } = transfer
+    const { db, peers, snapshotTransfers } = this.#deps
+    const { peerId } = transfer
     db.transaction(() => {
       snapshotTransfers.complete(transfer)
-      repairs.endSending(peerId, snapshotId, { state: 'completed', progress: { snapshotId } })
       if (peers.protocolCurrent(peerId) && peers.repairRequired(peerId)) peers.clearRepairRequired(peerId)
     })
   }
@@ -110,15 +105,10 @@ export class SnapshotSender {
   }
 
   /** Ends the transfer that a refused message belonged to, and returns its snapshot's id. */
-  rejectOutgoingSnapshot(peerId: string, id: string, refused: Payload, code: string): string | null {
-    const { repairs, snapshotTransfers } = this.#deps
+  rejectOutgoingSnapshot(peerId: string, id: string, refused: Payload): string | null {
     const transfer = this.#round(peerId, refused.kind === 'snapshot-chunk' ? refused.manifestDeliveryId : id)
     if (!transfer) return null
-    snapshotTransfers.reject(transfer)
-    repairs.endSending(peerId, transfer.snapshotId, {
-      state: 'snapshot-rejected',
-      lastError: `remote-rejected:${code}`,
-    })
+    this.#deps.snapshotTransfers.reject(transfer)
     return transfer.snapshotId
   }
 
@@ -148,7 +138,8 @@ export class SnapshotSender {
     for (const { index } of transferManifest(transfer).chunks.slice(queuedChunks)) {
       if (paced) paced = await this.#acknowledged(peerId, sent.at(-CHUNKS_IN_FLIGHT))
       const fetched = await appBridge.snapshotChunk(snapshotId, index).catch((error) => {
-        if (current() && hasErrorCode(error, 'SNAPSHOT_NOT_FOUND')) this.#giveUp(transfer)
+        // The app has lost it, as by a backup. The peer gets another one.
+        if (current() && hasErrorCode(error, 'SNAPSHOT_NOT_FOUND')) snapshotTransfers.reject(transfer)
         // A transfer that has ended has lost its pin.
         if (current()) throw error
       })
@@ -171,16 +162,6 @@ export class SnapshotSender {
       await setTimeout()
       await outbox.flush()
     }
-  }
-
-  /** The app has lost the snapshot, as by a backup. The peer gets another one. */
-  #giveUp(transfer: SnapshotTransferRecord): void {
-    const { db, snapshotTransfers, repairs } = this.#deps
-    db.transaction(() => {
-      snapshotTransfers.reject(transfer)
-      repairs.endSending(transfer.peerId, transfer.snapshotId, { state: 'snapshot-rejected' })
-      forgetAnnouncedOffer(db, transfer.peerId)
-    })
   }
 
   /** False when the peer doesn't answer soon. The rest then goes unpaced, by way of the mailbox if need be. */

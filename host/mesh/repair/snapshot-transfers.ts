@@ -15,7 +15,7 @@ export interface SnapshotTransferRecord {
   shapeJson: string | null
   /** offered, sending, completed, rejected or retired. */
   state: string
-  /** The outbox id of the manifest message that began the present round of chunks. */
+  /** The outbox id of the message that told the peer of the manifest: the offer, or the one that began a round of chunks. */
   manifestDeliveryId: string | null
   queuedChunks: number
 }
@@ -24,16 +24,6 @@ const IN_SCOPE = 'epoch = ? AND generation = ?'
 const OPEN = "state IN ('offered','sending')"
 
 export const invalidTransfer = (message: string) => meshRejected('INVALID_SNAPSHOT_TRANSFER', message)
-
-const announcedKey = (peerId: string) => `snapshot-offer:${peerId}`
-
-/** The offer that the peer has been told of last. */
-export const announcedOffer = (db: MeshStore, peerId: string) => db.meta(announcedKey(peerId))
-
-export const noteAnnouncedOffer = (db: MeshStore, peerId: string, offer: string) =>
-  db.setMeta(announcedKey(peerId), offer)
-
-export const forgetAnnouncedOffer = (db: MeshStore, peerId: string) => db.setMeta(announcedKey(peerId), null)
 
 export function normalizeTransferManifest(value: unknown): SnapshotManifest {
   const manifest = fields(value)
@@ -46,7 +36,7 @@ export function normalizeTransferManifest(value: unknown): SnapshotManifest {
 export const transferManifest = ({ manifestJson }: SnapshotTransferRecord) =>
   normalizeTransferManifest(JSON.parse(manifestJson))
 
-/** The ledger of outgoing snapshots, which tells which of them the app must keep pinned. */
+/** The ledger of outgoing snapshots: how far each is, and which of them the app must keep pinned. */
 export class SnapshotTransfers {
   readonly #deps: MeshContext
 
@@ -105,7 +95,7 @@ export class SnapshotTransfers {
     db.run(
       `INSERT INTO mesh_snapshot_transfers
         (epoch, generation, peer_id, snapshot_id, manifest_json, manifest_digest, shape_json, state, created_at)
-        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET state = excluded.state WHERE state = 'offered'`,
+        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET state = excluded.state, manifest_delivery_id = NULL WHERE state = 'offered'`,
       ...[
         ...this.#scope(),
         peerId,
@@ -118,6 +108,10 @@ export class SnapshotTransfers {
       ],
     )
     return this.get(peerId, manifest.id)!
+  }
+
+  noteOffered(transfer: SnapshotTransferRecord, deliveryId: string): void {
+    this.#update(transfer, "state = 'offered'", 'manifest_delivery_id = ?', deliveryId)
   }
 
   startRound(transfer: SnapshotTransferRecord, manifestDeliveryId: string): void {
@@ -177,10 +171,7 @@ export class SnapshotTransfers {
   }
 
   pendingCount(): number {
-    return this.#deps.db.count(
-      `mesh_snapshot_transfers WHERE ${IN_SCOPE} AND state = 'sending'`,
-      ...this.#scope(),
-    )
+    return this.#deps.db.count(`mesh_snapshot_transfers WHERE ${IN_SCOPE} AND ${OPEN}`, ...this.#scope())
   }
 
   #scope(): [epoch: number, generation: number] {
