@@ -34,6 +34,7 @@ function offlineMesh() {
   const outbox = { frames: [] as { peerId: string; payload: unknown }[], maxFrames: 1000, roomBytes: 2 ** 28 }
   const mesh: PublishingMesh = {
     started: true,
+    activeShapeId: () => null,
     missesShape: () => false,
     runsUnknownShape: () => false,
     awaitsBaseline: () => false,
@@ -103,6 +104,7 @@ function openApp(t: TestContext, device: Device, files: Tree) {
     activeMesh: mesh,
     openApprovals: [] as { peerId: string; state: string }[],
     isRestoring: false,
+    openGenerationJobs: [],
     restoredShape: undefined,
     life,
     getProject: () => project,

@@ -29,6 +29,7 @@ const SEND_AGAIN = { baseMs: 120_000, maxMs: 86_400_000 }
 export interface PublishingMesh extends ShapeSendingMesh {
   readonly started: boolean
   readonly closed: boolean
+  activeShapeId(): string | null
   missesShape(peerId: string): boolean
   runsUnknownShape(peerId: string): boolean
   awaitsBaseline(peerId: string): boolean
@@ -57,6 +58,7 @@ export interface PublicationSession {
   readonly activeMesh: PublishingMesh
   readonly openApprovals: readonly { peerId: string; state: string }[]
   readonly isRestoring: boolean
+  readonly openGenerationJobs: readonly unknown[]
   readonly restoredShape: { shapeId: string } | undefined
   readonly life: Pick<AppLife, 'state' | 'start'>
   /** Null until the app is open. */
@@ -338,6 +340,7 @@ export class ShapePublication {
       const { mesh, peerIds, openApprovals, openGenerationJobs, paths } = this.#session
       const needed = JSON.stringify([
         this.activeShapeScope,
+        mesh?.activeShapeId(),
         peerIds.map((peerId) => mesh?.shapeActivationState(peerId)),
         openApprovals,
         openGenerationJobs,

@@ -49,7 +49,7 @@ export class OrphanedEdits {
       if (deviceId === peerId || crypto.members.get(deviceId)?.role !== 'owner') return false
       const holds = frontiers.stored(deviceId)
       return (
-        frontiers.offersOrphans(deviceId) &&
+        frontiers.heedsGreetings(deviceId) &&
         Object.entries(missing).every(([origin, seq]) => (holds[origin] ?? 0) >= seq)
       )
     })

@@ -49,8 +49,8 @@ export class PeerFrontiers {
   readonly #lastRaised = new Map<string, { sentAt: number; frontier: Frontier }>()
   /** When each peer said last that it has its first data. */
   readonly #supplied = new Map<string, number>()
-  /** The peers whose program gives others what a lost device has left. */
-  readonly #helpful = new Set<string>()
+  /** The peers whose program goes by what greetings say of the data. Earlier ones pass over that. */
+  readonly #heeding = new Set<string>()
   #local: { generation: number; frontier: Frontier } = { generation: 0, frontier: {} }
   /** What all had confirmed at each compaction, oldest first. */
   #confirmations: { at: number; origin: string; seq: number }[] = []
@@ -137,7 +137,7 @@ export class PeerFrontiers {
   noteAwaited({ senderDeviceId: peerId, createdAt }: MeshEnvelope, { capabilities }: Payload): void {
     const { db } = this.#deps
     const { data } = fields(capabilities)
-    if (data) this.#helpful.add(peerId)
+    if (data) this.#heeding.add(peerId)
     const { awaited, lost } = fields(data)
     if (lost === true) this.#robbed.add(peerId)
     else if (data) this.#robbed.delete(peerId)
@@ -147,8 +147,8 @@ export class PeerFrontiers {
     db.unsynced(() => db.setMeta(key, awaited ? '1' : null))
   }
 
-  offersOrphans(peerId: string): boolean {
-    return this.#helpful.has(peerId)
+  heedsGreetings(peerId: string): boolean {
+    return this.#heeding.has(peerId)
   }
 
   hasLostEdits(peerId: string): boolean {

@@ -2,6 +2,7 @@ import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { type Frontier, SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
+import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
 import { isMeshRejected, meshRejected } from '../mesh-error.ts'
 import type { Payload } from '../mesh-options.ts'
 import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
@@ -11,7 +12,7 @@ import type { AckHandler } from './ack-handler.ts'
 import { Admission, type AdmissionDependencies, type Route } from './admission.ts'
 import { InboundReplay, type ReplayCounts } from './inbound-replay.ts'
 import { DURABLE_INBOUND_TYPES, type InboundRow } from './inbound-rows.ts'
-import type { OperationsHandler } from './operations-handler.ts'
+import { LOCAL_SHAPE_UNVERIFIED, type OperationsHandler } from './operations-handler.ts'
 import { type HandlerVerdict, INBOUND_BUSY, type InboundOutcome, isRefusedForGood } from './verdicts.ts'
 
 export type Delivery = { peerId: string; message: unknown; route?: Route }
@@ -21,6 +22,7 @@ type Dependencies = AdmissionDependencies & {
   presence: Presence
   acks: AckHandler
   operations: OperationsHandler
+  frontiers: PeerFrontiers
   syncControl: SyncControl
 }
 
@@ -79,7 +81,20 @@ export class MeshInbound {
     }
     if (prior?.state === 'rejected' && !isRefusedForGood(prior.lastError)) this.#deps.rows.judgeAnew(envelope)
     else if (prior && prior.state !== 'received') return this.#answerAgain(envelope, payload, prior)
-    return this.#settle(envelope, payload, await this.#handle(envelope, payload, peerId))
+    const verdict = await this.#handle(envelope, payload, peerId)
+    if (prior && route === 'direct') await this.#slowDown(envelope, verdict)
+    return this.#settle(envelope, payload, verdict)
+  }
+
+  /**
+   * Programs that don't heed greetings send all edits again every half minute while this device can't take any. A refusal
+   * makes them try ever more rarely. What has come stays here, and is applied when it can be.
+   */
+  async #slowDown(envelope: MeshEnvelope, verdict: HandlerVerdict): Promise<void> {
+    const { frontiers, outbox } = this.#deps
+    if (verdict.outcome !== 'retryable' || verdict.note !== LOCAL_SHAPE_UNVERIFIED) return
+    if (frontiers.heedsGreetings(envelope.senderDeviceId)) return
+    await outbox.sendAck(envelope, { outcome: 'rejected', code: 'AWAITING_SHAPE_ACTIVATION' })
   }
 
   /** An owner that was put back to a backup doesn't know whom it has approved since. Its signature tells. */

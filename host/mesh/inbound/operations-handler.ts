@@ -30,6 +30,8 @@ type Dependencies = MeshContext & {
 
 type Batch = { operations: SyncOperation[]; snapshot: SyncSnapshot | null; dataGeneration: number }
 
+export const LOCAL_SHAPE_UNVERIFIED = 'local-shape-unverified'
+
 const wait = (code: string, note: string): HandlerVerdict => ({ outcome: 'retryable', code, note })
 const refuse = (code: string, reason: string, error?: unknown): HandlerVerdict => ({
   outcome: 'rejected',
@@ -97,7 +99,7 @@ export class OperationsHandler {
       return refuse('INCOMPATIBLE_SYNC_PROTOCOL', 'incompatible-sync-protocol', upgradeRequired())
     }
     const scope = shapes.currentScope()
-    if (shapes.localUnverified(scope)) return wait('AWAITING_SHAPE_ACTIVATION', 'local-shape-unverified')
+    if (shapes.localUnverified(scope)) return wait('AWAITING_SHAPE_ACTIVATION', LOCAL_SHAPE_UNVERIFIED)
     const shapeObjection = scope && this.#shapeObjection(payload.requiredShape, scope)
     if (shapeObjection) return shapeObjection
     if (peers.repairRequired(from))
