@@ -136,8 +136,7 @@ export class MeshLifecycle {
 
   /** These restart the app themselves, and tell the Mesh what they have changed. */
   get #isReplacingApp(): boolean {
-    const isRestoring = this.#options.generations.runs.size > 0 || this.#session.openGenerationJobs.length > 0
-    return isRestoring || this.#shapeActivations > 0 || this.#bootstrap !== null
+    return this.#session.isRestoring || this.#shapeActivations > 0 || this.#bootstrap !== null
   }
 
   #build(appBridge: MeshAppBridge): BuiltMesh | null {

@@ -1,3 +1,4 @@
+import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import { CoalescedRun } from '../core/async/coalesced-run.ts'
 import { CatchUp } from './catch-up/catch-up.ts'
 import { OrphanedEdits } from './catch-up/orphaned-edits.ts'
@@ -114,7 +115,9 @@ export function buildMeshParts(db: MeshStore, options: MeshServiceOptions, servi
       try {
         if (typeof origin === 'string' && incarnations.peerOrigin(peerId) === null)
           identities.registerReplicaIncarnation(peerId, origin)
-        if (shape && !shapes.activeForPeer(peerId)) shapes.record(peerId, shape)
+        // What is known of the peer may be from before a backup of this device.
+        const isKnown = shapes.peerState(peerId)?.shapeId === fields(shape).shapeId
+        if (shape && !(isKnown && shapes.activeForPeer(peerId))) shapes.record(peerId, shape)
       } catch (error) {
         context.report.noteError(error)
       }
