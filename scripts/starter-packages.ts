@@ -37,8 +37,10 @@ async function install(template: string, folder: string): Promise<void> {
   await using workplace = await mkdtempDisposable(`${folder}-`)
   for (const name of FILES) await copyFile(join(template, name), join(workplace.path, name))
   const guest = ['--os=linux', `--cpu=${process.arch}`, '--libc=glibc']
+  // Without them a production setting of the person's would leave out Vite, and with it the start of every app.
+  const whole = ['--include=dev', '--include=optional']
   const quietly = ['--ignore-scripts', '--no-audit', '--no-fund', '--prefer-offline']
-  await promisify(execFile)('npm', ['ci', ...guest, ...quietly], { cwd: workplace.path })
+  await promisify(execFile)('npm', ['ci', ...guest, ...whole, ...quietly], { cwd: workplace.path })
   const finished = join(workplace.path, 'finished')
   await mkdir(finished)
   const words = ['-C', join(workplace.path, 'node_modules'), '.']
