@@ -76,7 +76,7 @@ export async function flushFolder(folder: string): Promise<void> {
   await handle.sync().catch(rethrowUnlessUnsupported)
 }
 
-export function flushFolderSync(folder: string): void {
+export function flushFolderSync(folder: string | Buffer): void {
   if (!POSIX) return
   const handle = openSync(folder, 'r')
   try {

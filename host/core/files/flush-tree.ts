@@ -1,7 +1,8 @@
 import { execFileSync } from 'node:child_process'
 import { closeSync, fsyncSync, lstatSync, openSync } from 'node:fs'
 import { join } from 'node:path'
-import { encodePath, listFolder } from './file-names.ts'
+import { flushFolderSync } from './atomic-file.ts'
+import { encodePath, type FolderEntry, listFolder } from './file-names.ts'
 
 /** Each takes a commit of the disk's journal: 5,000 of them 6 s, where the whole file system takes 0.1 s. */
 const MOST_ONE_BY_ONE = 500
@@ -13,18 +14,21 @@ const MOST_ONE_BY_ONE = 500
 export function flushTree(root: string): void {
   // Windows flushes neither folders nor files that are open for reading.
   if (process.platform === 'win32') return
-  const paths = [...pathsIn(root)]
-  if (paths.length > MOST_ONE_BY_ONE && flushFileSystem(root)) return
-  for (const path of paths) withOpen(path, fsyncSync)
+  const entries = [...entriesIn(root)]
+  if (entries.length > MOST_ONE_BY_ONE && flushFileSystem(root)) return
+  for (const { path, kind } of entries) {
+    if (kind === 'folder') flushFolderSync(encodePath(path))
+    else withOpen(path, fsyncSync)
+  }
 }
 
-function* pathsIn(folder: string): Generator<string> {
+function* entriesIn(folder: string): Generator<{ path: string; kind: FolderEntry['kind'] }> {
   for (const { name, kind } of listFolder(folder)) {
-    if (kind === 'folder') yield* pathsIn(join(folder, name))
-    else if (kind === 'file' && lstatSync(encodePath(join(folder, name))).nlink === 1)
-      yield join(folder, name)
+    const path = join(folder, name)
+    if (kind === 'folder') yield* entriesIn(path)
+    else if (kind === 'file' && lstatSync(encodePath(path)).nlink === 1) yield { path, kind }
   }
-  yield folder
+  yield { path: folder, kind: 'folder' }
 }
 
 /** False where that can't be done, or has failed: then the files tell why. */

@@ -356,12 +356,13 @@ test('a power cut leaves a new checkpoint and a restored source whole', {
     createCheckpoint(source, checkpoints)
     writeTree(source, { 'a.ts': 'two' })
     restoreCheckpoint(source, checkpoints, 'checkpoint-000001')
+    createCheckpoint(source, checkpoints)
   })
   assert.deepEqual(
-    ['source', 'checkpoints/checkpoint-000001/project', 'checkpoints/checkpoint-000002/project'].map(
-      (project) => read(`${project}/a.ts`),
+    ['source', ...[1, 2, 3].map((number) => `checkpoints/checkpoint-00000${number}/project`)].map((project) =>
+      read(`${project}/a.ts`),
     ),
-    ['one', 'one', 'two'],
+    ['one', 'one', 'two', 'one'],
   )
 })
 

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFile
 import { join } from 'node:path'
 import { z } from 'zod'
 import { CodedError } from '../../core/coded-error.ts'
+import { flushFolderSync } from '../../core/files/atomic-file.ts'
 import { copyTree } from '../../core/files/copy-tree.ts'
 import { flushTree } from '../../core/files/flush-tree.ts'
 import { removeTree } from '../../core/files/remove-tree.ts'
@@ -106,6 +107,8 @@ export function createCheckpoint(
     writeFileSync(join(staging, CHECKPOINT_META_FILE), `${JSON.stringify(meta, null, 2)}\n`)
     flushTree(staging)
     renameSync(staging, join(checkpointsDir, id))
+    // The source is about to be changed or replaced.
+    flushFolderSync(checkpointsDir)
     return meta
   } finally {
     removeTree(staging)
