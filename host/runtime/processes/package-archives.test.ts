@@ -1,12 +1,24 @@
 import assert from 'node:assert/strict'
-import { mkdtempDisposableSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import {
+  linkSync,
+  mkdtempDisposableSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
 import { starterPackageFiles } from '../../assistant/design/starter-packages.ts'
 import { globalPaths } from '../../workspaces/paths.ts'
+import type { ProjectSpec, PublicProject } from '../contract/execution-contract.ts'
 import { openAppInGuest, SMALL_APP } from '../testing/app-in-guest.ts'
+import { ScriptedBackend } from '../testing/scripted-backend.ts'
+import { dependencyFingerprint } from './app-dependencies.ts'
+import { PackageArchives } from './package-archives.ts'
 
 const world = await enterClosedWorld()
 const { registry } = world
@@ -50,6 +62,48 @@ test('the packages of a starter are installed once, where no app can change them
   writeFileSync(join(packageArchivesDir, archive!), 'damaged')
   await (await start()).close()
   assert.deepEqual(readdirSync(packageArchivesDir), [])
+})
+
+test('what an install script leaves in place of the packed packages is no archive', async () => {
+  using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-starters-'))
+  const secret = join(folder.path, 'secret')
+  writeFileSync(secret, 'of the person')
+  const leftovers: Record<string, (path: string) => unknown> = {
+    link: (path) => symlinkSync(secret, path),
+    'second name': (path) => linkSync(secret, path),
+    pipe: (path) => execFileSync('mkfifo', [path]),
+  }
+  const files = { 'package.json': Buffer.from('{}') }
+  const guestImage = { reference: 'image', manifestDigest: 'digest' }
+  for (const [name, leave] of Object.entries(leftovers)) {
+    class Guest extends ScriptedBackend {
+      override async prepareProject({ workspaceHostPath }: ProjectSpec): Promise<PublicProject> {
+        leave(join(workspaceHostPath, 'packages.tar'))
+        return { projectId: '', guestWorkspacePath: '', guestStatePath: '' }
+      }
+      override startCommand() {
+        const handle = this.startShell('')
+        handle.end('succeeded')
+        return handle
+      }
+      override async dispose(): Promise<never> {
+        return undefined as never
+      }
+    }
+    const archives = new PackageArchives({
+      folder: folder.path,
+      starters: () => [{ files }],
+      guestImage,
+      emptyGuest: async () => new Guest(),
+    })
+    const manager = { manager: 'npm', install: 'install' } as const
+    const fingerprint = dependencyFingerprint(
+      (file) => (file === 'package.json' ? files[file] : null),
+      manager,
+      guestImage,
+    )
+    await assert.rejects(archives.provide(fingerprint), /ELOOP|were not packed/, name)
+  }
 })
 
 test('npm leaves the package files of every starter as they are', async () => {

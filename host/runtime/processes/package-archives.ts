@@ -3,6 +3,7 @@ import { mkdir, open, readdir, rename, rm, stat, utimes, writeFile } from 'node:
 import { join, posix } from 'node:path'
 import { createZstdDecompress } from 'node:zlib'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import type { ExecutionBackend } from '../contract/execution-contract.ts'
 import { GUEST_PACKAGES } from '../policy/guest-layout.ts'
 import {
@@ -80,7 +81,7 @@ export class PackageArchives {
 
   async #install(starter: Starter, archive: string, signal?: AbortSignal): Promise<void> {
     const workplace = join(this.#options.folder, 'unfinished')
-    await rm(workplace, { recursive: true, force: true })
+    await removeTreeInPieces(workplace)
     await mkdir(workplace, { mode: 0o700 })
     for (const [name, content] of Object.entries(starter.files))
       await writeFile(join(workplace, name), content)
@@ -98,7 +99,7 @@ export class PackageArchives {
     const packed = join(workplace, PACKED)
     await flushGuestFile(packed)
     await rename(packed, archive)
-    await rm(workplace, { recursive: true, force: true })
+    await removeTreeInPieces(workplace)
   }
 
   /** Keeps those of the present starters and image, and of them what was used last. */
@@ -110,15 +111,17 @@ export class PackageArchives {
     let bytes = 0
     for (const { name, size } of found.sort((left, right) => right.mtimeMs - left.mtimeMs)) {
       bytes += size
-      if (!current.includes(name) || bytes > MAX_BYTES)
-        await rm(join(folder, name), { recursive: true, force: true })
+      if (!current.includes(name) || bytes > MAX_BYTES) await removeTreeInPieces(join(folder, name))
     }
   }
 }
 
-/** Fails for a link, which an install script could have left there to show a file of the person's to every app. */
+/**
+ * Fails for a link, which an install script could have left there to show a file of the person's to every app, and for
+ * a pipe, whose opening would wait for ever.
+ */
 async function flushGuestFile(path: string): Promise<void> {
-  await using file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW)
+  await using file = await open(path, constants.O_RDONLY | constants.O_NOFOLLOW | constants.O_NONBLOCK)
   const state = await file.stat()
   if (!state.isFile() || state.nlink > 1) throw new Error('The installed packages were not packed')
   // Else a power cut could leave an empty archive, which unpacks without a complaint.
