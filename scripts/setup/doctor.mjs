@@ -31,8 +31,8 @@ export function examineForTests() {
 }
 
 /**
- * Has the sandbox's helper start a trial guest in `home`, and fails with the remedy where none can run. It needs no guest image,
- * and what keeps a guest from running mostly keeps the image from being built, too.
+ * Has the sandbox's helper start a trial guest in `home`, and fails with the remedy where none can run. It needs no
+ * guest image, and what keeps a guest from running mostly keeps the image from being built, too.
  */
 export function examineComputer(home) {
   requireOwnFiles()

@@ -13,8 +13,8 @@ export interface CopyRules {
 
 /**
  * Copies folders, files and links (as links) with their permissions, whatever the bytes of their names, into the folder
- * `target`, which may be there already. Left out are pipes, sockets, and whatever vanishes during the copy. A file that `known`, an earlier copy
- * that nobody writes to, holds alike takes no space of its own.
+ * `target`, which may be there already. Left out are pipes, sockets, and whatever vanishes during the copy. A file that
+ * `known`, an earlier copy that nobody writes to, holds alike takes no space of its own.
  */
 export function copyTree(root: string, target: string, rules: CopyRules = {}, known?: string): void {
   using source = SourceFolder.open(root)
