@@ -374,6 +374,10 @@ test('a lost device doesn’t fill the outbox, and one that can’t take operati
     () => b.records().length === 1 && queues(a).outboxItems === OUTBOX_MAX_ROWS / 2 + 1,
   )
   assert.equal(queues(a).pendingOperations, 0)
+  // As at each start of the owner's Mesh.
+  for (const roster of [{ certificate: 1 }, { certificate: 1 }])
+    a.mesh.queueDurable('membership', roster, c.id)
+  assert.equal(queues(a).outboxItems, OUTBOX_MAX_ROWS / 2 + 2)
   assert.equal(a.mesh.status().state, 'upgrade required')
 })
 

@@ -80,6 +80,26 @@ test('while the owner has unshared changes, what it can’t take yet isn’t sen
   await group.until('the edit', () => owner.records().length === 1)
 })
 
+test('a device that doesn’t heed that, as of an earlier version, sends it ever more rarely', async () => {
+  await using group = await MeshGroup.start(2, { options })
+  const [owner, member] = group.abc
+  for (const device of group.devices) await run(device, shape('a'))
+  await group.settle()
+  await owner.stop()
+  let sent = 0
+  group.network.fate = ({ envelope, from, to }) => {
+    if (envelope.type === 'operations' && from === member.id) sent += 1
+    return envelope.type === 'presence' && (from === member.id || to === member.id) ? [] : [0]
+  }
+  sources.delete(owner.id)
+  await owner.start()
+  member.write(1)
+  for (let pass = 0; pass < 20; pass++) await group.refresh(31_000)
+  assert(sent > 1 && sent < 12, `sent ${sent} times`)
+  await run(owner, shape('a'))
+  await group.passesUntil('the edit', () => owner.records().length === 1)
+})
+
 test('a peer’s word on its Shape is judged against its earlier words and the Shape that was sent', async () => {
   await using group = await MeshGroup.start(2, { options })
   const [a, b] = group.abc
