@@ -19,11 +19,13 @@ import { idleShared } from '../tests/bench/idle-shared.ts'
 import { joining } from '../tests/bench/joining.ts'
 import { mesh } from '../tests/bench/mesh.ts'
 import { modelList } from '../tests/bench/model-list.ts'
+import { newApp } from '../tests/bench/new-app.ts'
 import { packagedFile } from '../tests/bench/packaged-file.ts'
 
 /** One line for each thing that a person waits for. Machines differ: compare ratios within one run. */
 const measures = [
   startAndSwitch,
+  newApp,
   modelList,
   packagedFile,
   callRoundTrip,
