@@ -197,7 +197,7 @@ export class DependencyInstaller {
         subsystem: 'runtime',
         operation: 'dependency-archive',
         outcome: 'failed',
-        message: 'The packages could not be unpacked, so the package manager installs them',
+        message: 'No archive of the packages could be used, so the package manager installs them',
         detail: describeFailure(error),
       })
       await archives.forget(fingerprint)
