@@ -116,7 +116,7 @@ class History {
     return participant
   }
 
-  /** A device that Connect has signed away is told so, and the owner can only remove it. */
+  /** A device that Connect has signed away is told so. The owner can only remove it, and no other before it. */
   async #removeBlocked(): Promise<void> {
     const { members } = await this.#owner.do(() => this.#owner.app.status())
     const isBlocked = ({ id, app, isOpen }: Participant) =>
@@ -343,6 +343,7 @@ class History {
       participant.skewMs = 0
       if (!participant.isOpen) await this.#open(participant)
     }
+    await this.#removeBlocked()
     const culprit = this.#hostile
     if (culprit) await this.#insist(`remove ${culprit.name}`, () => this.#removeNow(culprit))
     await this.#settle('all devices in step')
@@ -386,6 +387,7 @@ class History {
 
   /** Nothing can be shared before a new device has arrived, or is removed. */
   async #removeLost(): Promise<void> {
+    await this.#removeBlocked()
     for (const lost of this.#everyone.filter(({ isLost, isRemoved }) => isLost && !isRemoved))
       await this.#insist(`remove ${lost.name}`, () => this.#removeNow(lost))
   }
