@@ -301,7 +301,7 @@ test('an instruction about a source that was replaced while it waited has no tur
 test('a prompt that is refused is stored nowhere, but a page that is loaded again shows it', async (t) => {
   const { assistant, id, models, stored, ofType } = await openAssistant(t)
   models.current = null
-  await assert.rejects(assistant.prompt({ text: 'One' }), { code: 'NO_MODEL_PROVIDER' })
+  await assert.rejects(assistant.prompt({ id: 'one', text: 'One' }), { code: 'NO_MODEL_PROVIDER' })
   assert.partialDeepStrictEqual(stored(), { messages: [], runs: [] })
   assert.partialDeepStrictEqual((await assistant.conversationLoad(id)).messages, [
     { kind: 'user', text: 'One' },
@@ -309,7 +309,9 @@ test('a prompt that is refused is stored nowhere, but a page that is loaded agai
   ])
   await assistant.conversationCreate()
   assert.deepEqual((await assistant.conversationLoad(id)).messages, [])
-  assert.deepEqual(ofType('done'), [{ type: 'done', outcome: 'refused' }])
+  assert.partialDeepStrictEqual(ofType('done'), [
+    { outcome: 'refused', refusal: { request: 'one', code: 'NO_MODEL_PROVIDER' } },
+  ])
   assert.equal(assistant.profileStatus().running, false)
 })
 

@@ -1,6 +1,7 @@
 import type {
   AgentEvent,
   ConnectionApproval,
+  Refusal,
   RunEnd,
   ShownMessage,
 } from '../../host/core/records/assistant-records.ts'
@@ -53,12 +54,22 @@ const aboutFailure = (messages: ChatMessage[], error: unknown) => ({
   failedRequest: requestThatFailed(messages),
 })
 
+/** An instruction of the host is explained by whoever has given it. */
+function withRefusal(messages: ChatMessage[], refusal?: Refusal): ChatMessage[] {
+  const request = messages.find(({ id }) => id === refusal?.request)
+  if (!refusal || request?.kind !== 'user') return messages
+  const { code } = refusal
+  const about = { text: chatErrorText(refusal), failedRequest: request.id, refusal: code }
+  return [...messages, newMessage({ kind: 'error', ...about })]
+}
+
 function withEnd(messages: ChatMessage[], end: RunEnd): ChatMessage[] {
   const ended = withPatch(messages, messages.findLast(opensTurn)?.id, ({ endedAt }) => ({
     endedAt: endedAt ?? new Date().toISOString(),
     ...(end.outcome === 'stopped' && { stopped: true }),
     ...(end.outcome === 'cut-off' && { cutOffBy: end.by }),
   }))
+  if (end.outcome === 'refused') return withRefusal(ended, end.refusal)
   if (end.outcome !== 'failed') return ended
   return withMessage(ended, { kind: 'error', id: end.id, ...aboutFailure(ended, end.error) })
 }

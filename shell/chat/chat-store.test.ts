@@ -101,6 +101,26 @@ test('the model gets the picked element, the chat the person’s words, and a re
   assert.deepEqual(second, { ...first!, id: second?.id })
 })
 
+test('a refusal is told once, also to a page that was loaded while the request waited', async () => {
+  const refusal = { code: 'NO_MODEL_PROVIDER', message: 'Connect a provider first.' }
+  const answer = lateAnswer<Answer<undefined>>()
+  freshPage({ answers: { prompt: answer.answer } })
+  const sent = chat().send('Plants')
+  await answered()
+  const [request] = chat().messages
+  const told = { kind: 'error', text: refusal.message, failedRequest: request!.id, refusal: refusal.code }
+  const refused = { type: 'done', outcome: 'refused', refusal: { request: request!.id, ...refusal } } as const
+  hear(refused)
+  answer.give({ failure: refusal })
+  await sent
+  assert.partialDeepStrictEqual(chat(), { messages: [{ text: 'Plants' }, told], running: false })
+  assert.equal(chat().messages.length, 2)
+
+  chat().setConversation('joined', [request!], true)
+  hear(refused)
+  assert.partialDeepStrictEqual(chat(), { messages: [{ text: 'Plants' }, told], running: false })
+})
+
 test('stopping names what was still queued, and ends the run even when the host fails', async () => {
   const host = freshPage()
   void chat().send('One')

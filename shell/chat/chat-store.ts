@@ -72,6 +72,8 @@ export const useChatStore = create<Chat>()((set, get) => {
       }
       unwrapResult(await shellApi().prompt({ id, ...promptFor(request) }))
     } catch (failure) {
+      // The end of the run may have told it already.
+      if (get().messages.some(({ failedRequest }) => failedRequest === id)) return
       endUnlessOvertaken(id, 'refused')
       tellFailure(failure, id)
     }

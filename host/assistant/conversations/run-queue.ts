@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { untilAborted } from '../../core/async/until-aborted.ts'
 import { errorMessage } from '../../core/coded-error.ts'
+import { toIpcFailure } from '../../core/ipc/ipc-result.ts'
 import type {
   AgentEvent,
   ConversationMessage,
@@ -82,6 +83,11 @@ const failed = (error: unknown): TurnEnd => ({
   error: redactText(errorMessage(error), { maxLength: 1000 }),
   id: randomUUID(),
 })
+
+function refused({ opener }: Prompt, error: unknown): RunEnd {
+  const { code, message } = toIpcFailure(error)
+  return { outcome: 'refused', refusal: { request: opener.id, code, message } }
+}
 
 /** A failure while the turn is being ended is no news. */
 function endOf({ endedBy }: Run, failure?: unknown): TurnEnd {
@@ -206,7 +212,7 @@ export class RunQueue {
       } catch (refusal) {
         prompt.ended.reject(refusal)
         // The call of a later prompt has been answered, so only the run's end can tell.
-        end = run.prompts.length === 1 ? { outcome: 'refused' } : failed(refusal)
+        end = run.prompts.length === 1 ? refused(prompt, refusal) : failed(refusal)
       }
     }
     if (end.outcome === 'failed' || end.outcome === 'refused') this.clear()

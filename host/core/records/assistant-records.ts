@@ -106,10 +106,18 @@ export interface ShownMessage extends ConversationMessage {
   refusal?: string
 }
 
-/** `refused`: the request couldn't be taken, and its call fails. */
+/** Why a request couldn't be taken. */
+export interface Refusal {
+  /** The id of its message. */
+  request: string
+  code: string
+  message: string
+}
+
+/** `refused`: the request's call fails, too, but a page that was loaded again since no longer hears that. */
 export type RunEnd =
   | { outcome: 'finished' | 'stopped' }
-  | { outcome: 'refused' }
+  | { outcome: 'refused'; refusal?: Refusal }
   | { outcome: 'cut-off'; by: Interruption }
   | { outcome: 'failed'; error: string; id: string }
 
