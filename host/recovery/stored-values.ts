@@ -32,10 +32,6 @@ export function sha256(content: string | Uint8Array): string {
   return hash('sha256', content)
 }
 
-export function jsonFileText(value: unknown): string {
-  return `${JSON.stringify(value, null, 2)}\n`
-}
-
 /** As people sort. */
 export const compareText = (left: string, right: string): number => left.localeCompare(right)
 

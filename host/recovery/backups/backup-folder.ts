@@ -1,9 +1,10 @@
 import { lstat, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { flushFolder } from '../../core/files/atomic-file.ts'
+import { jsonFileText } from '../../core/files/json-file.ts'
 import { plainObject } from '../../core/loose-values.ts'
 import { writeNewFile } from '../disk-entries.ts'
-import { ensure, jsonFileText, sha256 } from '../stored-values.ts'
+import { ensure, sha256 } from '../stored-values.ts'
 import { BACKUP_SCHEMA_VERSION, parseBackupMetadata, type StateBackupMetadata } from './backup-metadata.ts'
 import { type RecoveryExtentManifest, validateExtentManifest } from './extent-manifest.ts'
 

@@ -2,8 +2,9 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { fileSha256 } from '../../core/files/file-digest.ts'
+import { jsonFileText } from '../../core/files/json-file.ts'
 import type { SourceWork } from '../../runtime/source/source-work.ts'
-import { ensure, jsonFileText, sha256 } from '../stored-values.ts'
+import { ensure, sha256 } from '../stored-values.ts'
 import type { RecoveryPointManifest } from './point-manifest.ts'
 
 export type SourceWorker = Pick<SourceWork, 'run'>

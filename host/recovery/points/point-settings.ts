@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises'
 import { z } from 'zod'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
-import { readJsonFile, validateFileValue, writeJsonAtomic } from '../../core/files/json-file.ts'
+import { jsonFileText, readJsonFile, validateFileValue, writeJsonAtomic } from '../../core/files/json-file.ts'
 import { RECOVERY_PREFERENCE_KEYS } from '../../core/recovery-preference-keys.ts'
 import type { WorkspacePaths } from '../../workspaces/paths.ts'
-import { jsonFileText, sha256 } from '../stored-values.ts'
+import { sha256 } from '../stored-values.ts'
 import { pointEntries } from './point-folder.ts'
 import type { RecoveryPointManifest } from './point-manifest.ts'
 
