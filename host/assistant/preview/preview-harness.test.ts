@@ -200,8 +200,11 @@ test('a fresh page is looked at when it has its data, and again when its server 
     import title from '/package.js'
     new EventSource('/events')
     const text = (path) => fetch(path).then((answer) => answer.text())
-    document.body.append(title, await text('/plants'), ' ', await text('/days'))</script>`)
-  assert.match(snapshot, /\nPlants Fern Monday$/)
+    document.body.append(title, await text('/plants'), ' ', await text('/days'))
+    more.onclick = async () => document.body.append(' ', await text('/days'))</script><button id="more">More</button>`)
+  assert.match(snapshot, /Plants Fern Monday$/)
+  await act({ action: 'click', ref: refNamed(snapshot, 'More') })
+  assert.match(await act({}), /Fern Monday Monday$/)
 })
 
 test('a scroll moves the panel in the middle of the view, else the page', async () => {

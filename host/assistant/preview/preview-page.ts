@@ -156,7 +156,8 @@ export class PreviewPage {
       // The call that follows meets the same trouble and reports it.
     })
     if (this.#settled) await pause(QUIET_MS)
-    else await this.#settle()
+    // An action may have begun a request or a navigation.
+    if (!this.#settled || this.window.fetching) await this.#settle()
   }
 
   /** Until the page has its data: nothing is being fetched, and nothing has changed for a moment. */
