@@ -62,7 +62,14 @@ const vite = await createVite({
   root: import.meta.dirname,
   clearScreen: false,
   // With `forwardConsole`, an error of the page stands in the app's output, with its line in the source.
-  server: { middlewareMode: true, hmr: { server }, cors: false, forwardConsole: true },
+  server: {
+    middlewareMode: true,
+    hmr: { server },
+    cors: false,
+    forwardConsole: true,
+    // Quorlin writes a changed file under such a name first, and the page would load anew for that.
+    watch: { ignored: ['**/.quorlin-*.tmp'] },
+  },
   plugins: [
     {
       name: 'app-backend',

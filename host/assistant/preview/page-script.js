@@ -21,6 +21,7 @@ const INPUT_ROLES = {
   button: 'button',
   submit: 'button',
   reset: 'button',
+  file: 'file',
 }
 /** Inputs that ignore inserted text. */
 const PICKER_TYPES = ['date', 'time', 'datetime-local', 'month', 'week', 'color', 'range']
@@ -83,7 +84,17 @@ function withoutClosedOptions(text) {
   return result + text.slice(from)
 }
 
+/** What Vite lays over the page when a module can't be built; its list of calls helps nobody. */
+function buildError() {
+  const overlay = document.querySelector('vite-error-overlay')?.shadowRoot
+  return [...(overlay?.querySelectorAll('.message, .file, .frame') ?? [])]
+    .map((part) => part.textContent)
+    .join('\n')
+}
+
 function pageText() {
+  const error = buildError().trim()
+  if (error !== '') return error
   return withoutClosedOptions(document.body?.innerText ?? '')
     .replace(/[ \t]+/g, ' ')
     .replace(/\n{3,}/g, '\n\n')

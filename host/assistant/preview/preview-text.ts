@@ -1,5 +1,7 @@
 import type { PreviewElement, PreviewSnapshot } from './preview-snapshot.ts'
 
+export const NO_VISIBLE_TEXT = '(no visible text)'
+
 function oneLine(text: string): string {
   return text.replace(/\s+/g, ' ').trim()
 }
@@ -41,7 +43,7 @@ export function previewSnapshotText(snapshot: PreviewSnapshot): string {
     ...(elementsTruncated ? [`…(more elements; only the first ${elements.length} are listed)`] : []),
     '',
     'Visible text:',
-    visibleText.trim() || '(no visible text)',
+    visibleText.trim() || NO_VISIBLE_TEXT,
     ...(visibleTextTruncated ? ['…(visible text truncated)'] : []),
   ].join('\n')
 }

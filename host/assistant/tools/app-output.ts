@@ -26,12 +26,14 @@ export function outputLines(pieces: readonly OutputPiece[], limit: number): stri
     .join('\n')
 }
 
-/** For a failure whose reason the app has printed since its last start. */
-export function lastOutput(runtime: Pick<ToolServices['runtime'], 'logs' | 'status'>): string {
-  const { startedAt } = runtime.status()
+/** For a failure whose reason the app has printed, since its last start if no other time is given. */
+export function lastOutput(
+  runtime: Pick<ToolServices['runtime'], 'logs' | 'status'>,
+  { since = runtime.status().startedAt, limit = 20 }: { since?: string | null; limit?: number } = {},
+): string {
   const text = outputLines(
-    runtime.logs(200).filter(({ at }) => !startedAt || at >= startedAt),
-    20,
+    runtime.logs(200).filter(({ at }) => !since || at >= since),
+    limit,
   )
   return text && `\n\nThe app's last output:\n${text.slice(-4000)}`
 }

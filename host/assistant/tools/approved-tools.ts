@@ -70,16 +70,24 @@ export function approvedGuestTools(
 ): GuestTool[] {
   // Not spread into `tools`: there the compiler would let a tool pass that isn't listed.
   const { bash, read, write, edit } = createGuestFileTools(services)
+  let sourceChangedAt = -Infinity
+  const changing = <Tool extends GuestTool>(tool: Tool): Tool => ({
+    ...tool,
+    execute: (...call) =>
+      tool.execute(...call).finally(() => {
+        sourceChangedAt = performance.now()
+      }),
+  })
   const tools: ApprovedTools = {
-    bash,
+    bash: changing(bash),
     read,
-    write,
-    edit,
+    write: changing(write),
+    edit: changing(edit),
     granted_folders: createGrantedFoldersTool(services),
     connection_request: createConnectionRequestTool(services),
     web_fetch: createWebFetchTool(services.guestCommands, `Quorlin/${PRODUCT_VERSION} (web_fetch)`),
     app_runtime: createAppRuntimeTool(services),
-    preview: createPreviewTool(services),
+    preview: createPreviewTool(services, () => sourceChangedAt),
     app_diagnostics: createAppDiagnosticsTool(services),
     checkpoints: createCheckpointsTool(services),
     app_name: createAppNameTool(services),

@@ -252,6 +252,28 @@ describe('the app', () => {
     assert.deepEqual(new Set(found.match(/^\S+(?=\(\d)/gm)), new Set(['src/App.tsx']))
   })
 
+  test('a look right after an edit shows what became of it, with the reason for a page that is gone', async () => {
+    const lookAfter = async (content: string) => {
+      await answer('write', { path: 'src/App.tsx', content })
+      return answer('preview')
+    }
+    const asGone = page.replace('return (', "throw Error('no soil')\nreturn (")
+    assert.match(
+      await lookAfter(`import fern from 'fern'\nfern()\n${page}`),
+      /Failed to resolve import "fern"/,
+    )
+    assert.match(await lookAfter(page), /"Add"/)
+    const broken = await lookAfter(
+      page.replace('<Button>', "<Button onClick={() => { throw Error('no can') }}>"),
+    )
+    assert.match(
+      await answer('preview', { action: 'click', ref: refNamed(broken, 'Add') }),
+      /no can.*src\/App\.tsx:\d+/s,
+    )
+    assert.match(await lookAfter(asGone), /\(no visible text\)\n.*no soil.*src\/App\.tsx:\d+/s)
+    assert.match(await lookAfter(page), /"Add"/)
+  })
+
   test('an error of the page stands in the logs with its source line, and no path of the host anywhere', async () => {
     await answer('write', {
       path: 'src/App.tsx',
@@ -263,6 +285,7 @@ describe('the app', () => {
       return text.includes('no soil') && text
     })
     assert.match(logs, /src\/App\.tsx:\d+/)
+    assert.doesNotMatch(logs, /page reload .*\.tmp/)
     const status = await answer('app_runtime', { action: 'status' })
     assert.equal(JSON.parse(status).configPath, '/workspace/quorlin.json')
     assert.ok(!`${logs}${status}`.includes(tools.app.paths.workspaceRoot))

@@ -1,7 +1,21 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { z } from 'zod'
+import { NO_VISIBLE_TEXT } from '../preview/preview-text.ts'
 import { lastOutput } from './app-output.ts'
-import { defineTool, errorToolResult, type NamedTool } from './guest-tool.ts'
+import {
+  defineTool,
+  errorToolResult,
+  type NamedTool,
+  type ToolResult,
+  textToolResult,
+  toolResultText,
+} from './guest-tool.ts'
 import type { ToolServices } from './tool-services.ts'
+
+/** How long the development server may take to bring a changed file to the page. */
+const CHANGE_ARRIVES_MS = 1000
+/** Enough for an error of React, which has its calls and some advice after the message. */
+const PAGE_ERROR_LINES = 40
 
 const previewArgsSchema = z.object({
   action: z
@@ -21,20 +35,39 @@ const previewArgsSchema = z.object({
 
 export type PreviewArgs = z.output<typeof previewArgsSchema>
 
-export function createPreviewTool({
-  preview,
-  runtime,
-}: Pick<ToolServices, 'preview' | 'runtime'>): NamedTool<'preview'> {
+const isBlank = (result: ToolResult) => !result.isError && toolResultText(result).endsWith(NO_VISIBLE_TEXT)
+
+/** `sourceChangedAt` is on the clock of `performance.now`: a model may send an edit and a look at it together. */
+export function createPreviewTool(
+  { preview, runtime }: Pick<ToolServices, 'preview' | 'runtime'>,
+  sourceChangedAt = () => -Infinity,
+): NamedTool<'preview'> {
   return defineTool({
     name: 'preview',
     description:
-      'Snapshot and interact with the generated app preview. Take a snapshot first, then use its element refs for click, fill or type. Coordinate clicks are not supported. Fill replaces text; type inserts text. Press sends a key; scroll moves by a pixel amount; wait pauses for ms.',
+      'Snapshot and interact with the generated app preview. Take a snapshot first, then use its element refs for click, fill or type. Coordinate clicks are not supported. Fill replaces text; type inserts text. Press sends a key; scroll moves by a pixel amount; wait pauses for ms. Files cannot be chosen.',
     schema: previewArgsSchema,
     async execute(_id, args, signal) {
-      const result = await preview.run(args, signal)
+      const tillArrival = sourceChangedAt() + CHANGE_ARRIVES_MS - performance.now()
+      // A stop is answered by the action itself.
+      if (tillArrival > 0) await pause(tillArrival, undefined, { signal }).catch(() => {})
+      const since = new Date().toISOString()
+      let result = await preview.run(args, signal)
+      if (isBlank(result)) {
+        // It may be on its way: the development server loads a page anew after some changes.
+        await pause(CHANGE_ARRIVES_MS, undefined, { signal }).catch(() => {})
+        result = await preview.run(args, signal)
+      }
+      if (!result.isError) {
+        // What leaves a page blank may have been printed before this look at it.
+        const output = lastOutput(runtime, { limit: PAGE_ERROR_LINES, ...(!isBlank(result) && { since }) })
+        return output
+          ? { ...result, content: [...result.content, ...textToolResult(output.trim()).content] }
+          : result
+      }
       const { state } = runtime.status()
       // Also of an app that has ended while its page loaded: what the browser says of that helps nobody.
-      if (!result.isError || signal.aborted || state === 'live') return result
+      if (signal.aborted || state === 'live') return result
       return errorToolResult(
         `There is nothing to look at: the app's state is "${state}". Mend it and restart it with app_runtime.${lastOutput(runtime)}`,
       )
