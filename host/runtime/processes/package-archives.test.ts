@@ -64,6 +64,25 @@ test('the packages of a starter are installed once, where no app can change them
   assert.deepEqual(readdirSync(packageArchivesDir), [])
 })
 
+const files = { 'package.json': Buffer.from('{}') }
+const guestImage = { reference: 'image', manifestDigest: 'digest' }
+const fingerprint = dependencyFingerprint(
+  (name) => (name === 'package.json' ? files[name] : null),
+  { manager: 'npm', install: 'install' },
+  guestImage,
+)
+
+test('an archive that the application has lost is only missed', async () => {
+  using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-starters-'))
+  const archives = new PackageArchives({
+    folder: folder.path,
+    starters: () => [{ files, archive: join(folder.path, 'lost') }],
+    guestImage,
+    emptyGuest: () => assert.fail('not asked for'),
+  })
+  await assert.rejects(archives.provide(fingerprint), { code: 'ENOENT' })
+})
+
 test('what an install script leaves in place of the packed packages is no archive', async () => {
   using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-starters-'))
   const secret = join(folder.path, 'secret')
@@ -73,8 +92,6 @@ test('what an install script leaves in place of the packed packages is no archiv
     'second name': (path) => linkSync(secret, path),
     pipe: (path) => execFileSync('mkfifo', [path]),
   }
-  const files = { 'package.json': Buffer.from('{}') }
-  const guestImage = { reference: 'image', manifestDigest: 'digest' }
   for (const [name, leave] of Object.entries(leftovers)) {
     class Guest extends ScriptedBackend {
       override async prepareProject({ workspaceHostPath }: ProjectSpec): Promise<PublicProject> {
@@ -96,12 +113,6 @@ test('what an install script leaves in place of the packed packages is no archiv
       guestImage,
       emptyGuest: async () => new Guest(),
     })
-    const manager = { manager: 'npm', install: 'install' } as const
-    const fingerprint = dependencyFingerprint(
-      (file) => (file === 'package.json' ? files[file] : null),
-      manager,
-      guestImage,
-    )
     await assert.rejects(archives.provide(fingerprint), /ELOOP|were not packed/, name)
   }
 })

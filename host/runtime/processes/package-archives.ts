@@ -1,6 +1,7 @@
 import { constants, createReadStream, existsSync } from 'node:fs'
 import { mkdir, open, readdir, rename, rm, stat, utimes, writeFile } from 'node:fs/promises'
 import { join, posix } from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import { createZstdDecompress } from 'node:zlib'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
@@ -129,6 +130,6 @@ async function flushGuestFile(path: string): Promise<void> {
 }
 
 function expand(packed: string, archive: string): Promise<void> {
-  const content = createReadStream(packed).compose(createZstdDecompress({ chunkSize: 1024 ** 2 }))
-  return writeFileAtomic(archive, content)
+  const unpack = createZstdDecompress({ chunkSize: 1024 ** 2 })
+  return pipeline(createReadStream(packed), unpack, (content) => writeFileAtomic(archive, content))
 }
