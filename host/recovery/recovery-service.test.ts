@@ -240,7 +240,7 @@ test('a member may only set the limit, and a shared app is never restored in pla
     sharedRestoreCoordinator,
   })
   const { capabilities, storage } = await app.recovery.setStorageLimit(3 * 2 ** 30)
-  assert.deepEqual([Object.values(capabilities).includes(true), storage?.limitBytes], [false, 3 * 2 ** 30])
+  assert.deepEqual([Object.values(capabilities).includes(true), storage.limitBytes], [false, 3 * 2 ** 30])
   assert.deepEqual(await app.recovery.restore('any'), { everywhere: 'any' })
   await assert.rejects(app.recovery.capture(), /Sync identity is missing/)
   assert.deepEqual(app.calls, [])

@@ -69,7 +69,7 @@ export function RecoveryStatusCard({
         <p className="text-soft">{recoveryProtectionText(status)}</p>
         {failure && <p className="text-warning">{failure}</p>}
       </div>
-      {status.available && status.storage && <StorageRow storage={status.storage} actions={actions} />}
+      {status.available && <StorageRow storage={status.storage} actions={actions} />}
     </div>
   )
 }

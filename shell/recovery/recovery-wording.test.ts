@@ -23,7 +23,7 @@ test('the status line says whether the app is protected, and what to do if not',
   const paused = (storage: Partial<RecoveryStorage>) => {
     const status = lastAt(1, 0)
     status.protection.state = 'paused'
-    return { ...status, storage: { ...status.storage!, ...storage } }
+    return { ...status, storage: { ...status.storage, ...storage } }
   }
   const cases: [RecoveryStatus, string, RegExp][] = [
     [{ available: false, error: 'It broke. ' }, 'err', /^Recovery is unavailable — It broke\. Reopen/],

@@ -37,8 +37,8 @@ export function recoveryProtectionText(status: RecoveryStatus, now?: Date): stri
   }
   const { protection, storage } = status
   if (protection.state === 'paused') {
-    if (storage?.hostFreeSpaceSafe === false) return protectionTexts.diskFull
-    return storage?.withinLimit === false ? protectionTexts.overLimit : protectionTexts.paused
+    if (!storage.hostFreeSpaceSafe) return protectionTexts.diskFull
+    return storage.withinLimit ? protectionTexts.paused : protectionTexts.overLimit
   }
   const last = protection.lastSuccessfulAt
   return last ? protectionTexts.last(relativeDayTime(last, now)) : protectionTexts.none

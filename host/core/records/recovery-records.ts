@@ -37,7 +37,7 @@ export interface AvailableRecoveryStatus {
     lastFailure: { at: string; reason: string | null } | null
     schedule: Record<RecoveryTier, number>
   }
-  storage: RecoveryStorage | null
+  storage: RecoveryStorage
   role: RecoveryRole
   shared: boolean
   capabilities: RecoveryCapabilities
