@@ -315,6 +315,42 @@ test('a prompt that is refused is stored nowhere, but a page that is loaded agai
   assert.equal(assistant.profileStatus().running, false)
 })
 
+test('a request that is refused after it has waited is shown, with the reason', async (t) => {
+  const { assistant, id, models, nextTurn, ofType } = await openAssistant(t)
+  const run = assistant.prompt({ text: 'One' })
+  const { resolve } = await nextTurn()
+  await assistant.prompt({ id: 'two', text: 'Two' })
+  models.current = null
+  resolve()
+  await run
+  models.current = GPT
+  void assistant.prompt({ text: 'Three' })
+  await nextTurn()
+  const stopped = assistant.abort()
+  models.current = null
+  await assistant.prompt({ id: 'four', text: 'Four' })
+  await stopped
+  await until('the last end', () => !assistant.profileStatus().running)
+
+  const refusals = ofType('done').map((end) =>
+    end.outcome === 'refused' ? end.refusal?.request : end.outcome,
+  )
+  assert.deepEqual(refusals, ['two', 'stopped', 'four'])
+  assert.deepEqual(
+    ofType('request').map(({ message }) => message.text),
+    ['One', 'Two', 'Three', 'Four'],
+  )
+  const { messages } = await assistant.conversationLoad(id)
+  assert.deepEqual(messages.map(({ text, refusal }) => refusal ?? text).toSorted(), [
+    'Four',
+    'NO_MODEL_PROVIDER',
+    'NO_MODEL_PROVIDER',
+    'One',
+    'Three',
+    'Two',
+  ])
+})
+
 test('a page that is loaded again joins the run, and only its own chat’s end ends it', async (t) => {
   const { assistant, id, nextTurn, stored, ofType } = await openAssistant(t)
   const other = await assistant.conversationCreate()

@@ -106,15 +106,13 @@ export class AssistantService {
     const joins = this.#runs.running
     const { text, images } = prompt
     const opener = promptMessage(prompt)
-    const ended = this.#runs.prompt({ opener, text, images })
-    if (joins) return void ended.catch(() => {})
-    try {
-      await ended
-    } catch (error) {
+    const ended = this.#runs.prompt({ opener, text, images }).catch((error) => {
       const { code, message } = toIpcFailure(error)
       this.#refused.push(opener, { ...newMessage('error', { text: message }), refusal: code })
       throw error
-    }
+    })
+    if (joins) ended.catch(() => {})
+    else await ended
   }
 
   /** Shows an instruction of the host in the chat and prompts with it. Answers how its run has ended. */

@@ -136,8 +136,8 @@ export class RunQueue {
   }
 
   /**
-   * Resolves when the run that has taken or dropped the prompt has ended. Rejects when the prompt that began a run is
-   * refused, for instance without a model; then nothing of it is stored.
+   * Resolves when the run that has taken or dropped the prompt has ended. Rejects when the prompt is refused, for
+   * instance without a model; then nothing of it is stored.
    */
   prompt(prompt: Prompt): Promise<RunEnd> {
     const ended = Promise.withResolvers<RunEnd>()
@@ -204,6 +204,7 @@ export class RunQueue {
     while (end.outcome === 'finished' && this.#prompts.length > 0 && !run.stop.signal.aborted) {
       const prompt = this.#prompts.shift()!
       run.prompts.push(prompt)
+      if (run.prompts.length > 1) prompt.opener.createdAt = now()
       this.#tellQueue()
       try {
         const choice = await this.#admit(prompt, run)
@@ -211,8 +212,9 @@ export class RunQueue {
         else end = await this.#takeTurn(prompt, choice, run)
       } catch (refusal) {
         prompt.ended.reject(refusal)
-        // The call of a later prompt has been answered, so only the run's end can tell.
-        end = run.prompts.length === 1 ? refused(prompt, refusal) : failed(refusal)
+        // Of one that was sent during a run, the page has only a note that it waits.
+        if (prompt.opener.kind === 'user') this.#app.emit({ type: 'request', message: prompt.opener })
+        end = refused(prompt, refusal)
       }
     }
     if (end.outcome === 'failed' || end.outcome === 'refused') this.clear()
@@ -248,7 +250,6 @@ export class RunQueue {
   async #takeTurn({ opener, text, images }: Prompt, choice: TurnModel | null, run: Run): Promise<TurnEnd> {
     const { chat, stop } = run
     const { signal } = stop
-    if (run.prompts.length > 1) opener.createdAt = now()
     chat.beginTurn(opener, choice?.model)
     if (!choice) return this.#endTurn(opener, endOf(run), chat)
 
