@@ -176,7 +176,7 @@ test('a failed run drops the queue, and the next prompt resumes the thread with 
   const { assistant, app, harnesses, nextTurn, completeTurn, stored, ofType } = await openAssistant(t)
   const run = assistant.prompt({ text: 'One' })
   const first = await nextTurn()
-  await assistant.prompt({ text: 'Two' })
+  await assistant.prompt({ id: 'two', text: 'Two' })
   assert.partialDeepStrictEqual(assistant.profileStatus(), { running: true, queued: 1 })
   first.emit({ type: 'session', id: 'thread' })
   first.reject(new Error('Refused sk-0123456789abcdef'))
@@ -184,7 +184,13 @@ test('a failed run drops the queue, and the next prompt resumes the thread with 
 
   const [, error] = stored().messages
   assert.deepEqual(ofType('done'), [
-    { type: 'done', outcome: 'failed', error: 'Refused [redacted-token]', id: error?.id },
+    {
+      type: 'done',
+      outcome: 'failed',
+      error: 'Refused [redacted-token]',
+      id: error?.id,
+      notSent: [{ id: 'two', text: 'Two' }],
+    },
   ])
   assert.deepEqual(ofType('queue').at(-1)?.followUp, [])
   assert.equal(app.restarts, 0)
@@ -208,7 +214,8 @@ test('a stop ends the run without an error, and a prompt that crosses it gets a 
   first.reject(new Error('Interrupted'))
   await Promise.all([assistant.abort(), assistant.prompt({ text: 'Late' })])
 
-  assert.deepEqual(ofType('done'), [{ type: 'done', outcome: 'stopped' }])
+  assert.partialDeepStrictEqual(ofType('done'), [{ outcome: 'stopped', notSent: [{ text: 'Dropped' }] }])
+  assert.equal(ofType('done').length, 1)
   assert.partialDeepStrictEqual(stored(), { runs: [{ status: 'cancelled' }], messages: [{ stopped: true }] })
   assert.equal(app.restarts, 0)
   assert.equal((await nextTurn()).request.text, 'Late')
@@ -378,7 +385,7 @@ test('a page that is loaded again joins the run, and only its own chat’s end e
     runs: [{ status: 'cancelled' }],
     messages: [{ cutOffBy: 'recovery-point' }, {}, {}],
   })
-  assert.deepEqual(ofType('done'), [{ type: 'done', outcome: 'cut-off', by: 'recovery-point' }])
+  assert.partialDeepStrictEqual(ofType('done'), [{ outcome: 'cut-off', by: 'recovery-point' }])
 })
 
 test('after a crash the chat opens whose run it has cut off, and only that one tells of it', async (t) => {

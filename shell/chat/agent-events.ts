@@ -1,6 +1,7 @@
 import type {
   AgentEvent,
   ConnectionApproval,
+  NotSent,
   Refusal,
   RunEnd,
   ShownMessage,
@@ -104,8 +105,15 @@ export function changeByEvent(chat: Transcript, event: AgentEvent): Partial<Tran
       const { id, ok, error } = event
       return { messages: withPatch(messages, id, { pending: false, ok, ...(error && { detail: error }) }) }
     }
-    case 'done':
-      return { messages: withEnd(messages, event), running: false }
+    case 'done': {
+      const { notSent = [] } = event
+      const hint = ({ id, text }: NotSent) => ({ kind: 'hint' as const, id, text: chatTexts.notSent(text) })
+      const ended = withEnd(messages, event)
+      return {
+        messages: notSent.reduce((all, request) => withMessage(all, hint(request)), ended),
+        running: false,
+      }
+    }
     default:
       return {}
   }

@@ -61,11 +61,13 @@ test('events become answers, tool calls and one end', async () => {
     [answer?.reasoning, tool?.pending, tool?.ok, tool?.detail, card?.approval?.state],
     ['Hm', false, false, 'No such file', 'allowed'],
   )
-  const failure = { type: 'done', outcome: 'failed', error: '429', id: 'error' } as const
+  const notSent = [{ id: 'waiting', text: 'And a map' }]
+  const failure = { type: 'done', outcome: 'failed', error: '429', id: 'error', notSent } as const
   hear(failure, failure)
   assert.deepEqual(lines(), [
     ...['user: Plants', 'assistant: I will look', 'tool: ', 'approval: ', 'assistant: Sorry'],
     'error: Rate limit reached. Wait a few seconds and try again.',
+    'hint: Not sent: And a map',
   ])
   assert.ok(!chat().running && chat().messages[0]?.endedAt)
 })

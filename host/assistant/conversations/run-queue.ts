@@ -6,6 +6,7 @@ import type {
   AgentEvent,
   ConversationMessage,
   Interruption,
+  NotSent,
   RunEnd,
 } from '../../core/records/assistant-records.ts'
 import { redactText } from '../../core/redaction.ts'
@@ -71,6 +72,8 @@ interface Run {
   endedBy: Ending | null
   /** Those that had their turn or were dropped. */
   prompts: QueuedPrompt[]
+  /** The person's requests that were dropped because of its end. */
+  notSent: NotSent[]
   /** The opener of a turn that can't begin yet. It isn't in the chat. */
   waiting: ConversationMessage | null
   /** Somebody has asked for the app during the wait. */
@@ -160,7 +163,7 @@ export class RunQueue {
     if (!run) return
     run.endedBy ??= by
     run.stop.abort()
-    this.clear()
+    this.#drop(run)
     await run.done
   }
 
@@ -191,6 +194,7 @@ export class RunQueue {
       stop: new AbortController(),
       endedBy: null,
       prompts: [],
+      notSent: [],
       waiting: null,
       overtaken: false,
       done: null,
@@ -217,8 +221,9 @@ export class RunQueue {
         end = refused(prompt, refusal)
       }
     }
-    if (end.outcome === 'failed' || end.outcome === 'refused') this.clear()
-    this.#app.emit({ type: 'done', ...end })
+    if (end.outcome === 'failed' || end.outcome === 'refused') this.#drop(run)
+    const { notSent } = run
+    this.#app.emit({ type: 'done', ...end, ...(notSent.length > 0 && { notSent }) })
     // A prompt that has come since a stop was not stopped.
     this.#run = this.#prompts.length > 0 ? this.#start() : null
     for (const { ended } of run.prompts) ended.resolve(end)
@@ -334,6 +339,13 @@ export class RunQueue {
       this.#app.warn(operation, error)
       return null
     }
+  }
+
+  #drop({ notSent }: Run): void {
+    for (const { opener } of this.#prompts) {
+      if (opener.kind === 'user') notSent.push({ id: opener.id, text: opener.text })
+    }
+    this.clear()
   }
 
   #tellQueue(): void {

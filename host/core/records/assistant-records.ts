@@ -121,6 +121,8 @@ export type RunEnd =
   | { outcome: 'cut-off'; by: Interruption }
   | { outcome: 'failed'; error: string; id: string }
 
+export type NotSent = Pick<ConversationMessage, 'id' | 'text'>
+
 /**
  * What happens in the open chat. Each `id` is that of the stored message, so an event changes nothing when the page has
  * loaded its message since.
@@ -144,4 +146,5 @@ export type AgentEvent =
       startsTurn: boolean
     }
   | { type: 'approval'; approval: ConnectionApproval }
-  | ({ type: 'done' } & RunEnd)
+  /** `notSent`: what the person wrote during a run that ended before its turn. */
+  | ({ type: 'done'; notSent?: NotSent[] } & RunEnd)
