@@ -1,8 +1,9 @@
 import assert from 'node:assert/strict'
-import { execFileSync, spawnSync } from 'node:child_process'
-import { cpSync, mkdirSync, mkdtempDisposableSync } from 'node:fs'
+import { execFileSync, spawn, spawnSync } from 'node:child_process'
+import { cpSync, mkdirSync, mkdtempDisposableSync, readdirSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { test } from 'node:test'
 import { makeOrdinaryUser } from '../../platform/sandbox/testing/ordinary-user.ts'
 import { root } from '../project-files.ts'
@@ -42,4 +43,38 @@ test('a first start that can’t succeed says what helps, and nothing else', {
   assert.equal(command, `sudo chown -R $(id -u) '${clone}'`)
   execFileSync('chown', ['-R', String(person.id), clone])
   assert.match(setUp(), /^There is no network, .* start again\.\n$/)
+})
+
+/** Starts the set-up of a new clone, whose npm is a shell script. */
+function setUpWith(npm: string) {
+  const folder = mkdtempDisposableSync(join(tmpdir(), 'first-start-'))
+  writeFileSync(join(folder.path, 'npm'), `#!/bin/sh\n${npm}\n`, { mode: 0o755 })
+  for (const name of SOURCES) cpSync(join(root, name), join(folder.path, name), { recursive: true })
+  const setUp = spawn(process.execPath, ['scripts/setup.mjs', 'tools'], {
+    cwd: folder.path,
+    env: { ...process.env, PATH: `${folder.path}:${process.env.PATH}` },
+  })
+  return { ...folder, setUp, [Symbol.dispose]: () => folder.remove() }
+}
+
+test('an interrupted set-up leaves no npm behind, which would undo the next one', {
+  timeout: 30_000,
+}, async () => {
+  using clone = setUpWith('echo waiting; exec sleep 60')
+  let printed = ''
+  for await (const words of clone.setUp.stdout.setEncoding('utf8')) {
+    printed += words
+    if (printed.includes('waiting')) clone.setUp.kill('SIGINT')
+  }
+  // The output has ended, and with it everyone who could write there.
+  assert.match(printed, /waiting/)
+})
+
+test('an install that lacks our Node does not count as finished', async () => {
+  using clone = setUpWith('mkdir -p node_modules')
+  assert.match(
+    await text(clone.setUp.stderr),
+    /^Quorlin’s own Node could not be fetched\..* start again\.\n$/,
+  )
+  assert.deepEqual(readdirSync(join(clone.path, 'node_modules')), [])
 })

@@ -5,6 +5,7 @@ import { dirname, join } from 'node:path'
 import { root, SetupFailure } from './programs.mjs'
 import { onceFor } from './stamp.mjs'
 
+const FINISHED = join(root, 'node_modules', '.quorlin-lock')
 const FLAGS = ['--include=dev', '--include=optional', '--no-audit', '--no-fund', '--no-update-notifier']
 const NO_NETWORK = /ENOTFOUND|EAI_AGAIN|ENETUNREACH|ENETDOWN|EHOSTUNREACH|ECONNREFUSED|TIMEOUT|ETIMEDOUT/
 /** A newer npm waits for minutes where packets vanish. */
@@ -14,7 +15,7 @@ export function installNodePackages() {
   const lock = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
-  onceFor(join(root, 'node_modules', '.quorlin-lock'), lock, () => {
+  onceFor(FINISHED, lock, () => {
     console.log('Installing the npm packages…')
     // An install tries each of 400 packages again and again before it says that there is no network.
     const ping = npm({ timeout: PING_MS }, 'ping', '--fetch-retries=0', '--fetch-timeout=5000')
@@ -33,7 +34,9 @@ export function installNodePackages() {
 
 function npm(options, ...words) {
   const asOurNode = '--require ./scripts/setup/as-our-node.cjs'
-  const result = spawnSync('npm', words, {
+  // An interrupted npm goes on for minutes and then clears away what it has installed, and by then also what the next
+  // set-up has: it must end with this process.
+  const result = spawnSync('setpriv', ['--pdeathsig', 'KILL', 'npm', ...words], {
     cwd: root,
     env: { ...process.env, NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} ${asOurNode}` },
     stdio: ['inherit', 'inherit', 'pipe'],
@@ -48,9 +51,17 @@ function npm(options, ...words) {
 /** A fixed place for Node 26, so that a shell can `exec` it and signals reach the application itself. */
 function linkNode() {
   const link = join(root, 'dist', 'node')
-  const target = `../node_modules/node-${process.platform}-${process.arch}/bin/node`
+  const name = `node-${process.platform}-${process.arch}`
+  const target = `../node_modules/${name}/bin/node`
   if (!existsSync(join(root, 'dist', target))) {
-    throw new SetupFailure(`Quorlin has no Node for ${process.platform} on ${process.arch}.`)
+    // An install succeeds without an optional package that couldn't be fetched. The next start must try again.
+    rmSync(FINISHED)
+    const { optionalDependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+    throw new SetupFailure(
+      name in optionalDependencies
+        ? 'Quorlin’s own Node could not be fetched. Check your connection, then start again.'
+        : `Quorlin has no Node for ${process.platform} on ${process.arch}.`,
+    )
   }
   if (existsSync(link)) return
   mkdirSync(dirname(link), { recursive: true })
