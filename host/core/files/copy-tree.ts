@@ -14,10 +14,11 @@ export interface CopyRules {
 /**
  * Copies folders, files and links (as links) with their permissions, whatever the bytes of their names, into the folder
  * `target`, which may be there already. Left out are pipes, sockets, and whatever vanishes during the copy. A file that
- * `known`, an earlier copy that nobody writes to, holds alike takes no space of its own.
+ * `known`, an earlier copy that nobody writes to, holds alike takes no space of its own. What the app has locked is
+ * unlocked: else it could keep its person from every checkpoint.
  */
 export function copyTree(root: string, target: string, rules: CopyRules = {}, known?: string): void {
-  using source = SourceFolder.open(root)
+  using source = SourceFolder.open(root, { unlock: true })
   copyFolder(source, target, rules, '', known)
 }
 
@@ -31,7 +32,7 @@ export function copyEntry(
 ): void {
   if (kind !== 'file') rules.check?.(path, kind)
   if (kind === 'folder') {
-    using folder = source.folder(name)
+    using folder = source.folder(name, { unlock: true })
     if (folder) copyFolder(folder, target, rules, `${path}/`, known)
   } else if (kind === 'link') {
     const destination = source.link(name)

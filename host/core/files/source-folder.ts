@@ -19,6 +19,7 @@ const DIRECTORY = constants.O_DIRECTORY ?? 0
 const NO_WAIT = constants.O_NONBLOCK ?? 0
 /** Linux's `O_PATH`, which Node does not name: it opens a folder whatever its permissions are. */
 const PATH_ONLY = 0o10000000
+const OWNER_READ = 0o400
 const OWNER_READ_AND_SEARCH = 0o500
 /** Linux takes no path beyond 4,095 bytes, and a copy of the folder may lie deeper than the folder itself. */
 const LONGEST_PLACE = 3500
@@ -48,16 +49,18 @@ function tooDeep(place: string): CodedError {
   })
 }
 
-function unlockFolder(path: string | Buffer): void {
+function unlock(path: string | Buffer): void {
   const stats = lstatSync(path)
-  if (!stats.isDirectory() || (stats.mode & OWNER_READ_AND_SEARCH) === OWNER_READ_AND_SEARCH) return
-  const mode = (stats.mode & 0o7777) | OWNER_READ_AND_SEARCH
+  const isFolder = stats.isDirectory()
+  const needed = isFolder ? OWNER_READ_AND_SEARCH : OWNER_READ
+  if (!(isFolder || stats.isFile()) || (stats.mode & needed) === needed) return
+  const mode = (stats.mode & 0o7777) | needed
   if (!hasDescriptorPaths) {
     chmodSync(path, mode)
     return
   }
-  // `chmod` follows links, and the folder may have become one since `lstat`.
-  const fd = openSync(path, PATH_ONLY | DIRECTORY | NO_FOLLOW)
+  // `chmod` follows links, and the entry may have become one since `lstat`.
+  const fd = openSync(path, PATH_ONLY | NO_FOLLOW | (isFolder ? DIRECTORY : 0))
   try {
     chmodSync(`/proc/self/fd/${fd}`, mode)
   } finally {
@@ -76,9 +79,9 @@ export class SourceFolder {
   /** Its path from the first folder that was opened. */
   readonly #place: string
 
-  private constructor(path: string, { unlock = false }: OpenOptions = {}, place = '') {
+  private constructor(path: string, options: OpenOptions = {}, place = '') {
     this.#place = place
-    if (unlock) unlockFolder(encodePath(path))
+    if (options.unlock) unlock(encodePath(path))
     this.#fd = openSync(encodePath(path), constants.O_RDONLY | DIRECTORY | NO_FOLLOW)
     this.#path = hasDescriptorPaths ? `/proc/self/fd/${this.#fd}` : path
   }
@@ -130,10 +133,22 @@ export class SourceFolder {
     return fstatSync(this.#fd).mode & 0o777
   }
 
-  /** Runs `use` with a path that leads to the opened regular file, whatever happens to its name meanwhile. */
+  /**
+   * Runs `use` with a path that leads to the opened regular file, whatever happens to its name meanwhile. One that its
+   * owner may not read is unlocked.
+   */
   withFile<T>(name: string, use: (path: string | Buffer, stats: Stats) => T): T | null {
     const path = this.#pathOf(name)
-    const file = unlessVanished(() => openSync(path, constants.O_RDONLY | NO_FOLLOW | NO_WAIT))
+    const open = () => openSync(path, constants.O_RDONLY | NO_FOLLOW | NO_WAIT)
+    const file = unlessVanished(() => {
+      try {
+        return open()
+      } catch (error) {
+        if (!hasErrorCode(error, 'EACCES')) throw error
+        unlock(path)
+        return open()
+      }
+    })
     if (file === null) return null
     try {
       const stats = fstatSync(file)

@@ -42,12 +42,12 @@ export function carryOver(sourceDir: string, staged: string, rule = SECRETS_AND_
         removeTree(to)
         copyEntry(folder, entry, to)
       } else if (entry.kind === 'folder' && !rule.skips(entry.name)) {
-        using child = folder.folder(entry.name)
+        using child = folder.folder(entry.name, { unlock: true })
         if (child) visit(child, to, prepare)
       }
     }
   }
-  using source = SourceFolder.open(sourceDir)
+  using source = SourceFolder.open(sourceDir, { unlock: true })
   visit(source, staged)
   for (const [folder, mode] of [...modes].reverse()) chmodSync(encodePath(folder), mode)
 }
