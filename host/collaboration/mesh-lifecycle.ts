@@ -7,7 +7,6 @@ import { createAppBridge, followRuntime } from './app-bridge.ts'
 import { buildMesh, type MeshParts } from './build-mesh.ts'
 import type { JoinApprovals } from './joining/join-approvals.ts'
 import { distributeMembershipRosterUpgrade } from './joining/membership-messages.ts'
-import { onlyAwaitsMembers } from './shared-recovery/generation-details.ts'
 import type { SharingSession } from './sharing-session.ts'
 
 export interface MeshLifecycleOptions extends MeshParts {

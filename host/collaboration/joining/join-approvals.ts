@@ -9,7 +9,7 @@ import type { MeshService } from '../../mesh/mesh-service.ts'
 import type { ApprovalTransferJob, ApprovalTransferState } from '../../mesh/repair/transfer-jobs.ts'
 import type { ShapePublication } from '../shapes/shape-publication.ts'
 import { sendShapeBundle } from '../shapes/shape-transfer.ts'
-import { isOwnerJob, onlyAwaitsMembers } from '../shared-recovery/generation-details.ts'
+import { onlyAwaitsMembers } from '../shared-recovery/generation-details.ts'
 import type { SharingSession } from '../sharing-session.ts'
 import { queueMembershipFor } from './membership-messages.ts'
 

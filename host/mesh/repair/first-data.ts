@@ -1,7 +1,6 @@
 import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import { KeyedFlights } from '../../core/async/keyed-flights.ts'
 import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
-import type { SharedGenerationCoordinator } from '../generations/generation-coordinator.ts'
 import type { MeshGenerations } from '../generations/mesh-generations.ts'
 import type { MeshContext } from '../mesh-context.ts'
 import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'

@@ -7,7 +7,6 @@ import type { MeshContext } from '../mesh-context.ts'
 import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
 import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
 import type { ShapeVersion } from '../shapes/shape-scope.ts'
-import type { RepairRows } from './repair-rows.ts'
 import type { SnapshotSender } from './snapshot-sender.ts'
 import { normalizeTransferManifest, type SnapshotTransfers } from './snapshot-transfers.ts'
 

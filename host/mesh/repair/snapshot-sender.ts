@@ -11,7 +11,6 @@ import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
 import { isQueued, type OutboxRow } from '../outbox/outbox-rows.ts'
 import type { MeshPeers } from '../peers/mesh-peers.ts'
 import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
-import type { RepairRows } from './repair-rows.ts'
 import type { SnapshotPins } from './snapshot-pins.ts'
 import {
   invalidTransfer,
