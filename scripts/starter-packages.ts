@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { copyFile, mkdir, mkdtempDisposable, readFile, rename, utimes } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtempDisposable, open, readFile, rename, utimes } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { cacheHome, holdLock, removeUnused } from '../platform/guest-image/build.ts'
@@ -45,5 +45,10 @@ async function install(template: string, folder: string): Promise<void> {
   await mkdir(finished)
   const words = ['-C', join(workplace.path, 'node_modules'), '.']
   await packArchive(join(finished, PACKED), words, LEVEL)
+  {
+    // What a power cut leaves of it would count as finished.
+    await using archive = await open(join(finished, PACKED))
+    await archive.sync()
+  }
   await rename(finished, folder)
 }

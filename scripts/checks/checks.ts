@@ -39,7 +39,7 @@ async function folderSizes(): Promise<string[]> {
 }
 
 export const checks: Record<string, Check> = {
-  'format and lint': tool('biome', 'ci', '--diagnostic-level=error', '--colors=off'),
+  'format and lint': tool('biome', 'ci', '--error-on-warnings', '--colors=off'),
   'types of all that Node runs': tool('tsc', '-p', '.'),
   'types of the page': tool('tsc', '-p', 'shell'),
   'types of the sandbox’s Python': tool('pyright'),

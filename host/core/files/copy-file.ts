@@ -53,8 +53,8 @@ export function linkIfSame(
     linkSync(known, target)
     return true
   } catch (error) {
-    // Not every file system has hard links, and a file can have only so many names.
-    if (hasErrorCode(error, 'EMLINK', 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS')) return false
+    // Not every file system has hard links, some only within a folder, and a file can have only so many names.
+    if (hasErrorCode(error, 'EMLINK', 'EXDEV', 'EPERM', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS')) return false
     throw error
   }
 }

@@ -306,8 +306,10 @@ export class WorkspaceRegistry {
 
   /** Fails on a disk that is too full for an app to open, also for the one that would be closed for it. */
   requireRoom(): void {
-    const { bavail, bsize } = statfsSync(this.paths.workspacesDir)
-    if (bavail * bsize < ROOM_TO_OPEN) throw new CodedError('ENOSPC', 'No space left to open an app')
+    const { blocks, bavail, bsize } = statfsSync(this.paths.workspacesDir)
+    // Some file systems report no blocks at all.
+    if (blocks > 0 && bavail * bsize < ROOM_TO_OPEN)
+      throw new CodedError('ENOSPC', 'No space left to open an app')
   }
 
   markOpened(localWorkspaceId: string): WorkspaceRecord {
