@@ -76,9 +76,13 @@ export function reach(goal = 'start') {
   try {
     goals[goal]()
   } catch (error) {
-    console.error(
-      error instanceof SetupFailure ? error.message : `The set-up failed: ${error?.message ?? error}`,
-    )
+    console.error(explain(error))
     process.exit(1)
   }
+}
+
+function explain(error) {
+  if (error instanceof SetupFailure) return error.message
+  if (error?.code === 'ENOSPC') return 'The disk is full. Free up some space, then start again.'
+  return `The set-up failed: ${error?.message ?? error}`
 }
