@@ -11,6 +11,12 @@ export interface AsyncAction {
   run<T>(start: () => Promise<T>, key?: string): Promise<T | null>
 }
 
+/** What a run named `<action> <target>` is doing to this target, when its action has a text; null while it is idle. */
+export function doingText(pending: string | null, texts: Record<string, string>, target = ''): string | null {
+  const [action = '', actionTarget = ''] = pending?.split(' ') ?? []
+  return (actionTarget === target && texts[action]) || null
+}
+
 export function createAsyncAction() {
   let latest: symbol | null = null
   return createStore<AsyncAction>()((set) => ({

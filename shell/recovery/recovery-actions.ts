@@ -3,7 +3,7 @@ import type { IpcResult } from '../../host/core/ipc/ipc-result.ts'
 import type { RecoveryPointView } from '../../host/core/records/recovery-records.ts'
 import type { CheckpointEntry } from '../../host/core/records/source-records.ts'
 import { maySwitch } from '../apps/workspace-store.ts'
-import type { AsyncAction } from '../bridge/async-action.ts'
+import { type AsyncAction, doingText } from '../bridge/async-action.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { useSettingsStore } from '../settings/settings-store.ts'
 import { useSharingStore } from '../sharing/sharing-store.ts'
@@ -56,10 +56,7 @@ export function recoveryActions({ run, busy, pending }: AsyncAction) {
     busy,
     pending,
     /** What is happening to this point or checkpoint, to the list of checkpoints, or else to that of points. */
-    doing(id = ''): string | null {
-      const [action = '', target = ''] = pending?.split(' ') ?? []
-      return target === id && action in doingTexts ? doingTexts[action as keyof typeof doingTexts] : null
-    },
+    doing: (id?: string) => doingText(pending, doingTexts, id),
     create: () => act(() => shellApi().recoveryCreate(), recoveryTexts.created, 'create'),
     restore: (id: string) =>
       act(() => shellApi().recoveryRestore({ id }), pointTexts.restored, `restore ${id}`),

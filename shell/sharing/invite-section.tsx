@@ -2,6 +2,7 @@ import { Copy, UserPlus } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { SharingJoinRequest } from '../../host/core/records/sharing-records.ts'
 import { Button } from '../controls/button.tsx'
+import { DoingLine } from '../controls/doing-line.tsx'
 import { TextField } from '../controls/text-field.tsx'
 import { JoinRequestRow } from './join-request-row.tsx'
 import { copyInviteCode, type Invite, type ShareActions } from './share-actions.ts'
@@ -72,10 +73,13 @@ export function InviteSection(props: {
       return <InviteCodePanel key={invite.expiresAt} invite={invite} busy={actions.busy} onCreate={create} />
     }
     return (
-      <Button className="self-start" disabled={actions.busy} onClick={create}>
-        <UserPlus size={16} aria-hidden />
-        {inviteTexts.invite}
-      </Button>
+      <div className="flex flex-wrap items-center gap-3">
+        <Button disabled={actions.busy} onClick={create}>
+          <UserPlus size={16} aria-hidden />
+          {inviteTexts.invite}
+        </Button>
+        <DoingLine text={actions.doing()} />
+      </div>
     )
   }
 

@@ -1,20 +1,21 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { INVITE_CODE, normalizeInviteCode } from '../../runtime/app-sync/protocol/invite-code.mts'
-import { createAsyncAction } from '../bridge/async-action.ts'
+import { createAsyncAction, doingText } from '../bridge/async-action.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { Button } from '../controls/button.tsx'
 import { Dialog, DialogDescription, DialogTitle } from '../controls/dialog.tsx'
+import { DoingLine } from '../controls/doing-line.tsx'
 import { Spinner } from '../controls/spinner.tsx'
 import { TextField } from '../controls/text-field.tsx'
 import { useOwnStore } from '../controls/use-own-store.ts'
 import { codeFieldClass } from './invite-section.tsx'
 import { followJoinRequests } from './join-polling.ts'
 import { useSharingStore, watchSharingStatus } from './sharing-store.ts'
-import { inviteTexts, joinTexts } from './texts.ts'
+import { doingTexts, inviteTexts, joinTexts } from './texts.ts'
 
 /** Mounted only while it is open, so that every opening starts anew. */
 export function JoinSharedAppDialog({ onClose }: { onClose(): void }) {
-  const { run, busy } = useOwnStore(createAsyncAction)
+  const { run, busy, pending } = useOwnStore(createAsyncAction)
   const waiting = useSharingStore(({ joinRequests }) => joinRequests.length > 0)
   const [code, setCode] = useState('')
   const onJoined = useEffectEvent(onClose)
@@ -23,7 +24,7 @@ export function JoinSharedAppDialog({ onClose }: { onClose(): void }) {
   const canAsk = !busy && INVITE_CODE.test(code)
 
   async function ask() {
-    if (!(await run(() => shellApi().sharingRedeemCode({ code })))) return
+    if (!(await run(() => shellApi().sharingRedeemCode({ code }), 'ask'))) return
     setCode('')
     await useSharingStore.getState().refresh()
   }
@@ -59,6 +60,7 @@ export function JoinSharedAppDialog({ onClose }: { onClose(): void }) {
             {joinTexts.ask}
           </Button>
         </div>
+        <DoingLine text={doingText(pending, doingTexts)} />
         {waiting && (
           <div role="status" className="flex items-center gap-3 rounded-xl bg-hover/60 p-4">
             <Spinner />

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { SharingJoinRequest } from '../../host/core/records/sharing-records.ts'
 import { Button } from '../controls/button.tsx'
+import { DoingLine } from '../controls/doing-line.tsx'
 import { TextField } from '../controls/text-field.tsx'
 import { DEVICE_NAME_LIMIT, type ShareActions } from './share-actions.ts'
 import { deviceTexts, requestTexts } from './texts.ts'
@@ -41,6 +42,7 @@ export function JoinRequestRow(props: {
           {requestTexts.approve}
         </Button>
       </div>
+      <DoingLine text={actions.doing(request.key)} />
     </form>
   )
 }

@@ -5,6 +5,7 @@ import type { SharingMember } from '../../host/core/records/sharing-records.ts'
 import { Button, buttonClass } from '../controls/button.tsx'
 import { classes } from '../controls/classes.ts'
 import { isComposing } from '../controls/composing.ts'
+import { DoingLine } from '../controls/doing-line.tsx'
 import { afterPaint, menuClass, menuItemClass } from '../controls/menu.ts'
 import { StatusDot } from '../controls/status-dot.tsx'
 import { TextField } from '../controls/text-field.tsx'
@@ -85,6 +86,7 @@ function MemberMenu({ member, actions, title, onRename }: MemberProps & { title:
 export function MemberRow({ member, actions, manageable }: MemberProps & { manageable: boolean }) {
   const [renaming, setRenaming] = useState(false)
   const { title, aside, badges } = memberWording(member)
+  const doing = actions.doing(member.deviceId)
   return (
     <li className="flex min-h-15 items-center gap-3 py-2">
       {renaming ? (
@@ -101,7 +103,11 @@ export function MemberRow({ member, actions, manageable }: MemberProps & { manag
               </span>
               {aside && <span className="min-w-16 truncate text-xs text-soft">{aside}</span>}
             </p>
-            <p className="text-[13px] text-soft">{badges.join(' · ')}</p>
+            {doing ? (
+              <DoingLine text={doing} />
+            ) : (
+              <p className="text-[13px] text-soft">{badges.join(' · ')}</p>
+            )}
             {member.waitingForApp && <p className="text-[13px] text-warning">{deviceTexts.waitingForApp}</p>}
           </div>
           {manageable && (

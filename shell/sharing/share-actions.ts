@@ -1,10 +1,17 @@
 import { toast } from 'sonner'
 import type { SharingJoinRequest, SharingRepair } from '../../host/core/records/sharing-records.ts'
-import type { AsyncAction } from '../bridge/async-action.ts'
+import { type AsyncAction, doingText } from '../bridge/async-action.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { unwrapResult } from '../bridge/call-results.ts'
 import { useSharingStore } from './sharing-store.ts'
-import { deviceTexts, inviteTexts, repairTexts, requestTexts, shareChangesTexts } from './texts.ts'
+import {
+  deviceTexts,
+  doingTexts,
+  inviteTexts,
+  repairTexts,
+  requestTexts,
+  shareChangesTexts,
+} from './texts.ts'
 
 export const DEVICE_NAME_LIMIT = 60
 
@@ -39,15 +46,15 @@ export async function copyInviteCode(code: string): Promise<void> {
 }
 
 /** What the Share dialog can do. */
-export function shareActions({ run, busy }: AsyncAction) {
+export function shareActions({ run, busy, pending }: AsyncAction) {
   /** Busy until the refresh has landed, so that a request that is approved already can't be approved again. */
-  async function change(calls: () => Promise<unknown>, success?: string): Promise<boolean> {
+  async function change(key: string, calls: () => Promise<unknown>, success?: string): Promise<boolean> {
     const done = await run(async () => {
       await calls()
       if (success) toast.success(success)
       await sharing().refresh()
       return true
-    })
+    }, key)
     return done === true
   }
 
@@ -56,29 +63,44 @@ export function shareActions({ run, busy }: AsyncAction) {
 
   return {
     busy,
+    /** What is happening to this request or device, or else to the invitation. */
+    doing: (target?: string) => doingText(pending, doingTexts, target),
     async createInvite(): Promise<Invite | null> {
-      const { code, expiresAt, inviteId } = (await run(() => shellApi().sharingCreateInvite())) ?? {}
+      const { code, expiresAt, inviteId } =
+        (await run(() => shellApi().sharingCreateInvite(), 'invite')) ?? {}
       return code && expiresAt && inviteId ? { code, expiresAt: Date.parse(expiresAt), inviteId } : null
     },
     approve: ({ key, deviceId }: SharingJoinRequest, name: string) =>
-      change(async () => {
-        if (name.trim() && deviceId) await nameDevice(deviceId, name)
-        unwrapResult(await shellApi().sharingApprove({ requestKey: key }))
-      }, requestTexts.approved),
-    rename: (deviceId: string, name: string) => change(() => nameDevice(deviceId, name)),
+      change(
+        `approve ${key}`,
+        async () => {
+          if (name.trim() && deviceId) await nameDevice(deviceId, name)
+          unwrapResult(await shellApi().sharingApprove({ requestKey: key }))
+        },
+        requestTexts.approved,
+      ),
+    rename: (deviceId: string, name: string) =>
+      change(`rename ${deviceId}`, () => nameDevice(deviceId, name)),
     async resend(deviceId: string) {
-      if (await run(() => shellApi().sharingResendShape({ deviceId }))) toast.success(deviceTexts.resent)
+      if (await run(() => shellApi().sharingResendShape({ deviceId }), `resend ${deviceId}`))
+        toast.success(deviceTexts.resent)
     },
     async remove(deviceId: string) {
       if (!confirm(deviceTexts.removeQuestion)) return
-      await change(() => shellApi().sharingRemoveMember({ deviceId }).then(unwrapResult))
+      await change(`remove ${deviceId}`, () =>
+        shellApi().sharingRemoveMember({ deviceId }).then(unwrapResult),
+      )
     },
     async repair({ peerId, consequence }: SharingRepair) {
       if (!confirm(repairTexts.question(consequence))) return
-      await change(() => shellApi().sharingConfirmRepair({ peerId }).then(unwrapResult), repairTexts.started)
+      await change(
+        `repair ${peerId}`,
+        () => shellApi().sharingConfirmRepair({ peerId }).then(unwrapResult),
+        repairTexts.started,
+      )
     },
     setMailboxDelivery: (enabled: boolean) =>
-      change(() => shellApi().sharingSetMailboxDelivery({ enabled }).then(unwrapResult)),
+      change('mailbox options', () => shellApi().sharingSetMailboxDelivery({ enabled }).then(unwrapResult)),
   }
 }
 

@@ -7,6 +7,7 @@ import { createAsyncAction } from '../bridge/async-action.ts'
 import { Alert } from '../controls/alert.tsx'
 import { Dialog, DialogDescription, DialogTitle } from '../controls/dialog.tsx'
 import { DisclosureToggle } from '../controls/disclosure.tsx'
+import { DoingLine } from '../controls/doing-line.tsx'
 import { useOwnStore } from '../controls/use-own-store.ts'
 import { type SettingsTab, useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { InviteSection } from './invite-section.tsx'
@@ -41,6 +42,7 @@ function SharingOptions({ mailboxDelivery, actions }: { mailboxDelivery: boolean
           <p id={`${id}-help`} className="text-[13px] text-soft">
             {shareTexts.mailboxHelp}
           </p>
+          <DoingLine text={actions.doing('options')} />
         </div>
       )}
     </section>

@@ -2,8 +2,14 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { Answers } from '../testing/scripted-bridge.ts'
 import { openTestTab } from '../testing/test-tab.ts'
-import { sampleSharing } from './testing/sample-sharing.ts'
-import { chooseInSwitcher, sampleRepair, sampleRequest, sharingScenes } from './testing/scenes.ts'
+import { sampleMember, sampleOwner, sampleSharing } from './testing/sample-sharing.ts'
+import {
+  chooseInSwitcher,
+  sampleRepair,
+  sampleRequest,
+  shareDialog,
+  sharingScenes,
+} from './testing/scenes.ts'
 
 const { page, play, button, calls } = await openTestTab()
 page.on('dialog', (question) => question.accept())
@@ -35,6 +41,32 @@ test('a used code gives way to its request, which is approved only once the devi
   assert.deepEqual(await calls('sharingApprove'), [{ requestKey: 'request-1' }])
   await answer({ sharingStatus: { value: sampleSharing() } })
   await button('Invite someone').waitFor()
+})
+
+test('a step that waits for the network says what it is doing', async () => {
+  await play(shareDialog({ pending: [sampleRequest], members: [sampleOwner, sampleMember('1')] }))
+  await answer({ sharingCreateInvite: 'never', sharingApprove: 'never', sharingRemoveMember: 'never' })
+  await button('Invite someone').click()
+  await sees('Making an invitation code…')
+
+  const again = async () => {
+    await button('Close').click()
+    await chooseInSwitcher(page, 'Share app…')
+  }
+  await again()
+  await button('Approve').click()
+  await page.locator('form').getByText('Approving this device…').waitFor()
+  await again()
+  await page.getByRole('button', { name: /^More for Device/ }).click()
+  await page.getByRole('menuitem', { name: 'Remove from this app' }).click()
+  await page.getByRole('listitem').getByText('Removing this device…').waitFor()
+  await button('Close').click()
+
+  await answer({ sharingRedeemCode: 'never' })
+  await chooseInSwitcher(page, 'Join a shared app…')
+  await page.getByLabel('Invitation code').fill('ABCDEFGH01')
+  await button('Ask to join').click()
+  await sees('Asking to join…')
 })
 
 test('the owner renames and removes a device from its menu, and a failed rename keeps the form', async () => {

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { SharingRepair, SharingStatus } from '../../host/core/records/sharing-records.ts'
 import { Button } from '../controls/button.tsx'
 import { DisclosureToggle } from '../controls/disclosure.tsx'
+import { DoingLine } from '../controls/doing-line.tsx'
 import type { ShareActions } from './share-actions.ts'
 import { incompatiblePeers } from './sharing-wording.ts'
 import { compatibilityTexts, ownVersionTexts, repairTexts } from './texts.ts'
@@ -63,6 +64,7 @@ export function RepairCard({ repair, actions }: { repair: SharingRepair; actions
       ) : (
         <p role="status">{repairTexts.inProgress}</p>
       )}
+      <DoingLine text={actions.doing(repair.peerId)} />
     </section>
   )
 }

@@ -37,6 +37,17 @@ export const requestTexts = {
   approved: 'Device approved. Sending it the app…',
 }
 
+/** What the dialog is doing, which takes as long as the network does. */
+export const doingTexts = {
+  invite: 'Making an invitation code…',
+  approve: 'Approving this device…',
+  resend: 'Preparing the latest version…',
+  remove: 'Removing this device…',
+  repair: 'Saving a Recovery copy…',
+  mailbox: 'Saving…',
+  ask: 'Asking to join…',
+}
+
 export const deviceTexts = {
   heading: 'Devices',
   thisDevice: 'This device',
