@@ -53,7 +53,7 @@ export function createPreviewTool(
       if (tillArrival > 0) await pause(tillArrival, undefined, { signal }).catch(() => {})
       const since = new Date().toISOString()
       let result = await preview.run(args, signal)
-      if (args.action === 'snapshot' && isBlank(result)) {
+      if ((args.action ?? 'snapshot') === 'snapshot' && isBlank(result)) {
         // It may be on its way: the development server loads a page anew after some changes.
         await pause(CHANGE_ARRIVES_MS, undefined, { signal }).catch(() => {})
         result = await preview.run(args, signal)
