@@ -258,6 +258,8 @@ describe('the app', () => {
       return answer('preview')
     }
     const asGone = page.replace('return (', "throw Error('no soil')\nreturn (")
+    // A page that is loaded again stays where it was scrolled to.
+    await answer('preview', { action: 'scroll', direction: 'up', amount: 5000 })
     assert.match(
       await lookAfter(`import fern from 'fern'\nfern()\n${page}`),
       /Failed to resolve import "fern"/,
