@@ -163,6 +163,17 @@ test('the keyboard keeps its place when a dialog closes, and never lands on what
   await focused(button('Mono')).waitFor()
 })
 
+test('the design chooser says that the previous design is on its way back', async () => {
+  const migration = { checkpointId: 'checkpoint-000001', previousDesignPackId: null, completedAt: '' }
+  const active = { id: 'theme.mono', migration }
+  const designPacksCatalog = { value: { packs: sampleDesigns, active } }
+  await play({ answers: { designPacksCatalog, designPackRollback: 'never' } })
+  await button(/Change design$/).click()
+  page.once('dialog', (question) => question.accept())
+  await button('Restore previous').click()
+  await page.getByRole('dialog').getByRole('status').getByText('Updating your app…').waitFor()
+})
+
 test('the window looks as it was left', async () => {
   await page.addInitScript(() =>
     document.addEventListener('readystatechange', () => {

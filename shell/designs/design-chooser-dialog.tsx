@@ -4,6 +4,7 @@ import type { DesignPackView } from '../../host/core/records/design-records.ts'
 import { Button } from '../controls/button.tsx'
 import { classes } from '../controls/classes.ts'
 import { Dialog, DialogDescription, DialogTitle } from '../controls/dialog.tsx'
+import { DoingLine } from '../controls/doing-line.tsx'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { changeDesign, restorePreviousDesign } from './design-choice.ts'
 import { useDesignPackStore } from './design-pack-store.ts'
@@ -76,14 +77,16 @@ function Chooser() {
       </section>
       <footer className="flex items-center justify-between gap-4 border-t border-line px-6 py-4">
         <span className="truncate font-medium">{selected?.label ?? chooserTexts.select}</span>
-        {selected && selected.id === active?.id ? (
+        {applying ? (
+          <DoingLine text={chooserTexts.busy} className="h-9" />
+        ) : selected && selected.id === active?.id ? (
           <span className="flex h-9 items-center gap-2 text-soft">
             <Check size={16} aria-hidden />
             {chooserTexts.current}
           </span>
         ) : (
-          <Button disabled={!selected || applying} onClick={() => selected && changeDesign(selected)}>
-            {applying ? chooserTexts.busy : chooserTexts.use}
+          <Button disabled={!selected} onClick={() => selected && changeDesign(selected)}>
+            {chooserTexts.use}
           </Button>
         )}
       </footer>
