@@ -40,10 +40,10 @@ function AppNameField(props: { name: string; disabled: boolean; onChange(name: s
 }
 
 /** What takes so long: the packages of a design may have to be installed first. */
-function Progress() {
+function Progress({ otherwise }: { otherwise: string }) {
   const status = useShellUiStore((ui) => ui.runtimeStatus)
   const working = status.state === 'starting' || status.state === 'restarting'
-  return <DoingLine text={working ? runtimePhaseLabel(status) : appFormTexts.preparing} />
+  return <DoingLine text={working ? runtimePhaseLabel(status) : otherwise} />
 }
 
 /** A name, a design, and the two ways on: what "New app" and the onboarding have in common. */
@@ -52,6 +52,8 @@ function AppFormBody(props: {
   heading: ReactNode
   designNote: string
   busyText: string
+  /** What is happening while the app itself reports no step. */
+  doing: string
   before?: ReactNode
 }) {
   const { form } = props
@@ -86,7 +88,7 @@ function AppFormBody(props: {
           <Alert text={form.error || error} />
         </div>
         {/* The buttons stay where they are, however long the text is. */}
-        <div className="min-w-0 flex-1">{form.busy && <Progress />}</div>
+        <div className="min-w-0 flex-1">{form.busy && <Progress otherwise={props.doing} />}</div>
         {props.before}
         <Button variant="ghost" disabled={!canSubmit(form, null, packs)} onClick={() => form.submit(null)}>
           {appFormTexts.skip}
@@ -109,6 +111,7 @@ export function CreateAppDialog({ onClose }: { onClose(): void }) {
         form={form}
         designNote={createTexts.designNote}
         busyText={createTexts.busy}
+        doing={createTexts.doing}
         heading={
           <header className="flex flex-col gap-1 pr-8">
             <DialogTitle className="text-lg">{createTexts.title}</DialogTitle>
@@ -134,6 +137,7 @@ function Onboarding() {
         form={form}
         designNote={onboardingTexts.designNote}
         busyText={onboardingTexts.busy}
+        doing={onboardingTexts.doing}
         heading={
           <header className="flex flex-col gap-1">
             <p className="text-[13px] text-soft">{onboardingTexts.heading}</p>

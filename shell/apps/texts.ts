@@ -22,7 +22,6 @@ export const appFormTexts = {
   skip: 'Skip for now',
   useDesign: 'Use this design',
   cancel: 'Cancel',
-  preparing: 'Applying the design and checking that your app builds…',
 }
 
 export const createTexts = {
@@ -30,6 +29,7 @@ export const createTexts = {
   description: 'Name your app and choose a design, or skip for now.',
   designNote: 'You can choose a design later.',
   busy: 'Creating…',
+  doing: 'Making and opening your new app…',
 }
 
 export const renameTexts = { title: 'Rename app', save: 'Save', busy: 'Saving…' }
@@ -39,6 +39,7 @@ export const onboardingTexts = {
   title: 'Make it yours',
   designNote: 'Or skip for now and choose a design later.',
   busy: 'Preparing app…',
+  doing: 'Applying the design and checking that your app builds…',
 }
 
 export const accessTexts = {
