@@ -44,6 +44,7 @@ const authorityFile = z.object({
   key: z.string({ error: INCOMPLETE }),
   ownerPublicKeyPem: z.string({ error: INCOMPLETE }),
   revokedDeviceIds: z.array(z.string({ error: INVALID_REVOKED }), { error: INVALID_REVOKED }).default([]),
+  blockedMembers: z.array(z.unknown()).default([]),
   authorityRevision: z.int({ error: INVALID_REVISION }).min(0, { error: INVALID_REVISION }).default(0),
   connectPublicKeyPem: optionalAuthorityText('Workspace authority Connect key is invalid'),
   controlCheckedAt: optionalAuthorityText('Workspace authority control time is invalid'),
@@ -66,6 +67,8 @@ export interface AuthorityState {
   certificate: MembershipCertificate
   members: Map<string, MembershipCertificate>
   revoked: Set<string>
+  /** The certificates of those that Connect has blocked in this epoch. The owner needs them for the next. */
+  blocked: Map<string, MembershipCertificate>
   lastMembershipTransition: MembershipTransitionMetadata | null
   controlCheckedAt: string | null
   deliveryPolicy: DeliveryPolicy | null
@@ -145,6 +148,7 @@ export function serializeWorkspaceMeshAuthority(state: AuthorityState) {
     certificate: state.certificate,
     members: [...state.members.values()],
     revokedDeviceIds: [...state.revoked].sort(),
+    blockedMembers: [...state.blocked.values()],
     lastMembershipTransition: state.lastMembershipTransition,
     controlCheckedAt: state.controlCheckedAt,
     deliveryPolicy: state.deliveryPolicy,

@@ -95,12 +95,15 @@ export function createMembershipTransition({
   ownerIdentity,
   activeDevices,
   removedDeviceId,
+  revoked = authority.revoked,
   now = Date.now,
 }: {
   authority: WorkspaceMeshAuthority
   ownerIdentity: DeviceIdentity
   activeDevices: readonly ActiveDevice[]
   removedDeviceId: string
+  /** Those that get no new key. */
+  revoked?: ReadonlySet<string>
   now?: () => number
 }): { workspace: WorkspaceKeyEpoch; transition: MembershipTransition } {
   const ownerDeviceId = ownerIdentity.deviceId
@@ -114,7 +117,7 @@ export function createMembershipTransition({
   if (!devices.has(ownerDeviceId) || !isKnown) {
     throw new Error('Membership transition requires current Connect member metadata')
   }
-  for (const deviceId of [removedDeviceId, ...authority.revoked]) devices.delete(deviceId)
+  for (const deviceId of [removedDeviceId, ...revoked]) devices.delete(deviceId)
   if (devices.size > MAX_MEMBERS) throw new Error('Membership transition active roster is invalid')
 
   const { workspaceId, epoch: priorEpoch } = authority.workspace
@@ -146,7 +149,7 @@ export function createMembershipTransition({
     removedDeviceId,
     priorEpoch,
     newEpoch: workspace.epoch,
-    revokedDeviceIds: normalizeRevoked([...authority.revoked, removedDeviceId], removedDeviceId),
+    revokedDeviceIds: normalizeRevoked([...revoked, removedDeviceId], removedDeviceId),
     members,
     packageDigests: Object.fromEntries(
       sealedKeys.map((key) => [key.recipientDeviceId, canonicalSha256(key)]),

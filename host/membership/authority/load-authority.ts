@@ -13,7 +13,7 @@ import {
   type WorkspaceAuthorityFile,
   writeAuthorityFile,
 } from './authority-file.ts'
-import { issueCheckedMembershipCertificate } from './verified-records.ts'
+import { issueCheckedMembershipCertificate, verifyCheckedMembershipCertificate } from './verified-records.ts'
 import { WorkspaceMeshAuthority } from './workspace-authority.ts'
 import { type RosterInput, verifyWorkspaceRoster } from './workspace-roster.ts'
 
@@ -50,11 +50,20 @@ export function loadWorkspaceMeshAuthority({
     localDeviceId,
     now: now(),
   })
+  const blocked = stored.blockedMembers.map((member) =>
+    verifyCheckedMembershipCertificate(member, {
+      ownerPublicKeyPem,
+      workspaceId,
+      epoch: workspace.epoch,
+      now: now(),
+    }),
+  )
   const state = {
     ...stored,
     ...roster,
     workspace,
     revoked,
+    blocked: new Map(blocked.map((member) => [member.deviceId, member])),
     connectPublicKeyPem: connectPublicKeyPem ?? stored.connectPublicKeyPem,
     deliveryPolicy: storedDeliveryPolicy(stored, ownerPublicKeyPem),
   }
@@ -149,6 +158,7 @@ export function writeWorkspaceAuthorityEpoch(epoch: AuthorityEpoch): string {
     workspace,
     ownerPublicKeyPem,
     revoked,
+    blocked: new Map(),
     lastMembershipTransition,
     controlCheckedAt,
     connectPublicKeyPem: stored?.connectPublicKeyPem ?? null,

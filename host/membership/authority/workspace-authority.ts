@@ -17,7 +17,11 @@ import {
   writeAuthorityFile,
 } from './authority-file.ts'
 import { type RevocationSnapshot, verifyRevocationSnapshot } from './revocation-snapshot.ts'
-import { verifiedDeliveryPolicy, verifyCheckedMembershipCertificate } from './verified-records.ts'
+import {
+  checkedMembershipCertificate,
+  verifiedDeliveryPolicy,
+  verifyCheckedMembershipCertificate,
+} from './verified-records.ts'
 
 const TRANSITION_ID = /^[A-Za-z0-9._:-]{1,200}$/
 
@@ -42,6 +46,7 @@ export class WorkspaceMeshAuthority implements AuthorityState {
   certificate: MembershipCertificate
   readonly members: Map<string, MembershipCertificate>
   readonly revoked: Set<string>
+  readonly blocked: Map<string, MembershipCertificate>
   lastMembershipTransition: MembershipTransitionMetadata | null
   controlCheckedAt: string | null
   deliveryPolicy: DeliveryPolicy | null
@@ -57,6 +62,7 @@ export class WorkspaceMeshAuthority implements AuthorityState {
     this.certificate = state.certificate
     this.members = state.members
     this.revoked = state.revoked
+    this.blocked = state.blocked
     this.lastMembershipTransition = state.lastMembershipTransition
     this.controlCheckedAt = state.controlCheckedAt
     this.deliveryPolicy = state.deliveryPolicy
@@ -171,6 +177,8 @@ export class WorkspaceMeshAuthority implements AuthorityState {
       throw new Error('Cannot overwrite a newer workspace membership epoch')
     this.authorityRevision = Math.max(this.authorityRevision, stored.authorityRevision)
     this.#exclude(stored.revokedDeviceIds)
+    for (const member of stored.blockedMembers.map(checkedMembershipCertificate))
+      this.blocked.set(member.deviceId, member)
     this.#mergePolicy(stored)
     for (const member of stored.members) {
       const { deviceId } = fields(member)
@@ -190,6 +198,8 @@ export class WorkspaceMeshAuthority implements AuthorityState {
       throw new CodedError('WORKSPACE_MEMBERSHIP_REQUIRED', 'This device is revoked in the workspace')
     }
     for (const deviceId of deviceIds) {
+      const certificate = this.members.get(deviceId)
+      if (certificate) this.blocked.set(deviceId, certificate)
       this.revoked.add(deviceId)
       this.members.delete(deviceId)
     }

@@ -233,6 +233,28 @@ test('a device that only Connect has blocked is shown as that, and removed by a 
   assert.equal((await openApp(kept)).authority.workspace.epoch, 2)
 })
 
+test('devices that Connect blocks but still lists keep nobody from being removed, nor each other', async () => {
+  await using devices = await SharingDevices.start({ members: 4 })
+  const { owner, service } = devices
+  const [kept, other, ...blocked] = [0, 1, 2, 3].map((index) => devices.member(index)) as [Device, Device]
+  const blockAll = async () => {
+    const block = ({ revocations: { signature, ...body } }: { revocations: Record<string, unknown> }) => ({
+      revocations: signRecord(service.store.signer, {
+        ...body,
+        revokedDeviceIds: (blocked as Device[]).map(({ deviceId }) => deviceId).sort(),
+      }),
+    })
+    using _lie = service.misbehave('POST /v1/endpoints', { lie: block })
+    await owner.connect.meshAdapter(owner.workspace).heartbeat({ transport: 'iroh' })
+  }
+  for (const [index, device] of [other, ...(blocked as Device[])].entries()) {
+    await blockAll()
+    assert.equal((await remove(devices, device)).keyEpoch, index + 2)
+  }
+  assert.deepEqual([...owner.authority().members.keys()].sort(), [owner.deviceId, kept.deviceId].sort())
+  assert.equal((await openApp(kept)).authority.workspace.epoch, 4)
+})
+
 test('a removal that would shut out a member which Connect leaves out is refused, with its name', async () => {
   await using devices = await SharingDevices.start({ members: 2 })
   const [left, removed] = [devices.member(0), devices.member(1)]

@@ -87,35 +87,48 @@ async function changeKey(
 
 function planRemoval(
   { identity: ownerIdentity, now }: WorkspaceControl,
-  { deviceNames }: WorkspaceEntry,
+  entry: WorkspaceEntry,
   authority: WorkspaceMeshAuthority,
   activeDevices: ConnectMember[],
   removedDeviceId: string,
 ) {
-  const { members, revoked } = authority
-  const staysOut = ({ deviceId }: { deviceId: string }) =>
-    deviceId === removedDeviceId || revoked.has(deviceId)
+  const { members } = authority
+  // A device that Connect blocks and lists as a member goes on as one: Connect would refuse a removal that leaves it out.
+  const onlyBlocked = devicesOnlyBlocked(authority, transitionJobsFolder(entry))
+  const revoked = new Set(authority.revoked)
+  for (const device of activeDevices) {
+    if (onlyBlocked.includes(device.deviceId) && isCertified(authority, device))
+      revoked.delete(device.deviceId)
+  }
+  revoked.add(removedDeviceId)
   try {
     // The new key is sealed to these keys: Connect's word alone must not put a device on the list, or off it.
-    if (!activeDevices.every((device) => staysOut(device) || isCertified(authority, device))) {
+    if (!activeDevices.every((device) => revoked.has(device.deviceId) || isCertified(authority, device))) {
       throw new Error('Connect lists a member that this device has not approved')
     }
     const listed = new Set([removedDeviceId, ...activeDevices.map(({ deviceId }) => deviceId)])
     const missing = [...members.keys()].find((deviceId) => !listed.has(deviceId))
     if (missing) {
-      const name = deviceNames[missing] ?? shortName(missing)
+      const name = entry.deviceNames[missing] ?? shortName(missing)
       throw new Error(
         `Quorlin Connect doesn’t list “${name}” as a member of this app. The new key would shut that device out too, so nothing was changed.`,
       )
     }
-    return createMembershipTransition({ authority, ownerIdentity, activeDevices, removedDeviceId, now })
+    return createMembershipTransition({
+      authority,
+      ownerIdentity,
+      activeDevices,
+      removedDeviceId,
+      revoked,
+      now,
+    })
   } catch (error) {
     throw refusedRemoval(error)
   }
 }
 
-function isCertified({ members }: WorkspaceMeshAuthority, device: ConnectMember): boolean {
-  const certificate = members.get(device.deviceId)
+function isCertified({ members, blocked }: WorkspaceMeshAuthority, device: ConnectMember): boolean {
+  const certificate = members.get(device.deviceId) ?? blocked.get(device.deviceId)
   return (
     certificate?.publicKeyPem === device.publicKeyPem &&
     certificate.keyAgreementPublicKeyPem === device.keyAgreementPublicKeyPem &&
