@@ -7,7 +7,7 @@ import type { SyncBridgeClient } from '../mesh/app-bridge/sync-bridge-client.ts'
 import { type MeshService, STOP_PATIENCE_MS } from '../mesh/mesh-service.ts'
 import type { RecoveryService } from '../recovery/recovery-service.ts'
 import { type LocalRuntimeControl, observeWorkspaceAccess } from './access-changes.ts'
-import { dropAppBridge } from './app-bridge.ts'
+import { dropAppBridge, followRuntime } from './app-bridge.ts'
 import type { MeshParts } from './build-mesh.ts'
 import { JoinApprovals } from './joining/join-approvals.ts'
 import { distributeSharedNames, queueMembershipFor } from './joining/membership-messages.ts'
@@ -130,9 +130,14 @@ export class WorkspaceCollaboration {
 
   /** Call when the app has become ready. A failure goes to the diagnostics. */
   connectAppBridge(): void {
-    if (this.bootstrap.meshBootstrapping) return
+    const session = this.#session
+    if (this.bootstrap.pending || this.bootstrap.meshBootstrapping) {
+      // An app that has restarted while it waits for its first data is at another address.
+      session.inBackground('mesh', () => followRuntime(session).then(() => session.mesh?.refresh()))
+      return
+    }
     const connection = this.#meshes.connectAppBridge()
-    this.#session.inBackground('mesh', () => connection)
+    session.inBackground('mesh', () => connection)
   }
 
   /** A new key replaces the Mesh. What a person asks for in that moment waits here, and isn't refused. */

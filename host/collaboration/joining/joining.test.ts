@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
+import { SyncBridgeClient } from '../../mesh/app-bridge/sync-bridge-client.ts'
 import { shareApp } from '../testing/shared-app.ts'
 import { parseSharedNames } from './incoming-membership.ts'
 
@@ -35,6 +36,19 @@ test('a joiner that gets no data in time says so, and its next start succeeds', 
   await joiner.close()
   writeFileSync(entry.paths.syncBootstrapPath, JSON.stringify({ ...marker, workspaceId: 'another' }))
   await assert.rejects(joiner.open(), /Shared bootstrap state is invalid/)
+})
+
+test('a joiner whose app restarts while it waits for its first data gets that data', async (t) => {
+  const { approve, bootstrap, allHold } = await shareApp(t)
+  const joiner = await approve()
+  const restart = async () => {
+    await joiner.life.restart()
+    throw new Error('The app has restarted')
+  }
+  const begun = t.mock.method(SyncBridgeClient.prototype, 'beginSnapshotImport', restart, { times: 1 })
+  await bootstrap(joiner)
+  assert.equal(begun.mock.callCount(), 1)
+  await allHold([joiner], ['early'])
 })
 
 test('a joiner on which the owner’s version can’t start says why', async (t) => {

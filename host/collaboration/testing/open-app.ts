@@ -121,9 +121,7 @@ export class OpenApp {
       ...changes,
     })
     this.#recoverable = await this.#openRecovery()
-    life.onReady = () => {
-      if (!this.collaboration.syncBootstrapPending) this.collaboration.connectAppBridge()
-    }
+    life.onReady = () => this.collaboration.connectAppBridge()
     return this
   }
 

@@ -22,10 +22,11 @@ interface Surroundings {
 /** What begins anew whenever the app has come up, perhaps at another address. */
 export function appIsReady({ sendEvent }: KernelContext, life: AppLife, surroundings: Surroundings): void {
   const { preview, collaboration, connectionBridge, recoverySchedule } = surroundings
-  if (!life.runtimeAllowed || collaboration.syncBootstrapPending) return
+  if (!life.runtimeAllowed) return
+  collaboration.connectAppBridge()
+  if (collaboration.syncBootstrapPending) return
   sendEvent('reload-app', {})
   void preview.reload()
-  collaboration.connectAppBridge()
   void connectionBridge.restart()
   recoverySchedule?.start()
 }
