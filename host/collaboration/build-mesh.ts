@@ -111,7 +111,7 @@ function buildReceiver(
 
 function buildHandlers(
   session: SharingSession,
-  { generations, initialEnrollmentPending, adoptSharedNames }: MeshParts,
+  { shapes, generations, initialEnrollmentPending, adoptSharedNames }: MeshParts,
   receiver: ShapeReceiver,
   getMesh: () => MeshService,
 ): MeshServiceHandlers {
@@ -130,7 +130,7 @@ function buildHandlers(
       }
       return receiver.receive(frame)
     },
-    membership(payload, context) {
+    async membership(payload, context) {
       const names = parseSharedNames(payload, { fromOwner: isFromOwner(context) })
       if (names) return adoptSharedNames(names)
       const mesh = getMesh()
@@ -140,6 +140,9 @@ function buildHandlers(
         Number(fields(payload.generationAdmission).generation) >= mesh.currentGeneration()
       )
         mesh.acceptGenerationAdmission(payload.generationAdmission)
+      // A backup from before the first approval has taken the shared version too, without which no data travels.
+      if (session.isOwner && mesh.activeShapeId() === null)
+        await shapes.publishLocally().catch((error) => session.report('mesh-shape', error))
       applyMembershipAnnouncement(session.authority, mesh, payload)
     },
     deliveryPolicy: (policy) => session.authority.adoptDeliveryPolicy(policy),

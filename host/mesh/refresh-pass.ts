@@ -81,7 +81,8 @@ export class RefreshPass {
   }
 
   async #meetConnect(connect: ConnectMeshAdapter, failures: unknown[]): Promise<void> {
-    const { crypto, identity, transport, authority, peers, inbound, memberChanges } = this.#parts
+    const { crypto, identity, transport, authority, peers, links, inbound, memberChanges, defer } =
+      this.#parts
     const wasUnreachable = this.#connectUnreachable
     this.#connectUnreachable = true
     await authority.checkControl().catch((error) => {
@@ -96,10 +97,16 @@ export class RefreshPass {
       for (const deviceId of crypto.applyRevocations(revocations))
         memberChanges.blockPeer(deviceId, 'connect-revoked')
     }
-    for (const { deviceId, transport, syncProtocol, capabilitySource } of await connect.discover()) {
-      if (deviceId === identity.deviceId || authority.peerMembershipError(deviceId)) continue
+    const others = (await connect.discover()).filter(({ deviceId }) => deviceId !== identity.deviceId)
+    for (const { deviceId, transport, syncProtocol, capabilitySource } of others) {
+      if (authority.peerMembershipError(deviceId)) continue
       peers.ensure({ deviceId, transport })
       peers.recordCapability(deviceId, syncProtocol, capabilitySource ?? 'connect')
+    }
+    if (peers.members.size === 0 && others.length > 0 && !links.awaitsStrangers) {
+      links.awaitsStrangers = true
+      // This pass starts the transport, and the next tells Connect where it is.
+      defer(() => this.runAnew())
     }
     authority.refreshAuthority()
   }

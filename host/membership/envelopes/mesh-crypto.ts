@@ -50,6 +50,8 @@ export interface SealInput {
   id?: string
   createdAt?: string
   expiresAt?: string
+  /** Shows the sender's certificate to whoever may not know it. */
+  introduced?: boolean
 }
 
 /** For an envelope that this device admitted earlier and kept. */
@@ -147,9 +149,17 @@ export class MeshCrypto {
     this.members.delete(deviceId)
   }
 
-  seal({ type, payload, senderIdentity, id = randomUUID(), createdAt, expiresAt }: SealInput): MeshEnvelope {
+  seal({
+    type,
+    payload,
+    senderIdentity,
+    id = randomUUID(),
+    createdAt,
+    expiresAt,
+    introduced = false,
+  }: SealInput): MeshEnvelope {
     if (!MESH_MESSAGE_TYPES.includes(type)) throw new Error('Unknown Mesh message type')
-    this.assertMemberActive(senderIdentity.deviceId)
+    const certificate = this.assertMemberActive(senderIdentity.deviceId)
     const plaintext = Buffer.from(stableStringify(payload))
     if (plaintext.length > this.maxPayloadBytes)
       throw new MeshError('SYNC_WIRE_LIMIT', 'Mesh payload is oversized')
@@ -166,7 +176,11 @@ export class MeshCrypto {
       expiresAt: expiresAt ?? new Date(now + ENVELOPE_LIFETIME_MS).toISOString(),
     })
     const encrypted = encryptAesGcm(this.workspace.key, plaintext, stableStringify(header))
-    const envelope = signRecord(senderIdentity, { ...header, ...encrypted })
+    const envelope = signRecord(senderIdentity, {
+      ...header,
+      ...encrypted,
+      ...(introduced && { certificate }),
+    })
     if (envelopeBytes(envelope) > this.maxEnvelopeBytes)
       throw new MeshError('SYNC_WIRE_LIMIT', 'Mesh envelope is oversized')
     return envelope

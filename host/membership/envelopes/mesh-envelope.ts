@@ -28,7 +28,14 @@ export interface EnvelopeHeader {
 }
 
 /** One message between devices: encrypted with the epoch's workspace key, and signed as a whole by its sender. */
-export type MeshEnvelope = Readonly<EnvelopeHeader & Encrypted & { signature: string }>
+export type MeshEnvelope = Readonly<
+  EnvelopeHeader &
+    Encrypted & {
+      signature: string
+      /** The sender's own, in a greeting: a backup can have taken it from the device that is greeted. */
+      certificate?: unknown
+    }
+>
 
 const TEXT_MEMBERS = [
   'type',

@@ -53,7 +53,7 @@ export class MeshInbound {
     const envelope = checkedEnvelope(fields(message).envelope)
     const wakes = this.#replay.wakes
     try {
-      await this.#meetStranger(envelope, peerId, fields(message).certificate)
+      await this.#meetStranger(envelope, peerId)
       return await this.#dispatch(envelope, peerId, route)
     } finally {
       if (!life.stopping) {
@@ -98,9 +98,9 @@ export class MeshInbound {
   }
 
   /** An owner that was put back to a backup doesn't know whom it has approved since. Its signature tells. */
-  async #meetStranger(envelope: MeshEnvelope, peerId: string, certificate: unknown): Promise<void> {
+  async #meetStranger(envelope: MeshEnvelope, peerId: string): Promise<void> {
     const { crypto, handlers } = this.#deps
-    const { senderDeviceId } = envelope
+    const { senderDeviceId, certificate } = envelope
     const isKnown = crypto.members.has(senderDeviceId) || crypto.revoked.has(senderDeviceId)
     if (isKnown || fields(certificate).deviceId !== senderDeviceId) return
     try {

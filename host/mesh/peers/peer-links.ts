@@ -1,4 +1,3 @@
-import type { MembershipCertificate } from '../../../runtime/app-sync/protocol/membership.mts'
 import { runWithDeadline } from '../../core/async/deadline.ts'
 import { KeyedFlights } from '../../core/async/keyed-flights.ts'
 import { SingleFlight } from '../../core/async/single-flight.ts'
@@ -9,12 +8,7 @@ import type { SyncTransport } from '../transport/sync-transport.ts'
 import type { MeshPeer, MeshPeers } from './mesh-peers.ts'
 import type { RemoteAuthority } from './remote-authority.ts'
 
-/** A greeting brings the sender's certificate: a backup can have taken it from the device that is greeted. */
-export type MeshMessage = {
-  kind: 'mesh-envelope'
-  envelope: MeshEnvelope
-  certificate?: MembershipCertificate
-}
+export type MeshMessage = { kind: 'mesh-envelope'; envelope: MeshEnvelope }
 
 export const meshMessage = (envelope: MeshEnvelope): MeshMessage => ({ kind: 'mesh-envelope', envelope })
 
@@ -41,6 +35,8 @@ export class PeerLinks {
   readonly #dialled = new Set<string>()
   readonly #greeted = new Map<string, string>()
   readonly #overdueDials = new Set<string>()
+  /** Connect knows members that this device doesn't: put back to a backup, it waits for their greetings. */
+  awaitsStrangers = false
   #transportStarted = false
 
   constructor(deps: Dependencies) {
@@ -53,7 +49,8 @@ export class PeerLinks {
 
   async ensureTransportStarted(): Promise<void> {
     const { life, peers, transport } = this.#deps
-    if (this.#transportStarted || peers.members.size === 0 || !life.started) return
+    const isAlone = peers.members.size === 0 && !this.awaitsStrangers
+    if (this.#transportStarted || isAlone || !life.started) return
     await this.#starting.run(async () => {
       await transport.start()
       this.#transportStarted = true

@@ -97,7 +97,7 @@ export class Presence {
       operations: [],
       capabilities: { direct: { run: this.#run }, data },
     }
-    const envelope = crypto.seal({ type: 'operations', payload, senderIdentity: identity })
+    const envelope = crypto.seal({ type: 'operations', payload, senderIdentity: identity, introduced: true })
     await connect.uploadMailbox({ recipientDeviceId: deviceId, envelope, idempotencyKey: envelope.id })
     this.#left.add(deviceId)
     db.unsynced(() => db.setMeta(key, String(now())))
@@ -171,8 +171,8 @@ export class Presence {
       payload: { ...presence, capabilities: { ...fields(presence.capabilities), sync: syncCapability() } },
       senderIdentity: identity,
       expiresAt: new Date(now() + PRESENCE_LIFETIME_MS).toISOString(),
+      introduced: true,
     })
-    const certificate = crypto.members.get(identity.deviceId)
-    await links.sendDirect(deviceId, { ...meshMessage(envelope), certificate })
+    await links.sendDirect(deviceId, meshMessage(envelope))
   }
 }
