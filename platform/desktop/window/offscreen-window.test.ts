@@ -19,7 +19,8 @@ describe('the offscreen window', () => {
   let url: string
 
   before(async () => {
-    const server = await around.serve((_request, response) => {
+    const server = await around.serve((request, response) => {
+      if (request.url === '/never-answered') return
       response.setHeader('content-type', 'text/html').end(PAGE)
     })
     url = server.url
@@ -78,6 +79,21 @@ describe('the offscreen window', () => {
     await press('Delete')
     assert.equal(await text(), '')
     await assert.rejects(window.sendKey({ type: 'down', key: 'Nonsense' }), /no key/)
+  })
+
+  test('waits only for answers that the shown page can get', async () => {
+    const idle = () => until('nothing is awaited', () => !window.fetching)
+    await idle()
+    // As Vite's client does while its server restarts.
+    await window.runScript(`new Promise((resolve) => {
+      const script = URL.createObjectURL(new Blob(['onconnect = ({ ports: [port] }) => port.postMessage(1)']))
+      new SharedWorker(script).port.onmessage = resolve
+    }).then(() => true)`)
+    await idle()
+    await window.runScript('void fetch("/never-answered")')
+    await until('the answer is awaited', () => window.fetching)
+    await window.loadUrl(url)
+    await idle()
   })
 
   test('stays where it was put', async () => {

@@ -23,7 +23,7 @@ const KEY_EVENTS = { down: 'keyDown', up: 'keyUp', char: 'char' } as const
 export class ChromiumOffscreenWindow implements OffscreenWindow {
   readonly #browser: RunningBrowser
   readonly #page: GuardedPage
-  readonly #requests: ReadonlySet<string>
+  readonly #requests: ReadonlyMap<string, string>
   #destroyed = false
   #rendererGone = new Listeners<[{ reason: string; exitCode: number }]>()
 
@@ -32,7 +32,7 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
     options: OffscreenWindowOptions,
   ): Promise<ChromiumOffscreenWindow> {
     const { width, height } = options
-    const requests = new Set<string>()
+    const requests = new Map<string, string>()
     const page = await GuardedPage.open({
       connection: parts.browser.connection,
       proxy: parts.proxy,
@@ -51,7 +51,7 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
     return new ChromiumOffscreenWindow(parts.browser, page, requests)
   }
 
-  private constructor(browser: RunningBrowser, page: GuardedPage, requests: ReadonlySet<string>) {
+  private constructor(browser: RunningBrowser, page: GuardedPage, requests: ReadonlyMap<string, string>) {
     this.#browser = browser
     this.#page = page
     this.#requests = requests
@@ -139,13 +139,20 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
   }
 }
 
-async function followRequests(session: ProtocolSession, requests: Set<string>): Promise<void> {
-  session.on('Network.requestWillBeSent', ({ requestId, type }) => {
-    if (type !== 'EventSource') requests.add(requestId)
+/** Keeps `requests` to those whose answer the shown document awaits, each with the id of its document's loader. */
+async function followRequests(session: ProtocolSession, requests: Map<string, string>): Promise<void> {
+  session.on('Network.requestWillBeSent', ({ requestId, loaderId, type }) => {
+    // The script of a shared worker belongs to no document, and its end is told only to the worker.
+    if (loaderId && type !== 'EventSource') requests.set(requestId, loaderId)
   })
   for (const end of ['Network.loadingFinished', 'Network.loadingFailed']) {
     session.on(end, ({ requestId }) => requests.delete(requestId))
   }
+  // What a document still awaited when it was replaced has no end either.
+  session.on('Page.frameNavigated', ({ frame }) => {
+    if (frame.parentId) return
+    for (const [requestId, loaderId] of requests) if (loaderId !== frame.loaderId) requests.delete(requestId)
+  })
   await session.send('Network.enable')
 }
 
