@@ -256,6 +256,8 @@ export interface OffscreenWindow {
   /** `code` is the browser's network error number; -3 is a load that was given up. */
   onLoadFailed(listener: (failure: { code: number; description: string; url: string }) => void): Unsubscribe
   onRendererGone(listener: (details: { reason: string; exitCode: number }) => void): Unsubscribe
+  /** An error that no code of the page has caught, also of a promise. */
+  onPageError(listener: (message: string) => void): Unsubscribe
 }
 
 export interface MouseInput {

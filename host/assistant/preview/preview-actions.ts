@@ -5,7 +5,7 @@ import type { PreviewArgs } from '../tools/preview-tool.ts'
 import type { PreviewPage } from './preview-page.ts'
 import { previewScript, SNAPSHOT_SCRIPT } from './preview-script.ts'
 import { validatePreviewPoint, validatePreviewSnapshot } from './preview-snapshot.ts'
-import { previewSnapshotText, visibleTextChange } from './preview-text.ts'
+import { pageErrorLine, previewSnapshotText, visibleTextChange } from './preview-text.ts'
 
 const PREVIEW_MAX_WAIT_MS = 10_000
 const SETTLE_AFTER_ACTION_MS = 100
@@ -40,18 +40,25 @@ async function observed(
   const page = await loadedPage()
   const before = await page.visibleText()
   signal?.throwIfAborted()
-  await act(page)
-  await pause(SETTLE_AFTER_ACTION_MS)
-  // The action may have begun a navigation.
-  const after = await loadedPage().then(
-    (shown) => shown.visibleText(),
-    () => null,
-  )
+  const errors = new Set<string>()
+  const unsubscribe = page.window.onPageError((error) => errors.add(pageErrorLine(error)))
+  let after: string | null
+  try {
+    await act(page)
+    await pause(SETTLE_AFTER_ACTION_MS)
+    // The action may have begun a navigation.
+    after = await loadedPage().then(
+      (shown) => shown.visibleText(),
+      () => null,
+    )
+  } finally {
+    unsubscribe()
+  }
   const change =
     before === null || after === null
       ? 'Visible text could not be read; take a snapshot to see the result.'
       : visibleTextChange(before, after)
-  return plainTextResult(`${message}\n${change}`)
+  return plainTextResult([message, change, ...[...errors].slice(0, 3)].join('\n'))
 }
 
 export const PREVIEW_ACTIONS: Record<NonNullable<PreviewArgs['action']>, Action> = {

@@ -17,7 +17,7 @@ const { around, preview, diagnostics, limitCallsTo } = opened
 after(() => opened[Symbol.asyncDispose]())
 
 let state = 'live'
-const output = [{ stream: 'stderr', text: 'No soil\n' }]
+const output: { stream: string; text: string; at?: string }[] = [{ stream: 'stderr', text: 'No soil\n' }]
 /** What else the app answers, by its path. */
 let answers: Record<string, RequestListener> = {}
 const app = await around.serve((request, response) => {
@@ -205,6 +205,33 @@ test('a fresh page is looked at when it has its data, and again when its server 
   assert.match(snapshot, /Plants Fern Monday$/)
   await act({ action: 'click', ref: refNamed(snapshot, 'More') })
   assert.match(await act({}), /Fern Monday Monday$/)
+})
+
+test('an error that only a click causes is told, with the line in the source that the server prints later', async () => {
+  const snapshot = await show(`<button onclick="fetch('/error'); null.steps">Cook</button>
+    <button onclick="Promise.reject(new Error('No salt'))">Salt</button>`)
+  const printed = "TypeError: Cannot read properties of null (reading 'steps')"
+  answers['/error'] = (_request, response) => {
+    response.end()
+    setTimeout(() => {
+      output.push({
+        stream: 'stderr',
+        text: `${printed}\n > src/App.tsx:3:5\n`,
+        at: new Date().toISOString(),
+      })
+    }, 600)
+  }
+  const click = (name: string) => act({ action: 'click', ref: refNamed(snapshot, name) })
+  assert.equal(
+    await click('Cook'),
+    [
+      `Clicked e1.\nVisible text did not change.\nUncaught in the page: ${printed}`,
+      `The app's last output:\n[stderr] ${printed}\n > src/App.tsx:3:5`,
+    ].join('\n'),
+  )
+  assert.match(await click('Salt'), /\nUncaught in the page: Error: No salt$/)
+  output.length = 1
+  answers = {}
 })
 
 test('a scroll moves the panel in the middle of the view, else the page', async () => {

@@ -48,6 +48,18 @@ export function previewSnapshotText(snapshot: PreviewSnapshot): string {
   ].join('\n')
 }
 
+const PAGE_ERROR = 'Uncaught in the page: '
+
+/** Of an error that an action has caused: the page may look as before. */
+export const pageErrorLine = (message: string) => `${PAGE_ERROR}${oneLine(message).slice(0, 300)}`
+
+export function pageErrorIn(text: string): string | undefined {
+  return text
+    .split('\n')
+    .find((line) => line.startsWith(PAGE_ERROR))
+    ?.slice(PAGE_ERROR.length)
+}
+
 function sentences(text: string): string[] {
   return text
     .split(/(?<=[.!?])\s|\n/)

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { z } from 'zod'
-import { NO_VISIBLE_TEXT } from '../preview/preview-text.ts'
+import { NO_VISIBLE_TEXT, pageErrorIn } from '../preview/preview-text.ts'
 import { lastOutput } from './app-output.ts'
 import {
   defineTool,
@@ -14,6 +14,8 @@ import type { ToolServices } from './tool-services.ts'
 
 /** How long the development server may take to bring a changed file to the page. */
 const CHANGE_ARRIVES_MS = 1000
+/** How long it may take to print an error of the page, for which it reads source maps. */
+const ERROR_PRINTED_MS = 2000
 /** Enough for an error of React, which has its calls and some advice after the message. */
 const PAGE_ERROR_LINES = 40
 
@@ -60,7 +62,14 @@ export function createPreviewTool(
       }
       if (!result.isError) {
         // What leaves a page blank may have been printed before this look at it.
-        const output = lastOutput(runtime, { limit: PAGE_ERROR_LINES, ...(!isBlank(result) && { since }) })
+        const printed = () =>
+          lastOutput(runtime, { limit: PAGE_ERROR_LINES, ...(!isBlank(result) && { since }) })
+        // What the server prints of it names the line in the source.
+        const pageError = pageErrorIn(toolResultText(result))
+        const deadline = performance.now() + ERROR_PRINTED_MS
+        while (pageError && !printed().includes(pageError) && performance.now() < deadline && !signal.aborted)
+          await pause(50)
+        const output = printed()
         return output
           ? { ...result, content: [...result.content, ...textToolResult(output.trim()).content] }
           : result

@@ -26,6 +26,7 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
   readonly #requests: ReadonlyMap<string, string>
   #destroyed = false
   #rendererGone = new Listeners<[{ reason: string; exitCode: number }]>()
+  readonly #pageErrors: Listeners<[string]>
 
   static async open(
     parts: { browser: RunningBrowser; proxy: FilteringProxy; pageHost: PageHost },
@@ -33,6 +34,7 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
   ): Promise<ChromiumOffscreenWindow> {
     const { width, height } = options
     const requests = new Map<string, string>()
+    const pageErrors = new Listeners<[string]>()
     const page = await GuardedPage.open({
       connection: parts.browser.connection,
       proxy: parts.proxy,
@@ -45,16 +47,27 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
         return { targetId, browserContextId }
       },
       prepare: async (session, _frameId, isMainFrame) => {
-        if (isMainFrame) await Promise.all([setLook(session, options), followRequests(session, requests)])
+        if (!isMainFrame) return
+        await Promise.all([
+          setLook(session, options),
+          followRequests(session, requests),
+          followErrors(session, pageErrors),
+        ])
       },
     })
-    return new ChromiumOffscreenWindow(parts.browser, page, requests)
+    return new ChromiumOffscreenWindow(parts.browser, page, requests, pageErrors)
   }
 
-  private constructor(browser: RunningBrowser, page: GuardedPage, requests: ReadonlyMap<string, string>) {
+  private constructor(
+    browser: RunningBrowser,
+    page: GuardedPage,
+    requests: ReadonlyMap<string, string>,
+    pageErrors: Listeners<[string]>,
+  ) {
     this.#browser = browser
     this.#page = page
     this.#requests = requests
+    this.#pageErrors = pageErrors
     page.crashed.add((details) => this.#rendererGone.tell(details))
     browser.connection.closed.then(() => {
       const expected = this.#destroyed
@@ -137,6 +150,10 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
   onRendererGone(listener: (details: { reason: string; exitCode: number }) => void): Unsubscribe {
     return this.#rendererGone.add(listener)
   }
+
+  onPageError(listener: (message: string) => void): Unsubscribe {
+    return this.#pageErrors.add(listener)
+  }
 }
 
 /** Keeps `requests` to those whose answer the shown document awaits, each with the id of its document's loader. */
@@ -154,6 +171,14 @@ async function followRequests(session: ProtocolSession, requests: Map<string, st
     for (const [requestId, loaderId] of requests) if (loaderId !== frame.loaderId) requests.delete(requestId)
   })
   await session.send('Network.enable')
+}
+
+async function followErrors(session: ProtocolSession, errors: Listeners<[string]>): Promise<void> {
+  session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }) => {
+    const [message] = String(exception?.description ?? exception?.value ?? text).split('\n', 1)
+    errors.tell(message!)
+  })
+  await session.send('Runtime.enable')
 }
 
 async function setLook(session: ProtocolSession, options: OffscreenWindowOptions): Promise<void> {
