@@ -6,10 +6,7 @@ type Entry = { deviceId: string }
 type Page = { entries: unknown[]; nextCursor: string | null }
 type Answer = { revocations: { signature: string; authorityRevision: number; revokedDeviceIds: string[] } }
 
-/**
- * What a Connect can say about a device that nobody has signed, or that it signs itself. It blocks always the same one:
- * with two, it could refuse each removal for the sake of the other.
- */
+/** What a Connect can say about a device that nobody has signed, or that it signs itself. */
 export function connectLies(
   { store }: ConnectService,
   { deviceId, blocked }: { deviceId: string; blocked: string },

@@ -116,7 +116,7 @@ class History {
     return participant
   }
 
-  /** A device that Connect has signed away is told so. The owner can only remove it, and no other before it. */
+  /** A device that Connect has signed away is told so. The owner can only remove it. */
   async #removeBlocked(): Promise<void> {
     const { members } = await this.#owner.do(() => this.#owner.app.status())
     const isBlocked = ({ id, app, isOpen }: Participant) =>
@@ -250,7 +250,7 @@ class History {
       ['*', 'lose-answer'],
       ['*', 'cut'],
       ['*', { status: 503 }],
-      ...connectLies(service, { deviceId, blocked: this.#everyone[2]!.id }, this.#random),
+      ...connectLies(service, { deviceId, blocked: this.#pick(this.#everyone.slice(1)).id }, this.#random),
     ] as const)
     this.#tell(
       `Connect: ${operation} ${typeof fault === 'object' && 'lie' in fault ? 'lies' : JSON.stringify(fault)}`,
