@@ -2,6 +2,7 @@
 // biome-ignore-all lint/performance/useDomNodeTextContent: the agent is told what a person sees.
 
 const MAX_ELEMENTS = 120
+const MAX_NEW_ELEMENTS = 20
 const MAX_VISIBLE_TEXT = 6000
 const MAX_NAME = 140
 const MAX_TEXT = 120
@@ -213,9 +214,9 @@ function wholeRect(box) {
   return Object.fromEntries(Object.entries(box.toJSON()).map(([side, length]) => [side, Math.round(length)]))
 }
 
-function elementRecord({ element, box }, index) {
+function elementRecord({ element, box }, ref) {
   return {
-    ref: `e${index + 1}`,
+    ref,
     tag: tagOf(element),
     type: inputType(element) || undefined,
     role: roleOf(element),
@@ -227,18 +228,40 @@ function elementRecord({ element, box }, index) {
   }
 }
 
-function snapshot() {
+/** In reading order, without those that `refs` has already. */
+function usableElements(refs = new Map()) {
   const dialog = openDialog()
-  const found = [...elementsMatching(INTERACTIVE)]
+  const known = new Set(refs.values())
+  return [...elementsMatching(INTERACTIVE)]
+    .filter((element) => !known.has(element))
     .map((element) => ({ element, box: element.getBoundingClientRect() }))
     .sort((a, b) => a.box.top - b.box.top || a.box.left - b.box.left)
     .values()
     .filter((candidate) => isVisible(candidate) && !isBehindDialog(candidate.element, dialog))
+}
+
+/** Gives each element the next free ref. */
+function addToRefs(refs, shown) {
+  return shown.map((candidate) => {
+    const ref = `e${refs.size + 1}`
+    refs.set(ref, candidate.element)
+    return elementRecord(candidate, ref)
+  })
+}
+
+/** What can be used since the latest snapshot, whose refs stay valid. */
+function newElements() {
+  const refs = window.__quorlinPreviewRefs
+  return refs ? addToRefs(refs, usableElements(refs).take(MAX_NEW_ELEMENTS).toArray()) : []
+}
+
+function snapshot() {
+  const found = usableElements()
     .take(MAX_ELEMENTS + 1)
     .toArray()
   const shown = found.slice(0, MAX_ELEMENTS)
-  const elements = shown.map(elementRecord)
-  window.__quorlinPreviewRefs = new Map(elements.map(({ ref }, index) => [ref, shown[index].element]))
+  window.__quorlinPreviewRefs = new Map()
+  const elements = addToRefs(window.__quorlinPreviewRefs, shown)
   const text = pageText()
   return {
     url: location.href,
@@ -379,6 +402,7 @@ const QuorlinPreview = {
   visibleText: () => pageText().slice(0, MAX_VISIBLE_TEXT),
   scroll,
   snapshot,
+  newElements,
   pointForRef,
   focusRef,
   dispatchChange,

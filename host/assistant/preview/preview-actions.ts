@@ -3,9 +3,9 @@ import { plainObject } from '../../core/loose-values.ts'
 import { clamp, imageToolResult, plainTextResult, type ToolResult } from '../tools/guest-tool.ts'
 import type { PreviewArgs } from '../tools/preview-tool.ts'
 import type { PreviewPage } from './preview-page.ts'
-import { previewScript, SNAPSHOT_SCRIPT } from './preview-script.ts'
-import { validatePreviewPoint, validatePreviewSnapshot } from './preview-snapshot.ts'
-import { pageErrorLine, previewSnapshotText, visibleTextChange } from './preview-text.ts'
+import { NEW_ELEMENTS_SCRIPT, previewScript, SNAPSHOT_SCRIPT } from './preview-script.ts'
+import { validatePreviewElements, validatePreviewPoint, validatePreviewSnapshot } from './preview-snapshot.ts'
+import { pageErrorLine, previewElementLine, previewSnapshotText, visibleTextChange } from './preview-text.ts'
 
 const PREVIEW_MAX_WAIT_MS = 10_000
 const SETTLE_AFTER_ACTION_MS = 100
@@ -29,6 +29,15 @@ function knownRef(action: string, ref: string | undefined, refs: ReadonlySet<str
   if (refs.size === 0) throw new Error(`preview.${action} requires a fresh preview snapshot first.`)
   if (!refs.has(ref)) throw new Error(`Unknown preview ref ${JSON.stringify(ref)}; take a new snapshot.`)
   return ref
+}
+
+/** Lines for what can be used since the latest snapshot, such as a form that a click has opened. */
+async function newElementLines(page: PreviewPage): Promise<string[]> {
+  if (page.refs.size === 0) return []
+  const answer = await page.runPreviewScript(NEW_ELEMENTS_SCRIPT, page.limits.quickScript)
+  const elements = validatePreviewElements(answer)
+  page.refs = new Set([...page.refs, ...elements.map(({ ref }) => ref)])
+  return elements.length > 0 ? ['New interactive elements:', ...elements.map(previewElementLine)] : []
 }
 
 /** Acts on the page, and answers with `message` and what became of the page's text. */
@@ -58,7 +67,9 @@ async function observed(
     before === null || after === null
       ? 'Visible text could not be read; take a snapshot to see the result.'
       : visibleTextChange(before, after)
-  return plainTextResult([message, change, ...[...errors].slice(0, 3)].join('\n'))
+  // Without them the agent takes a snapshot.
+  const appeared = after === null ? [] : await newElementLines(page).catch(() => [])
+  return plainTextResult([message, change, ...appeared, ...[...errors].slice(0, 3)].join('\n'))
 }
 
 export const PREVIEW_ACTIONS: Record<NonNullable<PreviewArgs['action']>, Action> = {

@@ -229,9 +229,21 @@ test('an error that only a click causes is told, with the line in the source tha
       `The app's last output:\n[stderr] ${printed}\n > src/App.tsx:3:5`,
     ].join('\n'),
   )
-  assert.match(await click('Salt'), /\nUncaught in the page: Error: No salt$/)
   output.length = 1
+  assert.match(await click('Salt'), /\nUncaught in the page: Error: No salt$/)
   answers = {}
+})
+
+test('what an action opens can be used without another snapshot', async () => {
+  const snapshot = await show(`<button onclick="adding.hidden = false">Add</button>
+    <form id="adding" hidden onsubmit="return false"><input aria-label="Plant"><button>Save</button></form>`)
+  const opened = await act({ action: 'click', ref: refNamed(snapshot, 'Add') })
+  assert.match(opened, /\nNew interactive elements:\n- e2 textbox "Plant" at .*\n- e3 button "Save" at .*$/)
+  assert.equal(
+    await act({ action: 'fill', ref: 'e2', text: 'Fern' }),
+    'Filled e2.\nVisible text did not change.',
+  )
+  assert.equal(await act({ action: 'click', ref: 'e1' }), 'Clicked e1.\nVisible text did not change.')
 })
 
 test('a scroll moves the panel in the middle of the view, else the page', async () => {

@@ -2,7 +2,8 @@ import { readFileSync } from 'node:fs'
 
 const PAGE_SCRIPT = readFileSync(new URL('./page-script.js', import.meta.url), 'utf8')
 
-type PageOperation = 'visibleText' | 'scroll' | 'snapshot' | 'pointForRef' | 'focusRef' | 'dispatchChange'
+type PageOperation =
+  'visibleText' | 'scroll' | 'snapshot' | 'newElements' | 'pointForRef' | 'focusRef' | 'dispatchChange'
 
 /** An expression that needs nothing from the page and evaluates to the result of one operation. */
 export function previewScript(method: PageOperation, args: unknown[] = []): string {
@@ -10,4 +11,5 @@ export function previewScript(method: PageOperation, args: unknown[] = []): stri
 }
 
 export const SNAPSHOT_SCRIPT = previewScript('snapshot')
+export const NEW_ELEMENTS_SCRIPT = previewScript('newElements')
 export const VISIBLE_TEXT_SCRIPT = previewScript('visibleText')

@@ -34,6 +34,8 @@ const elementSchema = z.object(
   INVALID_DATA,
 )
 
+const elementsSchema = listOf(elementSchema, INVALID_SNAPSHOT)
+
 const snapshotSchema = z.object(
   {
     url: text,
@@ -42,7 +44,7 @@ const snapshotSchema = z.object(
     visibleText: text,
     visibleTextTruncated: z.boolean(INVALID_SNAPSHOT),
     elementsTruncated: z.boolean(INVALID_SNAPSHOT),
-    elements: listOf(elementSchema, INVALID_SNAPSHOT),
+    elements: elementsSchema,
   },
   INVALID_DATA,
 )
@@ -60,6 +62,10 @@ function validate<T>(schema: z.ZodType<T>, value: unknown): T {
 
 export function validatePreviewSnapshot(value: unknown): PreviewSnapshot {
   return validate(snapshotSchema, value)
+}
+
+export function validatePreviewElements(value: unknown): PreviewElement[] {
+  return validate(elementsSchema, value)
 }
 
 export function validatePreviewPoint(value: unknown): { x: number; y: number } {

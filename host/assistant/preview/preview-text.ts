@@ -11,7 +11,7 @@ function quoted(text: string, maxLength: number): string {
   return JSON.stringify(line.length > maxLength ? `${line.slice(0, maxLength - 1)}…` : line)
 }
 
-function previewElementLine(element: PreviewElement): string {
+export function previewElementLine(element: PreviewElement): string {
   const { ref, role, tag, rect, disabled, checked, selected } = element
   const value = /password/i.test(element.type ?? '') ? '' : element.value
   const label = element.name || element.text || value
