@@ -81,6 +81,12 @@ describe('bash', () => {
       await answer('bash', { command: 'pwd; fdfind ^api.mjs; rg -c /api/health api.mjs' }),
       '/workspace\napi.mjs\n1\n',
     )
+    assert.equal(
+      await answer('bash', {
+        command: 'mkdir -p node_modules/x; cp api.mjs node_modules/x; fdfind ^api; rg --files -g api.mjs',
+      }),
+      'api.mjs\napi.mjs\n',
+    )
     assert.equal(await answer('bash', { command: 'true', timeout: 600 }), '(no output)')
     assert.match(
       await answer('bash', { command: 'seq 3000' }),
