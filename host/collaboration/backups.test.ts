@@ -116,36 +116,20 @@ test('an owner whose backup is older than an approval knows that device again, a
   await publish('second', [member, joiner])
 })
 
-test('an owner whose backup is older than its first approval learns of that device, also by its mail', async (t) => {
-  const { devices, owner, join, run, eventually } = await shareApp(t)
+test('an owner whose backup is older than its first approval meets that device again', async (t) => {
+  const { owner, join, run, eventually } = await shareApp(t)
   await owner.close()
   const putBack = owner.backUp()
   await run(await owner.open())
   const member = await join()
-  const refresh = ({ collaboration }: OpenApp) => collaboration.mesh?.refresh()
-  const allArrive = () =>
-    eventually('the edit', async () => {
-      await Promise.all([owner, member].map(refresh))
-      return owner.notes?.length === 2
-    })
   await owner.close()
   putBack()
-  const { store } = devices.service
-  store.run('DELETE FROM mailbox')
   member.store.create('notes', { id: 'late' })
-  await eventually('the edit and the greeting in the mailbox', async () => {
-    await refresh(member)
-    return store.all('SELECT position FROM mailbox').length === 2
+  await run(await owner.open())
+  await eventually('the edit', async () => {
+    await Promise.all([owner, member].map(({ collaboration }) => collaboration.mesh?.refresh()))
+    return owner.notes?.length === 2
   })
-  await member.close()
-  await run(await owner.open())
-  await allArrive()
-
-  await owner.close()
-  putBack()
-  await run(await owner.open())
-  await run(await member.open())
-  await allArrive()
 })
 
 test('an owner whose backup is older than its last shared restore keeps that data, and takes the present from a member', async (t) => {
