@@ -18,6 +18,8 @@ test('killed while the disk is copied or replaced, Quorlin opens the app as it w
   await quorlin.start()
   await addNote(quorlin, 'saved')
   const { point } = await quorlin.call('recovery-create')
+  // It starts again after the point, and would read half-written files.
+  await quorlin.appIsLive()
   writeTree(paths.sourceDir, { ...notesApp('today'), ...LOCAL })
   await addNote(quorlin, 'added since')
 
