@@ -53,6 +53,7 @@ async function writePoint(
   id: string,
   request: CaptureRequest,
   syncIdentity: unknown,
+  lastSource: string | undefined,
   signal?: AbortSignal,
 ): Promise<RecoveryPointManifest> {
   const { points, paths, sourceWork } = context
@@ -60,9 +61,7 @@ async function writePoint(
   await mkdir(staging.path, { mode: 0o700 })
   const { source } = pointEntries(staging.path)
   signal?.throwIfAborted()
-  const last = (await listPoints(context)).find(({ damaged }) => !damaged)
-  const known = last && pointEntries(points.directoryOf(last.id)).source
-  await sourceWork.run('copyRecoverySource', paths.sourceDir, source, known)
+  await sourceWork.run('copyRecoverySource', paths.sourceDir, source, lastSource)
   signal?.throwIfAborted()
   // Before the backup, so that a config that can't be read leaves no backup that nothing refers to.
   const settings = await savePointSettings(paths, staging.path)
@@ -121,6 +120,9 @@ export async function capturePoint(
   try {
     // The app need not stop for a point that can't be kept.
     await (isUnasked ? context.stateBackups.assertRoom() : context.stateBackups.assertHostSpace())
+    // The app need not stand still while the points are read.
+    const last = (await listPoints(context)).find(({ damaged }) => !damaged)
+    const lastSource = last && pointEntries(context.points.directoryOf(last.id)).source
     const manifest = await context.hooks.hold('recovery point', async (app) => {
       // Nobody waits for this one when the app closes.
       const signal = isUnasked ? app.closing : undefined
@@ -128,7 +130,7 @@ export async function capturePoint(
       // Only the running app can tell it.
       const syncIdentity = await readSyncIdentity(context)
       await context.hooks.quiesce()
-      return await writePoint(context, id, request, syncIdentity, signal)
+      return await writePoint(context, id, request, syncIdentity, lastSource, signal)
     })
     // With the clock set back the new point is the oldest, and would be the first to go.
     await applyRetention(context, kind, [id, ...protectIds])
