@@ -35,8 +35,8 @@ export async function createAppBridge(session: SharingSession): Promise<SyncBrid
   const bridge = new SyncBridgeClient({ ...endpoint, token: session.syncBridgeToken, fetchImpl })
   bridge.on('open', () => {
     const { mesh } = session
-    for (const peerId of mesh?.members.keys() ?? [])
-      session.inBackground('mesh', () => mesh?.catchUpPeer(peerId))
+    for (const peerId of mesh?.peers.members.keys() ?? [])
+      session.inBackground('mesh', () => mesh?.catchUp.catchUpPeer(peerId))
   })
   return bridge.on('error', (error) => session.report('mesh', error))
 }

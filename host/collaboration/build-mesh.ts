@@ -103,8 +103,8 @@ function buildReceiver(
     async onActivated(marker) {
       const { shapeId, syncSchemaVersion } = marker
       shapes.activeShapeScope = { shapeId, syncSchemaVersion }
-      getMesh().activateLocalShape(marker)
-      await getMesh().announceShapeActivation(marker)
+      getMesh().shapes.activateLocalShape(marker)
+      await getMesh().announcements.announceShapeActivation(marker)
     },
   })
 }
@@ -139,9 +139,9 @@ function buildHandlers(
         !session.isOwner &&
         Number(fields(payload.generationAdmission).generation) >= mesh.currentGeneration()
       )
-        mesh.acceptGenerationAdmission(payload.generationAdmission)
+        mesh.generations.acceptGenerationAdmission(payload.generationAdmission)
       // A backup from before the first approval has taken the shared version too, without which no data travels.
-      if (session.isOwner && mesh.activeShapeId() === null)
+      if (session.isOwner && mesh.shapes.activeShapeId() === null)
         await shapes.publishLocally().catch((error) => session.report('mesh-shape', error))
       applyMembershipAnnouncement(session.authority, mesh, payload)
     },

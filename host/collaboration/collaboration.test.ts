@@ -137,7 +137,7 @@ test('sync resumes when Connect is back before the Mesh has stopped', async (t) 
   await eventually('access is known', () => collaboration.workspaceAccess.remoteSyncAllowed)
   released.resolve()
   await asking
-  await eventually('another Mesh runs', () => collaboration.mesh?.started && collaboration.mesh !== mesh)
+  await eventually('another Mesh runs', () => collaboration.mesh?.life.started && collaboration.mesh !== mesh)
 })
 
 test('the Mesh outlives restarts of the app, and goes on syncing', async (t) => {
@@ -169,7 +169,7 @@ test('sync resumes after the Mesh could not be built while the app runs', async 
   await eventually('the failure', () => owner.diagnostics.includes('mesh: disk full'))
   diskFull = false
   await owner.status()
-  await eventually('the Mesh runs', () => owner.collaboration.mesh?.started)
+  await eventually('the Mesh runs', () => owner.collaboration.mesh?.life.started)
 })
 
 test('a device can be removed while the owner’s Mesh can’t run', async (t) => {
@@ -208,7 +208,7 @@ test('a repair waits for the person, and takes a Recovery point before it change
 
   await eventually(
     'the first data confirmed',
-    () => owner.collaboration.mesh?.diagnosticSummary().repairs.outgoingSnapshots === 0,
+    () => owner.collaboration.mesh?.diagnostics.diagnosticSummary().repairs.outgoingSnapshots === 0,
   )
   {
     using _down = devices.service.misbehave('*', { status: 503 })
@@ -247,9 +247,12 @@ test('a member whose app is stopped for a new version or a Recovery point report
   let meanwhile: unknown
   member.beforeStart = async () => {
     const mesh = member.collaboration.mesh ?? assert.fail('No Mesh')
-    const { state, error } = mesh.status()
+    const { state, error } = mesh.diagnostics.status()
     // A step of every refresh pass, which fails with it.
-    meanwhile ??= { failure: state === 'error' && error, step: await mesh.compactOutbound().catch(String) }
+    meanwhile ??= {
+      failure: state === 'error' && error,
+      step: await mesh.frontiers.compactOutbound().catch(String),
+    }
   }
   await publish('second', [member])
   assert.deepEqual(meanwhile, { failure: false, step: { skipped: true } })

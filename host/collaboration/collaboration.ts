@@ -215,7 +215,7 @@ export class WorkspaceCollaboration {
     if (!recovery)
       throw userError('SHARED_RECOVERY_UNAVAILABLE', 'Sync repair requires Recovery/state backup support')
     if (
-      !session.mesh
+      !session.mesh.repairs
         .repairStates()
         .some((repair) => repair.peerId === peerId && repair.state === 'reset-required')
     ) {
@@ -228,7 +228,10 @@ export class WorkspaceCollaboration {
     // The capture restarts the app.
     await session.life.settled()
     await this.connected()
-    const confirmation = await session.activeMesh.confirmRepair(peerId, { confirmed: true, evidenceId: id })
+    const confirmation = await session.activeMesh.repairRequests.confirmRepair(peerId, {
+      confirmed: true,
+      evidenceId: id,
+    })
     session.sendEvent('recovery-changed', { reason: 'sync-repair-evidence', id })
     return { ...confirmation, consequencePreserved: true }
   }

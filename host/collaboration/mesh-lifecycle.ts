@@ -172,7 +172,7 @@ export class MeshLifecycle {
     const session = this.#session
     const { approvals, generations, shapes } = this.#options
     const { mesh } = session
-    const isNew = mesh?.started === false
+    const isNew = mesh?.life.started === false
     if (!mesh || (!isNew && this.#isReplacingApp)) return
     const isCurrent = () => session.mesh === mesh
     const running = isNew ? mesh.start() : shapes.prepareShapeScope().then(() => mesh.meetApp())
@@ -188,13 +188,13 @@ export class MeshLifecycle {
   /** A kill between a Shape's marker and its entry in the Mesh leaves only the marker. */
   async #recoverShapeActivation({ mesh, receiver }: BuiltMesh): Promise<void> {
     const { shapes } = this.#options
-    const scope = mesh.currentShapeScope()
-    if (!scope || mesh.localShapeAttestation()) return
+    const scope = mesh.shapes.currentShapeScope()
+    if (!scope || mesh.shapes.localShapeAttestation()) return
     try {
       const marker = await receiver.recoverActivation(scope.shapeId, (bundleDir) =>
         shapes.verifySharedShape(bundleDir, { earlierEpoch: true }),
       )
-      if (marker) mesh.activateLocalShape(marker)
+      if (marker) mesh.shapes.activateLocalShape(marker)
     } catch (error) {
       if (this.#session.mesh === mesh) this.#session.report('mesh-shape', error, 'warning')
     }
@@ -227,7 +227,7 @@ export class MeshLifecycle {
         this.#options.approvals.drain(reason),
       ])
       session.mesh = null
-      const online = mesh.members.values().filter(({ online }) => online)
+      const online = mesh.peers.members.values().filter(({ link }) => link.online)
       this.#endpoints = new Map(online.map(({ deviceId, transport }) => [deviceId, transport]))
       await mesh.stop()
     } finally {

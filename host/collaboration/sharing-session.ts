@@ -116,7 +116,7 @@ export class SharingSession {
 
   /** The approvals under way. That of a removed device never runs again. */
   get openApprovals() {
-    return this.mesh?.approvalTransfers({ incomplete: true }) ?? []
+    return this.mesh?.transfers.approvalTransfers({ incomplete: true }) ?? []
   }
 
   get openGenerationJobs() {

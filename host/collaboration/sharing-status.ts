@@ -1,6 +1,7 @@
 import { finiteNumber, plainObject } from '../core/loose-values.ts'
 import type { SharingMember, SharingStatus } from '../core/records/sharing-records.ts'
-import type { MeshService } from '../mesh/mesh-service.ts'
+import { outboxHolds } from '../mesh/database/queue-indexes.ts'
+import type { RepairState } from '../mesh/repair/repair-rows.ts'
 import { isOwnerJob, membersBehind } from './shared-recovery/generation-details.ts'
 import type { SharingSession } from './sharing-session.ts'
 
@@ -26,8 +27,9 @@ export function completeSharingStatus(
     restoring.detail.membershipKeyEpoch < keyEpoch &&
     !base.membershipControl.awaitingAcknowledgements.includes(deviceId) &&
     membersBehind(mesh).includes(deviceId) &&
-    mesh.holdsMessages(deviceId, 'membership')
-  const isOnline = ({ deviceId, online }: SharingMember) => online && !syncing?.hasJustLeft(deviceId)
+    outboxHolds(mesh.db, deviceId, 'membership')
+  const isOnline = ({ deviceId, online }: SharingMember) =>
+    online && !syncing?.peers.members.get(deviceId)?.link.hasJustLeft
   const memberView = (member: SharingMember): SharingMember => ({
     ...member,
     online: isOnline(member),
@@ -35,23 +37,24 @@ export function completeSharingStatus(
     ...(record.deviceNames[member.deviceId] && { deviceName: record.deviceNames[member.deviceId] }),
     ...(base.role === 'owner' &&
       syncing && {
-        waitingForApp: isOnline(member) === true && syncing.awaitingShapeConfirmation(member.deviceId),
+        waitingForApp:
+          isOnline(member) === true && syncing.announcements.awaitingShapeConfirmation(member.deviceId),
       }),
   })
-  const repairs = access.detached ? [] : (mesh?.repairStates() ?? [])
+  const repairs = access.detached ? [] : (mesh?.repairs.repairStates() ?? [])
   return {
     ...base,
     members: base.members.map(memberView),
     access: { ...access },
     remoteSyncDisabled: !access.remoteSyncAllowed,
     detached: access.detached,
-    sync: syncing?.status() ?? null,
+    sync: syncing?.diagnostics.status() ?? null,
     repairs: repairs.filter(({ state }) => SHOWN_REPAIRS.has(state)).map(repairView),
     ...source,
   }
 }
 
-function repairView(repair: ReturnType<MeshService['repairStates']>[number]) {
+function repairView(repair: RepairState) {
   const { peerId, state, request, manifest, evidenceId, confirmedAt } = repair
   const retainedFloor = finiteNumber(plainObject(request).retainedFloor, 0)
   const recordCount = manifest?.recordCount ?? 0

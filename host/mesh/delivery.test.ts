@@ -8,7 +8,7 @@ import type { SyncOperation } from '../../runtime/app-sync/protocol.mts'
 import { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
 import { openMeshDatabase } from './database/mesh-database.ts'
 import { OUTBOX_MAX_ROWS } from './outbox/outbox-rows.ts'
-import { meshMessage } from './peers/peer-links.ts'
+import { meshMessage } from './peers/peer-link.ts'
 import type { MeshDevice } from './testing/mesh-device.ts'
 import { DAY_MS, MeshGroup } from './testing/mesh-group.ts'
 
@@ -23,7 +23,7 @@ const batch = (operations: unknown[], more = {}) => ({
   frontier: {},
   ...more,
 })
-const queues = (device: MeshDevice) => device.mesh.diagnosticSummary().queues
+const queues = (device: MeshDevice) => device.mesh.diagnostics.diagnosticSummary().queues
 
 test('an edit reaches every device without a refresh pass, and then nothing is left to do', async () => {
   await using group = await MeshGroup.start(3, { clockStands: true })
@@ -43,7 +43,8 @@ test('an edit reaches every device without a refresh pass, and then nothing is l
 test('a device that quits counts as away at once, and as there again when it is back', async () => {
   await using group = await MeshGroup.start(2, { clockStands: true })
   const [a, b] = group.abc
-  const seen = () => [a.mesh.hasJustLeft(b.id), a.mesh.members.get(b.id)?.online]
+  const link = () => a.mesh.peers.members.get(b.id)?.link
+  const seen = () => [link()?.hasJustLeft, link()?.online]
   assert.deepEqual(seen(), [false, true])
   await b.stop()
   await group.until('the goodbye', () => isDeepStrictEqual(seen(), [true, false]))
@@ -57,7 +58,7 @@ test('a device that comes back is sent what waits for it without a refresh pass 
   using _noMailbox = group.connect.misbehave(UPLOAD, { status: 400 })
   await b.stop()
   a.write(1)
-  await group.until('the failed attempt', () => a.mesh.members.get(b.id)?.online === false)
+  await group.until('the failed attempt', () => a.mesh.peers.members.get(b.id)?.link.online === false)
   await b.start()
   await group.until('the edit', () => b.records().length === 1)
 })
@@ -65,7 +66,7 @@ test('a device that comes back is sent what waits for it without a refresh pass 
 test('an edit that the Mesh didn’t hear of goes out with its timer', async () => {
   await using group = await MeshGroup.start(2, {
     live: false,
-    options: () => ({ maintenanceIntervalMs: 200 }),
+    options: () => ({ settings: { maintenanceIntervalMs: 200 } }),
   })
   const [a, b] = group.abc
   a.write(1)
@@ -125,7 +126,8 @@ test('two devices that are never on together exchange an edit through the mailbo
   await group.until(
     'waiting',
     () =>
-      group.connect.count(UPLOAD) && a.mesh.status().state === 'waiting for another device to come online',
+      group.connect.count(UPLOAD) &&
+      a.mesh.diagnostics.status().state === 'waiting for another device to come online',
   )
   await a.stop()
   await b.start()
@@ -148,7 +150,7 @@ test('the last edits of a device that is off are there before anybody has notice
   }
   await a.stop()
   group.network.silent.add(a.id)
-  b.options = { transportTimeoutMs: 8_000 }
+  b.options = { settings: { transportTimeoutMs: 8_000 } }
   let dialled = false
   const starting = b.start().then(() => {
     dialled = true
@@ -185,7 +187,7 @@ test('after the clock is set back, nothing waits for the old time to come again'
   b.mesh.quiesceForGeneration()
   a.write(1)
   await a.mesh.refresh()
-  await group.until('a batch that waits', () => b.mesh.inboundQueue()[0]?.lastError)
+  await group.until('a batch that waits', () => b.mesh.diagnostics.inboundQueue()[0]?.lastError)
   group.connect.advance(-DAY_MS)
   b.mesh.resumeAfterGeneration()
   for (let pass = 0; pass < 3; pass++) await group.refresh(31_000)
@@ -214,11 +216,11 @@ test('a hole is asked for, and a batch that is formed again is still answered', 
   const [a, b] = group.abc
   a.write(3)
   const [first, , third] = await ownOperations(a)
-  await a.mesh.broadcastOperations({ operations: [third] })
+  await a.mesh.broadcast.broadcastOperations({ operations: [third] })
   await group.until('the hole filled', () => b.records().length === 3 && group.inStep)
   for (const seq of [4, 5]) {
-    await a.mesh.broadcastOperations({ operations: [first], frontier: { [a.id]: seq } })
-    await group.until('the answer', () => a.mesh.pendingCount() === 0)
+    await a.mesh.broadcast.broadcastOperations({ operations: [first], frontier: { [a.id]: seq } })
+    await group.until('the answer', () => a.mesh.diagnostics.pendingCount() === 0)
   }
   assert.deepEqual([a.reasons(), b.reasons()], [[], []])
 })
@@ -230,12 +232,18 @@ test('copies of one message reach the app once, and its id can’t be used for a
   const [first, second] = await ownOperations(a)
   const apply = t.mock.method(b.bridge, 'apply')
   const message = a.seal('operations', batch([first]))
-  const outcomes = await Promise.all([b.mesh.receiveEnvelope(message), b.mesh.receiveEnvelope(message)])
+  const outcomes = await Promise.all([
+    b.mesh.inbound.receiveEnvelope(message),
+    b.mesh.inbound.receiveEnvelope(message),
+  ])
   assert.deepEqual(outcomes.map((answer) => answer?.outcome).sort(), ['committed', 'retryable'])
-  assert.deepEqual(await b.mesh.receiveEnvelope(message), { outcome: 'idempotent' })
-  await assert.rejects(b.mesh.receiveEnvelope(a.seal('operations', batch([second]), message.envelope.id)), {
-    code: 'MESH_DELIVERY_CONFLICT',
-  })
+  assert.deepEqual(await b.mesh.inbound.receiveEnvelope(message), { outcome: 'idempotent' })
+  await assert.rejects(
+    b.mesh.inbound.receiveEnvelope(a.seal('operations', batch([second]), message.envelope.id)),
+    {
+      code: 'MESH_DELIVERY_CONFLICT',
+    },
+  )
   assert.equal(apply.mock.callCount(), 1)
 })
 
@@ -269,14 +277,14 @@ test('bad messages reach no app and hold up nobody', async (t) => {
   const handedBack = b.seal('operations', batch([])).envelope
   for (const envelope of unopenable) group.network.deliver(b.id, meshMessage(envelope))
   for (const envelope of [...unopenable, handedBack])
-    await assert.rejects(b.mesh.receiveEnvelope(meshMessage(envelope)), { code: 'INVALID_ENVELOPE' })
-  assert.deepEqual([b.mesh.inboundQueue(), b.reasons(), answers], [[], [], 0])
-  assert.notEqual(b.mesh.status().state, 'error')
+    await assert.rejects(b.mesh.inbound.receiveEnvelope(meshMessage(envelope)), { code: 'INVALID_ENVELOPE' })
+  assert.deepEqual([b.mesh.diagnostics.inboundQueue(), b.reasons(), answers], [[], [], 0])
+  assert.notEqual(b.mesh.diagnostics.status().state, 'error')
 
   for (const [index, envelope] of [...unopenable, 'junk', c.seal('presence', {}).envelope].entries()) {
     await a.mesh.connect?.uploadMailbox({ recipientDeviceId: b.id, envelope, idempotencyKey: `bad-${index}` })
   }
-  await b.mesh.pollMailbox()
+  await b.mesh.mailbox.pollMailbox()
   const signed = [
     c.seal('operations', batch(operations)),
     a.seal('operations', batch(operations, { dataGeneration: 2 })),
@@ -289,7 +297,7 @@ test('bad messages reach no app and hold up nobody', async (t) => {
       deviceId: a.id,
     }),
   ]
-  for (const message of signed) await Promise.allSettled([b.mesh.receiveEnvelope(message)])
+  for (const message of signed) await Promise.allSettled([b.mesh.inbound.receiveEnvelope(message)])
   assert.deepEqual(b.reasons(), [
     'mailbox-copy-rejected:INVALID_ENVELOPE',
     'mailbox-copy-rejected:MESH_SENDER_MISMATCH',
@@ -299,22 +307,29 @@ test('bad messages reach no app and hold up nobody', async (t) => {
     'incompatible-sync-protocol',
     ...Array(2).fill('rejected-sync-control:INVALID_SYNC_CONTROL'),
   ])
-  assert.deepEqual([b.mesh.status().quarantined, answers, apply.mock.callCount()], [11, signed.length, 0])
+  assert.deepEqual(
+    [b.mesh.diagnostics.status().quarantined, answers, apply.mock.callCount()],
+    [11, signed.length, 0],
+  )
   group.network.fate = () => [0]
   await group.settle()
   assert.equal(b.records().length, 1)
 })
 
 test('a full inbound queue answers nothing, keeps room for control messages, and loses nothing', async () => {
-  await using group = await MeshGroup.start(2, { live: false, options: () => ({ maxPendingInboundRows: 2 }) })
+  await using group = await MeshGroup.start(2, {
+    live: false,
+    options: () => ({ settings: { maxPendingInboundRows: 2 } }),
+  })
   const [a, b] = group.abc
   a.write(2)
   const [first, second] = await ownOperations(a)
   b.mesh.quiesceForGeneration()
   const receive = (type: 'operations' | 'membership', payload: object) =>
-    b.mesh.receiveEnvelope(a.seal(type, payload))
-  assert.equal((await receive('operations', batch([first])))?.code, 'GENERATION_TRANSITION_ACTIVE')
-  assert.equal((await receive('operations', batch([second])))?.code, 'INBOUND_FULL')
+    b.mesh.inbound.receiveEnvelope(a.seal(type, payload))
+  const waiting = (code: string) => ({ outcome: 'retryable', code })
+  assert.deepEqual(await receive('operations', batch([first])), waiting('GENERATION_TRANSITION_ACTIVE'))
+  assert.deepEqual(await receive('operations', batch([second])), waiting('INBOUND_FULL'))
   assert.equal((await receive('membership', {}))?.outcome, 'committed')
   b.mesh.resumeAfterGeneration()
   await group.settle()
@@ -341,16 +356,16 @@ test('full queues refuse, and catch-up brings the edits later', async () => {
   )
   await a.start({ live: false })
   a.write(1)
-  await assert.rejects(a.mesh.broadcastOperations({ operations: await ownOperations(a) }), {
+  await assert.rejects(a.mesh.broadcast.broadcastOperations({ operations: await ownOperations(a) }), {
     code: 'SYNC_BACKPRESSURE',
   })
   const control = { type: 'membership', payload: {}, peerId: b.id } as const
-  assert.throws(() => a.mesh.queueDurableAll([control, { ...control, type: 'shape' }]), {
+  assert.throws(() => a.mesh.outbox.queueDurableAll([control, { ...control, type: 'shape' }]), {
     code: 'SYNC_BACKPRESSURE',
   })
   assert.equal(queues(a).outboxItems, OUTBOX_MAX_ROWS)
-  a.mesh.queueDurableAll([control])
-  a.mesh.blockPeer('lost')
+  a.mesh.outbox.queueDurableAll([control])
+  a.mesh.memberChanges.blockPeer('lost')
   await group.settle()
   assert.equal(b.records().length, 1)
 })
@@ -376,9 +391,9 @@ test('a lost device doesn’t fill the outbox, and one that can’t take operati
   assert.equal(queues(a).pendingOperations, 0)
   // As at each start of the owner's Mesh.
   for (const roster of [{ certificate: 1 }, { certificate: 1 }])
-    a.mesh.queueDurable('membership', roster, c.id)
+    a.mesh.outbox.queueDurable('membership', roster, c.id)
   assert.equal(queues(a).outboxItems, OUTBOX_MAX_ROWS / 2 + 2)
-  assert.equal(a.mesh.status().state, 'upgrade required')
+  assert.equal(a.mesh.diagnostics.status().state, 'upgrade required')
 })
 
 test('an operation that fits no batch is set aside, and the next one goes on', async () => {
@@ -387,7 +402,7 @@ test('an operation that fits no batch is set aside, and the next one goes on', a
   a.write(2)
   const [first, second] = (await ownOperations(a)) as [SyncOperation, SyncOperation]
   const padding = 'x'.repeat(1_048_576 - JSON.stringify({ ...second, padding: '' }).length)
-  await a.mesh.broadcastOperations({ operations: [{ ...second, padding }, first] })
+  await a.mesh.broadcast.broadcastOperations({ operations: [{ ...second, padding }, first] })
   await group.until('the small one', () => b.records().length === 1)
   assert.deepEqual(a.reasons(), ['oversized-operation'])
 })
@@ -397,15 +412,15 @@ test('no app, member or Connect service that sends junk without end can fill the
   const [a, b] = group.abc
   for (let count = 0; count < 10; count++)
     a.bridge.emit('operations', { operations: ['x'.repeat(6_000_000)] })
-  assert.equal(a.mesh.status().quarantined, 3)
-  for (let count = 0; count < 300; count++) await a.mesh.receiveEnvelope(b.seal('sync-control', {}))
-  assert.equal(a.mesh.status().quarantined, 3 + 256)
+  assert.equal(a.mesh.diagnostics.status().quarantined, 3)
+  for (let count = 0; count < 300; count++) await a.mesh.inbound.receiveEnvelope(b.seal('sync-control', {}))
+  assert.equal(a.mesh.diagnostics.status().quarantined, 3 + 256)
   group.connect.store.run(
     `${manyRows(300)} INSERT INTO mailbox SELECT NULL, 'junk-' || i, ?, 'invented-' || i, ?, i, ?, '' FROM n`,
     ...[a.mesh.crypto.workspace.workspaceId, a.id, group.connect.now() + DAY_MS],
   )
-  await a.mesh.pollMailbox()
-  assert.equal(a.mesh.status().quarantined, 3 + 256 + 256)
+  await a.mesh.mailbox.pollMailbox()
+  assert.equal(a.mesh.diagnostics.status().quarantined, 3 + 256 + 256)
 })
 
 test('a page that the peer’s app refuses is set aside once, and tried ever more rarely', async (t) => {
@@ -431,14 +446,14 @@ test('a transport that can’t start is reported and tried again, and the mailbo
   await b.stop()
   a.write(1)
   await group.until('the copy', () => queues(a).operationBatches && group.connect.count(UPLOAD))
-  await a.mesh.flush()
+  await a.mesh.outbox.flush()
   group.network.broken.add(b.id)
   await b.start()
-  const { state, error } = b.mesh.status()
+  const { state, error } = b.mesh.diagnostics.status()
   assert.deepEqual([state, error, b.records().length], ['error', 'The transport is broken', 1])
   group.network.broken.clear()
   await group.settle()
-  await group.passesUntil('a direct route', () => b.mesh.status().onlinePeers === 1)
+  await group.passesUntil('a direct route', () => b.mesh.diagnostics.status().onlinePeers === 1)
 })
 
 test('while Connect is away edits wait, and the status says so', async () => {
@@ -448,7 +463,7 @@ test('while Connect is away edits wait, and the status says so', async () => {
   await group.refresh(60_000)
   a.write(1)
   await group.until('the queued edit', () => queues(a).pendingOperations === 1)
-  assert.equal(a.mesh.status().state, 'offline—saved locally')
+  assert.equal(a.mesh.diagnostics.status().state, 'offline—saved locally')
   outage.end()
   await group.settle()
   assert.equal(b.records().length, 1)
@@ -458,7 +473,10 @@ test('after a removal, what was sealed with the old key is set aside and catch-u
   await using group = await MeshGroup.start(3)
   const [a, b, c] = group.abc
   b.write(1)
-  await group.until('a settled delivery', () => group.inStep && a.mesh.inboundQueue()[0]?.state === 'acked')
+  await group.until(
+    'a settled delivery',
+    () => group.inStep && a.mesh.diagnostics.inboundQueue()[0]?.state === 'acked',
+  )
   await b.stop()
   a.write(1)
   await group.until('the batch', () => c.records().length === 2 && queues(a).outboxItems === 1)
@@ -470,5 +488,5 @@ test('after a removal, what was sealed with the old key is set aside and catch-u
     ['outbound', 'inbound'].map((queue) => a.reasons().includes(`obsolete-membership-epoch-${queue}`)),
     [true, false],
   )
-  assert.deepEqual([...a.mesh.members.keys()], [b.id])
+  assert.deepEqual([...a.mesh.peers.members.keys()], [b.id])
 })

@@ -24,8 +24,10 @@ async function play(seed: number): Promise<void> {
   const settle = (what: string) =>
     group.passesUntil(what, async () => {
       for (const { mesh } of honest) {
-        for (const { peerId } of mesh.repairStates().filter(({ state }) => state === 'reset-required'))
-          await mesh
+        for (const { peerId } of mesh.repairs
+          .repairStates()
+          .filter(({ state }) => state === 'reset-required'))
+          await mesh.repairRequests
             .confirmRepair(peerId, { confirmed: true, evidenceId: 'a-recovery-point' })
             .catch(() => {})
       }
@@ -50,7 +52,7 @@ async function play(seed: number): Promise<void> {
   const joiner = await group.join(stranger)
   await joiner.start()
   const [{ mesh }] = group.abc
-  await mesh.sendPreparedInitialState(joiner.id, await mesh.prepareInitialState())
+  await mesh.initialState.sendPreparedInitialState(joiner.id, await mesh.initialState.prepareInitialState())
   group.endApproval(joiner)
   await group.passesUntil('the first data', () => !joiner.joining)
   honest.push(joiner)

@@ -1,15 +1,28 @@
+import { EventEmitter } from 'node:events'
+import { mkdirSync } from 'node:fs'
+import { dirname } from 'node:path'
 import type { Frontier } from '../../runtime/app-sync/protocol.mts'
 import type { SnapshotManifest } from '../../runtime/app-sync/snapshot-validator.mts'
 import type { ConnectMeshAdapter } from '../membership/connect/connect-mesh-adapter.ts'
 import type { DeviceIdentity } from '../membership/device-identity.ts'
 import type { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
-import type { MeshStore } from './database/mesh-store.ts'
-import type { QuarantineEntry } from './database/set-aside.ts'
+import { openMeshDatabase } from './database/mesh-database.ts'
+import { MeshStore } from './database/mesh-store.ts'
+import { Quarantine, type QuarantineEntry } from './database/set-aside.ts'
+import { currentGeneration } from './generations/generation-rows.ts'
 import type { ReplicaIncarnation } from './generations/replica-incarnations.ts'
-import type { MeshAppBridge, MeshFaults, MeshServiceHandlers, Payload } from './mesh-options.ts'
+import {
+  MESH_SETTINGS,
+  type MeshAppBridge,
+  type MeshFaults,
+  type MeshServiceHandlers,
+  type MeshServiceOptions,
+  type MeshSettings,
+  type Payload,
+} from './mesh-options.ts'
 import type { ShapeScope } from './shapes/shape-scope.ts'
 import type { MeshStatus } from './status/mesh-diagnostics.ts'
-import type { StatusReporter } from './status/status-reporter.ts'
+import type { SyncTransport } from './transport/sync-transport.ts'
 
 /** A peer's operations or snapshot reached the app. */
 export type OperationsEvent = {
@@ -54,32 +67,63 @@ export class MeshLife {
     return this.phase === 'started'
   }
 
+  get closed(): boolean {
+    return this.phase === 'closed'
+  }
+
   get stopping(): boolean {
     return this.phase === 'stopping' || this.phase === 'closed'
   }
 }
 
-/** What every part of one MeshService shares. */
-export interface MeshContext {
-  db: MeshStore
-  identity: Pick<DeviceIdentity, 'deviceId' | 'sign'>
-  crypto: MeshCrypto
-  workspaceId: string
-  appBridge: MeshAppBridge
-  connect: ConnectMeshAdapter | null
-  handlers: MeshServiceHandlers
-  faults: MeshFaults
-  life: MeshLife
-  report: StatusReporter
+/**
+ * What every part of a MeshService works with, and what it is told from outside. It is built before the parts, which
+ * may use it in their constructors.
+ */
+export class MeshContext extends EventEmitter<MeshEvents> {
+  readonly db: MeshStore
+  readonly identity: Pick<DeviceIdentity, 'deviceId' | 'sign'>
+  readonly crypto: MeshCrypto
+  readonly workspaceId: string
+  readonly transport: SyncTransport
+  readonly appBridge: MeshAppBridge
+  readonly connect: ConnectMeshAdapter | null
+  readonly handlers: MeshServiceHandlers
+  readonly faults: MeshFaults
+  readonly settings: MeshSettings
+  readonly life = new MeshLife()
+  readonly #options: MeshServiceOptions
+  readonly #quarantine = new Quarantine()
+
+  constructor(options: MeshServiceOptions) {
+    super()
+    const { dbPath, identity, crypto, transport, appBridge } = options
+    if (!dbPath || !identity || !crypto || !transport || !appBridge)
+      throw new Error('MeshService dependencies are incomplete')
+    mkdirSync(dirname(dbPath), { recursive: true, mode: 0o700 })
+    this.db = new MeshStore(openMeshDatabase(dbPath))
+    this.identity = identity
+    this.crypto = crypto
+    this.workspaceId = crypto.workspace.workspaceId
+    this.transport = transport
+    this.appBridge = appBridge
+    this.connect = options.connect ?? null
+    this.handlers = options.handlers ?? {}
+    this.faults = options.faults ?? {}
+    this.settings = { ...MESH_SETTINGS, ...options.settings }
+    this.#options = options
+  }
+
   /** Epoch milliseconds. */
-  now(): number
+  readonly now = (): number => (this.#options.now?.() ?? new Date()).getTime()
   /** The same time as ISO text. */
-  timestamp(): string
-  random(): number
-  appReady(): boolean
-  currentGeneration(): number
-  emit<Name extends keyof MeshEvents>(name: Name, ...event: MeshEvents[Name]): void
-  quarantine(entry: QuarantineEntry): void
-  /** Runs a task after the current call, if the service runs then. Its failure becomes the status by default. */
-  defer(task: () => unknown, onFailure?: (error: unknown) => void): void
+  readonly timestamp = (): string => new Date(this.now()).toISOString()
+  readonly random = (): number => (this.#options.random ?? Math.random)()
+  readonly appReady = (): boolean => this.appBridge.ready !== false && !this.#options.appRestarting?.()
+  readonly currentGeneration = (): number => currentGeneration(this.db)
+  /** The Shape that the app's source is, or null. */
+  readonly shapeScope = (): unknown => this.#options.shapeScope?.() ?? null
+  /** For callers that can wait: `shapeScope` then answers at once. */
+  readonly prepareShapeScope = async (): Promise<void> => this.#options.prepareShapeScope?.()
+  readonly quarantine = (entry: QuarantineEntry): void => this.#quarantine.record(this, entry)
 }

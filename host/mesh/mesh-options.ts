@@ -23,7 +23,6 @@ import type { PeerIntroduction } from './peers/mesh-peers.ts'
 import type { SyncTransport } from './transport/sync-transport.ts'
 
 export const MESH_MAINTENANCE_INTERVAL_MS = 30_000
-export const MESH_TRANSPORT_TIMEOUT_MS = 10_000
 
 export type Payload = Record<string, unknown>
 
@@ -105,17 +104,34 @@ export interface MeshServiceOptions {
   appRestarting?: () => boolean
   now?: () => Date
   random?: () => number
+  settings?: Partial<MeshSettings>
+}
+
+/** How long the Mesh waits, and how much it takes at once. */
+export interface MeshSettings {
   /** How often the refresh pass runs by itself. */
-  maintenanceIntervalMs?: number
-  retryBaseMs?: number
+  maintenanceIntervalMs: number
+  transportTimeoutMs: number
+  retryBaseMs: number
+  batchDelayMs: number
+  maxConcurrentSends: number
   /** How long the app keeps edits that all members have. */
-  keepHistoryMs?: number
-  batchDelayMs?: number
-  maxConcurrentSends?: number
-  transportTimeoutMs?: number
-  maxPendingInboundRows?: number
-  maxPendingInboundBytes?: number
-  maxQueuedDispositionsPerPeer?: number
+  keepHistoryMs: number
+  maxPendingInboundRows: number
+  maxPendingInboundBytes: number
+  maxQueuedDispositionsPerPeer: number
+}
+
+export const MESH_SETTINGS: MeshSettings = {
+  maintenanceIntervalMs: MESH_MAINTENANCE_INTERVAL_MS,
+  transportTimeoutMs: 10_000,
+  retryBaseMs: 50,
+  batchDelayMs: 25,
+  maxConcurrentSends: 8,
+  keepHistoryMs: 10 * 60_000,
+  maxPendingInboundRows: 10_000,
+  maxPendingInboundBytes: 64 * 1_048_576,
+  maxQueuedDispositionsPerPeer: 5_000,
 }
 
 export function answered<Answer>(answer: Answer | null | undefined, failure: string): Answer {

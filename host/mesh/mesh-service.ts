@@ -1,116 +1,166 @@
-import { EventEmitter } from 'node:events'
-import { mkdirSync } from 'node:fs'
-import { dirname } from 'node:path'
 import { isOfflineLike } from '../membership/connect/connect-errors.ts'
-import type { MeshMessageType } from '../membership/envelopes/mesh-envelope.ts'
-import { openMeshDatabase } from './database/mesh-database.ts'
-import { MeshStore } from './database/mesh-store.ts'
-import { outboxHolds } from './database/queue-indexes.ts'
-import type { GenerationTransition, TransitionOptions } from './generations/generation-verifier.ts'
-import type { ActivatedNotice, GenerationActivation } from './generations/mesh-generations.ts'
-import type { PollOptions } from './inbound/mailbox-poll.ts'
-import type { MeshContext, MeshEvents } from './mesh-context.ts'
+import { CatchUp } from './catch-up/catch-up.ts'
+import { PeerFrontiers } from './catch-up/peer-frontiers.ts'
+import { RangeRequests } from './catch-up/range-requests.ts'
+import { RefusedPages } from './catch-up/refused-pages.ts'
+import { ReplayCoordinator } from './catch-up/replay-coordinator.ts'
+import { createQueueIndexes } from './database/queue-indexes.ts'
+import { setAsideObsoleteEpoch } from './database/set-aside.ts'
+import { fileSyncOf, type MeshFileSync } from './files/mesh-file-sync.ts'
+import { SharedGenerationCoordinator } from './generations/generation-coordinator.ts'
+import { GenerationVerifier } from './generations/generation-verifier.ts'
+import { MeshGenerations } from './generations/mesh-generations.ts'
+import { ReplicaIdentities } from './generations/replica-identities.ts'
+import { ReplicaIncarnationStore } from './generations/replica-incarnations.ts'
+import { InboundIntake } from './inbound/inbound-intake.ts'
+import { InboundRows } from './inbound/inbound-rows.ts'
+import { MailboxPoll } from './inbound/mailbox-poll.ts'
+import { MeshInbound } from './inbound/mesh-inbound.ts'
+import { MeshContext } from './mesh-context.ts'
 import { isMatterOfSender } from './mesh-error.ts'
-import { MESH_MAINTENANCE_INTERVAL_MS, type MeshServiceOptions, type Payload } from './mesh-options.ts'
-import { adoptCurrentShape, buildMeshParts, type MeshParts } from './mesh-parts.ts'
-import type { OutgoingMessage, QueuedMessage } from './outbox/mesh-outbox.ts'
-import { dropShapeFrames, holdsShapeFrames, outboxRoomForShape } from './outbox/shape-frames.ts'
-import type { PeerIntroduction } from './peers/mesh-peers.ts'
+import type { MeshServiceOptions } from './mesh-options.ts'
+import { Broadcast } from './outbox/broadcast.ts'
+import { InFlight } from './outbox/in-flight.ts'
+import { MeshOutbox } from './outbox/mesh-outbox.ts'
+import { PendingOperations } from './outbox/pending-operations.ts'
+import { MemberChanges } from './peers/member-changes.ts'
+import { MeshPeers, type PeerIntroduction } from './peers/mesh-peers.ts'
+import { PeerLinks } from './peers/peer-links.ts'
+import { Presence } from './peers/presence.ts'
+import { RemoteAuthority } from './peers/remote-authority.ts'
 import { RefreshPass } from './refresh-pass.ts'
-import type { RepairConfirmation } from './repair/repair-requests.ts'
-import type { ApprovalRequest } from './repair/transfer-jobs.ts'
-import type { ShapeWaitOptions } from './shapes/shape-activation-store.ts'
-import { readShapeDelivery, recordShapeDeliveries } from './shapes/shape-deliveries.ts'
-import type { ShapeVersion } from './shapes/shape-scope.ts'
-import { OFFLINE } from './status/status-reporter.ts'
+import { FirstData } from './repair/first-data.ts'
+import { InitialState } from './repair/initial-state.ts'
+import { LostHistory } from './repair/lost-history.ts'
+import { RepairRequests } from './repair/repair-requests.ts'
+import { RepairRows } from './repair/repair-rows.ts'
+import { SnapshotOffers } from './repair/snapshot-offers.ts'
+import { SnapshotPins } from './repair/snapshot-pins.ts'
+import { SnapshotReceiver } from './repair/snapshot-receiver.ts'
+import { SnapshotSender } from './repair/snapshot-sender.ts'
+import { SnapshotTransfers } from './repair/snapshot-transfers.ts'
+import { TransferJobStore } from './repair/transfer-jobs.ts'
+import { ShapeActivationStore } from './shapes/shape-activation-store.ts'
+import { ShapeAnnouncements } from './shapes/shape-announcements.ts'
+import { ShapeDeliveries } from './shapes/shape-deliveries.ts'
+import { MeshDiagnostics } from './status/mesh-diagnostics.ts'
+import { OFFLINE, StatusReporter } from './status/status-reporter.ts'
 
 /** How long a stop waits for answers of Connect, and of the app. */
 export const STOP_PATIENCE_MS = 1_000
 
 /**
- * The sync engine of one open shared workspace. It owns the database and the life cycle; every other operation is
- * that of one of its parts, under the name by which the collaboration knows it.
+ * The sync engine of one open shared workspace. Its parts are its fields, and each part is given the whole of it: what
+ * a device does with a message, a peer or a new version of the app is the work of several.
  */
-export class MeshService extends EventEmitter<MeshEvents> {
-  readonly #parts: MeshParts
-  readonly #passes: RefreshPass
-  readonly #maintenanceIntervalMs: number
+export class MeshService extends MeshContext {
+  readonly report = new StatusReporter(this)
+  readonly diagnostics = new MeshDiagnostics(this)
+
+  /** The other members, and the ways to them. */
+  readonly peers = new MeshPeers(this)
+  readonly authority = new RemoteAuthority(this)
+  readonly links = new PeerLinks(this)
+  readonly presence = new Presence(this)
+  readonly memberChanges = new MemberChanges(this)
+
+  /** What goes out. */
+  readonly broadcast = new Broadcast(this)
+  readonly pending = new PendingOperations(this)
+  readonly outbox = new MeshOutbox(this)
+  readonly inFlight = new InFlight(this)
+
+  /** What comes in. */
+  readonly inboundRows = new InboundRows(this)
+  readonly intake = new InboundIntake(this)
+  readonly mailbox = new MailboxPoll(this)
+  readonly inbound = new MeshInbound(this)
+
+  /** How far each peer is, and the history that it lacks. */
+  readonly frontiers = new PeerFrontiers(this)
+  readonly catchUp = new CatchUp(this)
+  readonly replay = new ReplayCoordinator(this)
+  readonly refusedPages = new RefusedPages(this)
+  readonly ranges = new RangeRequests(this)
+
+  /** Snapshots, where history is gone or there is none yet. */
+  readonly pins = new SnapshotPins(this)
+  readonly snapshotTransfers = new SnapshotTransfers(this)
+  readonly offers = new SnapshotOffers(this)
+  readonly snapshotSender = new SnapshotSender(this)
+  readonly snapshotReceiver = new SnapshotReceiver(this)
+  readonly repairs = new RepairRows(this)
+  readonly repairRequests = new RepairRequests(this)
+  readonly lostHistory = new LostHistory(this)
+  readonly transfers = new TransferJobStore(this)
+  readonly initialState = new InitialState(this)
+  readonly firstData = new FirstData(this)
+
+  /** Which version of the app each device runs. */
+  readonly shapes = new ShapeActivationStore(this)
+  readonly announcements = new ShapeAnnouncements(this)
+  readonly shapeDeliveries = new ShapeDeliveries(this)
+
+  /** Data generations, and under which incarnation each device writes in them. */
+  readonly generationJobs = new SharedGenerationCoordinator({
+    db: this.db.connection,
+    now: () => new Date(this.now()),
+  })
+  readonly verifier = new GenerationVerifier(this)
+  readonly generations = new MeshGenerations(this)
+  readonly incarnations = new ReplicaIncarnationStore({
+    db: this.db,
+    localDeviceId: this.identity.deviceId,
+    timestamp: this.timestamp,
+    isRevoked: (deviceId) => this.crypto.revoked.has(deviceId),
+  })
+  readonly identities = new ReplicaIdentities(this)
+
+  /** Null where the app or the transport carries no files. */
+  readonly files: MeshFileSync | null = fileSyncOf(this)
+
+  readonly #passes = new RefreshPass(this)
   #maintenanceTimer: NodeJS.Timeout | undefined
   #unsubscribeTransport = () => {}
   #stopped: Promise<void> | null = null
 
   constructor(options: MeshServiceOptions) {
-    super()
-    const { dbPath, identity, crypto, transport, appBridge } = options
-    if (!dbPath || !identity || !crypto || !transport || !appBridge)
-      throw new Error('MeshService dependencies are incomplete')
-    mkdirSync(dirname(dbPath), { recursive: true, mode: 0o700 })
-    const db = new MeshStore(openMeshDatabase(dbPath))
+    super(options)
     try {
-      const emit = this.emit.bind(this) as MeshContext['emit']
-      this.#parts = buildMeshParts(db, options, {
-        emit,
-        refresh: () => this.#passes.runAnew(),
-        isStatusWatched: () => this.listenerCount('status') > 0,
-      })
+      createQueueIndexes(this.db)
+      setAsideObsoleteEpoch(this)
+      this.db.transaction(() => this.#restore(options.members ?? []))
     } catch (error) {
-      db.connection.close()
+      this.db.connection.close()
       throw error
     }
-    this.#passes = new RefreshPass(this.#parts)
-    this.#maintenanceIntervalMs = options.maintenanceIntervalMs ?? MESH_MAINTENANCE_INTERVAL_MS
-    const { files, report, defer } = this.#parts
-    this.on('operations', () => files?.reconcileAfterBurst(report.noteError))
-    files?.on('file-ready', (file) => {
+    this.on('operations', () => this.files?.reconcileAfterBurst(this.report.noteError))
+    this.files?.on('file-ready', (file) => {
       this.emit('file-ready', file)
-      defer(() => this.#passes.current || report.settle())
+      this.defer(() => this.#passes.current || this.report.settle())
     })
   }
 
-  get started() {
-    return this.#parts.life.started
-  }
-  get closed() {
-    return this.#parts.life.phase === 'closed'
-  }
-  get stopping() {
-    return this.#parts.life.stopping
-  }
-  get generationQuiesced() {
-    return this.#parts.life.quiesced
-  }
-  get crypto() {
-    return this.#parts.crypto
-  }
-  get connect() {
-    return this.#parts.connect
-  }
-  get appBridge() {
-    return this.#parts.appBridge
-  }
-  get generationJobs() {
-    return this.#parts.generationJobs
-  }
-  get transfers() {
-    return this.#parts.transfers
-  }
-  get members() {
-    return this.#parts.peers.members
+  /** Runs a task after the current call, if the service runs then. Its failure becomes the status by default. */
+  readonly defer = (task: () => unknown, onFailure: (error: unknown) => void = this.report.fail): void => {
+    Promise.resolve()
+      .then(() => this.life.started && task())
+      .catch(onFailure)
   }
 
   async start(): Promise<void> {
-    const { life, transport, inbound, broadcast, links, report } = this.#parts
+    const { life, transport, inbound, broadcast, links, report } = this
     if (life.phase !== 'constructed') return
     life.phase = 'started'
-    life.startedAtMs = this.#parts.now()
+    life.startedAtMs = this.now()
     this.#unsubscribeTransport = transport.onMessage(({ peerId, message }) => {
-      inbound.receive({ peerId, message }).catch((error) => isMatterOfSender(error) || report.fail(error))
+      inbound.receiveEnvelope(message, peerId).catch((error) => isMatterOfSender(error) || report.fail(error))
     })
     if (!life.quiesced) broadcast.listen()
     this.#maintenanceTimer = setInterval(() => {
-      this.flushSoon()
+      this.outbox.flushSoon()
       void this.refresh()
-    }, this.#maintenanceIntervalMs).unref()
+    }, this.settings.maintenanceIntervalMs).unref()
     // The refresh pass repeats it, and reports what fails.
     await links.ensureTransportStarted().catch(() => {})
     await this.#meetApp()
@@ -118,27 +168,42 @@ export class MeshService extends EventEmitter<MeshEvents> {
 
   /** Call when the app has come back: its source, or its data, may be another than before. */
   async meetApp(): Promise<void> {
-    if (!this.started) return
-    adoptCurrentShape(this.#parts)
+    if (!this.life.started) return
+    this.shapes.adoptSource()
     await this.#meetApp()
   }
 
-  async #meetApp(): Promise<void> {
-    const { life, inbound, frontiers, shapes, announcements, report, defer } = this.#parts
-    const generation = this.currentGeneration()
-    const steps = [
-      // The refresh pass repeats it, and reports what fails.
-      () => this.#parts.appReady() && frontiers.recordLocalFrontier().catch(() => {}),
-      () => inbound.replayInbound(),
-      () => this.#announceIncarnation(),
-      () => this.refresh({ replayInbound: false }),
-      () => this.currentGeneration() !== generation && this.#announceIncarnation(),
-    ]
-    for (const step of steps) if (life.started) await step()
-    defer(() => {
-      const attestation = shapes.renewAttestation()
-      return attestation && announcements.announceShapeActivation(attestation)
-    }, report.noteError)
+  /** Does all that the Mesh does by the clock. */
+  refresh(options?: { replayInbound?: boolean }): Promise<void> {
+    return this.#passes.run(options)
+  }
+
+  /** For news that a pass under way may have missed. */
+  refreshAnew(): Promise<void> {
+    return this.#passes.runAnew()
+  }
+
+  quiesceForGeneration() {
+    this.life.quiesced = true
+    this.files?.pause()
+    this.broadcast.stopListening()
+    return { generation: this.currentGeneration(), quiesced: true }
+  }
+
+  resumeAfterGeneration() {
+    const { life, files, inbound, broadcast } = this
+    life.quiesced = false
+    files?.resume()
+    inbound.wake()
+    if (life.started) broadcast.listen()
+    // A pass that is running has skipped what the change held back.
+    this.defer(() => this.refreshAnew())
+    return { generation: this.currentGeneration(), quiesced: false }
+  }
+
+  async completeGenerationActivation() {
+    await this.identities.announceReplicaIncarnation()
+    return this.resumeAfterGeneration()
   }
 
   stop(): Promise<void> {
@@ -146,160 +211,44 @@ export class MeshService extends EventEmitter<MeshEvents> {
     return this.#stopped
   }
 
-  refresh = (options?: { replayInbound?: boolean }) => this.#passes.run(options)
-  /** Follows Connect to a newer key or data generation. */
-  checkControl = () => this.#parts.authority.checkControl()
-  flush = () => this.#parts.outbox.flush()
-  flushSoon = (): void => void this.flush().catch(this.#parts.report.fail)
-
-  status = () => this.#parts.diagnostics.status()
-  pendingCount = () => this.#parts.diagnostics.pendingCount()
-  diagnosticSummary = () => this.#parts.diagnostics.summary()
-  inboundQueue = () => this.#parts.diagnostics.inboundQueue()
-  quarantine = () => this.#parts.diagnostics.quarantine()
-  peerProtocolStates = () => this.#parts.peers.protocolStates()
-  checkpointStates = () => this.#parts.frontiers.checkpointStates()
-
-  addMember = (certificate: unknown, options?: Partial<PeerIntroduction>) =>
-    this.#parts.memberChanges.addMember(certificate, options)
-  blockPeer = (deviceId: string, reason?: string) => this.#parts.memberChanges.blockPeer(deviceId, reason)
-  sendPresence = (presence?: Payload) => this.#parts.presence.sendPresence(presence)
-  hasJustLeft = (peerId: string) => this.#parts.peers.hasJustLeft(peerId)
-
-  queueDurable = (type: MeshMessageType, payload: unknown, peerId: string) =>
-    this.#parts.outbox.queueDurable(type, payload, peerId)
-  queueDurableAll = (messages: readonly OutgoingMessage[]) => this.#parts.outbox.queueDurableAll(messages)
-  sendDurable = (type: MeshMessageType, payload: unknown, peerId: string) =>
-    this.#parts.outbox.sendDurable(type, payload, peerId)
-  broadcastOperations = (record: unknown) => this.#parts.broadcast.broadcastOperations(record)
-  receiveEnvelope = (message: unknown, peerId = 'mailbox') => this.#parts.inbound.receive({ peerId, message })
-  pollMailbox = (options?: PollOptions) => this.#parts.mailbox.pollMailbox(options)
-  catchUpPeer = (peerId: string) => this.#parts.catchUp.catchUpPeer(peerId)
-  compactOutbound = () => this.#parts.frontiers.compactOutbound()
-
-  prepareInitialState = () => this.#parts.initialState.prepareInitialState()
-  sendPreparedInitialState = (peerId: string, prepared: unknown, shape?: ShapeVersion) =>
-    this.#parts.initialState.sendPreparedInitialState(peerId, prepared, shape)
-  sendInitialState = (peerId: string) => this.#parts.initialState.sendInitialState(peerId)
-  /** Under the present key: a snapshot that was on its way when the key changed counts as not sent. */
-  hasSentSnapshot = (peerId: string, snapshotId: string) =>
-    ['sending', 'completed'].includes(this.#parts.snapshotTransfers.get(peerId, snapshotId)?.state ?? '')
-  holdsMessages = (peerId: string, type: MeshMessageType) => outboxHolds(this.#parts.db, peerId, type)
-  releaseUnretainedSnapshot = (snapshotId: string) => this.#parts.pins.releaseUnretainedSnapshot(snapshotId)
-  repairStates = () => this.#parts.repairs.all()
-  confirmRepair = (peerId: string, confirmation: RepairConfirmation) =>
-    this.#parts.repairRequests.confirmRepair(peerId, confirmation)
-  clearRepairRequired = (peerId: string) => this.#parts.peers.clearRepairRequired(peerId)
-  prepareApprovalTransfer = (request: ApprovalRequest) => this.transfers.prepareApproval(request)
-  approvalTransfers = ({ incomplete = false } = {}) =>
-    incomplete ? this.transfers.incomplete('approval') : this.transfers.all('approval')
-
-  activeShapeId = () => this.#parts.shapes.activeShapeId()
-  currentShapeScope = () => this.#parts.shapes.currentScope()
-  activateLocalShape = (activation: unknown) => this.#parts.shapes.activateLocal(activation)
-  localShapeAttestation = () => this.#parts.shapes.localAttestation()
-  localShapeAnnouncement = (scope: unknown) => this.#parts.announcements.localShapeAnnouncement(scope)
-  announceLocalShapeActivation = (peerId: string, scope: unknown) =>
-    this.#parts.announcements.announceLocalShapeActivation(peerId, scope)
-  announceShapeActivation = (scope: unknown) => this.#parts.announcements.announceShapeActivation(scope)
-  awaitingShapeConfirmation = (peerId: string) => this.#parts.announcements.awaitingShapeConfirmation(peerId)
-  runsUnknownShape = (peerId: string) => this.#parts.shapes.runsUnknownShape(peerId)
-  missesShape = (peerId: string) => this.#parts.announcements.missesShape(peerId)
-  expectShapeActivation = (peerId: string, scope: unknown) => this.#parts.shapes.expect(peerId, scope)
-  forgetPeerShape = (peerId: string) => this.#parts.shapes.forget(peerId)
-  recordShapeActivation = (peerId: string, attestation: unknown) =>
-    this.#parts.shapes.record(peerId, attestation)
-  recordShapeDelivery = (shapeId: string, deliveries: readonly QueuedMessage[]) =>
-    recordShapeDeliveries(this.#parts.db, shapeId, deliveries)
-  shapeDelivery = (peerId: string) => readShapeDelivery(this.#parts.db, peerId)?.shapeId ?? null
-  holdsShapeFrames = (peerId: string) => holdsShapeFrames(this.#parts.db, peerId)
-  dropShapeFrames = (peerId: string) => dropShapeFrames(this.#parts.db, peerId)
-  outboxRoomForShape = (peerIds: readonly string[]) => outboxRoomForShape(this.#parts.db, peerIds)
-  shapeActivationState = (peerId: string) => this.#parts.shapes.peerState(peerId)
-  shapeActiveForPeer = (peerId: string, scope?: ShapeVersion | null) =>
-    this.#parts.shapes.activeForPeer(peerId, scope)
-  assertShapeActiveForPeer = (peerId: string, scope?: ShapeVersion | null) =>
-    this.#parts.shapes.assertActiveForPeer(peerId, scope)
-  waitForShapeActivation = (peerId: string, scope: ShapeVersion, options?: ShapeWaitOptions) =>
-    this.#parts.shapes.waitForActivation(peerId, scope, options)
-
-  localReplicaIncarnation = () => this.#parts.incarnations.localOrigin()
-  peerOrigin = (peerId: string, generation?: number) =>
-    this.#parts.incarnations.peerOrigin(peerId, generation)
-  registerReplicaIncarnation = (deviceId: string, incarnationId: string, generation?: number) =>
-    this.#parts.identities.registerReplicaIncarnation(deviceId, incarnationId, generation)
-  replicaActivation = (deviceId: string) => this.#parts.incarnations.activation(deviceId)
-  resumeReplicaActivation = (activation: unknown) => this.#parts.incarnations.resumeActivation(activation)
-  commitReplicaActivation = (activation: unknown) =>
-    this.#parts.identities.commitReplicaActivation(activation)
-  announceReplicaIncarnation = (peerId?: string | null) =>
-    this.#parts.identities.announceReplicaIncarnation(peerId)
-
-  currentGeneration = () => this.#parts.currentGeneration()
-  verifyGenerationTransition = (transition: GenerationTransition, options?: TransitionOptions) =>
-    this.#parts.verifier.verifyTransition(transition, options)
-  prepareGenerationAdmission = (peerId: string) => this.#parts.verifier.prepareAdmission(peerId)
-  acceptGenerationAdmission = (value: unknown) => {
-    const admission = this.#parts.verifier.acceptAdmission(value)
-    if (admission.generation > this.currentGeneration()) this.#parts.defer(() => this.#passes.runAnew())
-    return admission
-  }
-  distributeGeneration = (transition: GenerationTransition & { digest?: string }) =>
-    this.#parts.generations.distribute(transition)
-  sendGenerationActivated = (ownerId: string, notice: ActivatedNotice) =>
-    this.#parts.generations.sendActivated(ownerId, notice)
-  acknowledgeGeneration = (generation: number, deviceId: string) =>
-    this.#parts.generations.acknowledge(generation, deviceId)
-  generationAcknowledgements = () => this.#parts.generations.acknowledgements()
-  retainGenerationBaseline = (transition: GenerationTransition) =>
-    this.#parts.generations.retainBaseline(transition)
-  releaseGenerationBaseline = (snapshotId: string) => this.#parts.generations.releaseBaseline(snapshotId)
-  awaitsBaseline = (peerId: string) => this.#parts.generations.awaitsBaseline(peerId)
-  retainedBaselines = () => this.#parts.generations.retainedBaselines()
-
-  quiesceForGeneration() {
-    const { life, files, broadcast } = this.#parts
-    life.quiesced = true
-    files?.pause()
-    broadcast.stopListening()
-    return { generation: this.currentGeneration(), quiesced: true }
+  /** Brings what an earlier run has stored in line with the members and the Shape of this one. */
+  #restore(members: PeerIntroduction[]): void {
+    const { db, identity, crypto, peers, incarnations, snapshotTransfers } = this
+    this.inboundRows.releaseClaims()
+    this.repairs.dropOutgoing()
+    snapshotTransfers.retireObsolete()
+    for (const deviceId of crypto.revoked) {
+      snapshotTransfers.retirePeer(deviceId)
+      db.run('DELETE FROM mesh_shape_barriers WHERE peer_id = ?', deviceId)
+    }
+    for (const member of members.filter(({ deviceId }) => deviceId !== identity.deviceId)) {
+      peers.ensure(member, member.certificate?.issuedAt)
+      peers.recordCapability(member.deviceId, member.syncProtocol, member.capabilitySource ?? 'configured')
+      if (this.currentGeneration() === 1) incarnations.ensureBootstrap(member.deviceId)
+    }
+    this.shapes.adoptSource()
   }
 
-  resumeAfterGeneration() {
-    const { life, files, inbound, broadcast, defer } = this.#parts
-    life.quiesced = false
-    files?.resume()
-    inbound.wake()
-    if (life.started) broadcast.listen()
-    // A pass that is running has skipped what the change held back.
-    defer(() => this.#passes.runAnew())
-    return { generation: this.currentGeneration(), quiesced: false }
-  }
-
-  async completeGenerationActivation() {
-    await this.announceReplicaIncarnation()
-    return this.resumeAfterGeneration()
-  }
-
-  activateGeneration(activation: GenerationActivation) {
-    return this.#generationChanged(this.#parts.generations.activate(activation))
-  }
-
-  /** File sync and the app's operations come back with `resumeAfterGeneration`. */
-  rollbackUnpublishedGeneration(scope: { parentGeneration: number; generation: number }) {
-    const result = this.#parts.generations.rollbackUnpublished(scope)
-    this.#parts.life.quiesced = false
-    return this.#generationChanged(result)
-  }
-
-  #generationChanged<Result>(result: Result): Result {
-    this.#parts.authority.refreshAuthority()
-    this.#parts.replayInboundSoon()
-    return result
+  async #meetApp(): Promise<void> {
+    const { life, inbound, frontiers, shapes, announcements, report } = this
+    const generation = this.currentGeneration()
+    const steps = [
+      // The refresh pass repeats it, and reports what fails.
+      () => this.appReady() && frontiers.recordLocalFrontier().catch(() => {}),
+      () => inbound.replayInbound(),
+      () => this.#announceIncarnation(),
+      () => this.refresh({ replayInbound: false }),
+      () => this.currentGeneration() !== generation && this.#announceIncarnation(),
+    ]
+    for (const step of steps) if (life.started) await step()
+    this.defer(() => {
+      const attestation = shapes.renewAttestation()
+      return attestation && announcements.announceShapeActivation(attestation)
+    }, report.noteError)
   }
 
   async #announceIncarnation(): Promise<void> {
-    const { identities, report } = this.#parts
+    const { identities, report } = this
     try {
       if (identities.settled()) await identities.announceReplicaIncarnation()
     } catch (error) {
@@ -309,7 +258,7 @@ export class MeshService extends EventEmitter<MeshEvents> {
   }
 
   async #stop(): Promise<void> {
-    const { db, life, broadcast, files, presence, links, outbox, connect } = this.#parts
+    const { db, life, broadcast, files, presence, links, outbox, connect } = this
     life.phase = 'stopping'
     // What is just being sent may be the last edits, which the other devices would miss until the next start.
     using _patience = setTimeout(() => connect?.dispose(), STOP_PATIENCE_MS)

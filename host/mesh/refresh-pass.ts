@@ -3,17 +3,17 @@ import { SingleFlight } from '../core/async/single-flight.ts'
 import type { ConnectMeshAdapter } from '../membership/connect/connect-mesh-adapter.ts'
 import { recallDistantAttempts } from './database/due-times.ts'
 import { outboxHolds } from './database/queue-indexes.ts'
-import type { MeshParts } from './mesh-parts.ts'
+import type { MeshService } from './mesh-service.ts'
 import { awaitsAdmission } from './peers/remote-authority.ts'
 
 /** All that the Mesh does by the clock. Every step can be repeated, so a pass that fails costs only time. */
 export class RefreshPass {
-  readonly #parts: MeshParts
+  readonly #mesh: MeshService
   readonly #flight = new SingleFlight<void>()
   #connectUnreachable = false
 
-  constructor(parts: MeshParts) {
-    this.#parts = parts
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   get current(): Promise<void> | null {
@@ -22,7 +22,7 @@ export class RefreshPass {
 
   /** Never rejects: a failure becomes the status, until a pass ends without one. */
   async run({ replayInbound = true } = {}): Promise<void> {
-    if (this.#parts.life.started) await this.#flight.run(() => this.#pass(replayInbound))
+    if (this.#mesh.life.started) await this.#flight.run(() => this.#pass(replayInbound))
   }
 
   /** For news that a pass under way may have missed. */
@@ -32,9 +32,8 @@ export class RefreshPass {
   }
 
   async #pass(replayInbound: boolean): Promise<void> {
-    const { connect, life, authority, links, mailbox, inbound, outbox, frontiers, files, report } =
-      this.#parts
-    const { db, now, offers, repairRequests, pins, generationJobs, handlers, defer } = this.#parts
+    const { connect, life, authority, links, mailbox, inbound, outbox, frontiers, files, report } = this.#mesh
+    const { db, now, offers, repairRequests, pins, generationJobs, handlers, defer } = this.#mesh
     const earlierFailure = report.failure
     /** Those after which the pass goes on. */
     const failures: unknown[] = []
@@ -81,8 +80,7 @@ export class RefreshPass {
   }
 
   async #meetConnect(connect: ConnectMeshAdapter, failures: unknown[]): Promise<void> {
-    const { crypto, identity, transport, authority, peers, links, inbound, memberChanges, defer } =
-      this.#parts
+    const { crypto, identity, transport, authority, peers, links, inbound, memberChanges, defer } = this.#mesh
     const wasUnreachable = this.#connectUnreachable
     this.#connectUnreachable = true
     await authority.checkControl().catch((error) => {
@@ -113,36 +111,36 @@ export class RefreshPass {
 
   /** Side by side: each device that is away costs a whole timeout. */
   async #dialAll(): Promise<void> {
-    const { peers, links, presence } = this.#parts
-    const greetings = [...peers.members.values()].map(async (member) => {
+    const { peers, presence } = this.#mesh
+    const greetings = [...peers.members.values()].map(async ({ deviceId, link }) => {
       try {
-        await links.dialPeer(member)
-        peers.setOnline(member.deviceId, true)
-        await presence.sendCapability(member.deviceId)
+        await link.dial()
+        link.markOnline()
+        await presence.sendCapability(deviceId)
       } catch {
-        links.markPeerOffline(member.deviceId)
+        link.markOffline()
       }
     })
     await Promise.all(greetings)
   }
 
   async #greetAbsent(): Promise<void> {
-    for (const { deviceId, online } of this.#parts.peers.members.values()) {
-      if (!online) await this.#parts.presence.leaveGreeting(deviceId)
+    for (const { deviceId, link } of this.#mesh.peers.members.values()) {
+      if (!link.online) await this.#mesh.presence.leaveGreeting(deviceId)
     }
   }
 
   async #catchUpAll(failures: unknown[]): Promise<void> {
-    for (const peerId of this.#parts.peers.ids()) {
-      const result = await this.#parts.catchUp.catchUpPeer(peerId)
+    for (const peerId of this.#mesh.peers.ids()) {
+      const result = await this.#mesh.catchUp.catchUpPeer(peerId)
       if ('error' in result) failures.push(result.error)
-      await this.#parts.offers.offerOrphans(peerId).catch((error) => failures.push(error))
-      await this.#parts.firstData.supply(peerId).catch((error) => failures.push(error))
+      await this.#mesh.offers.offerOrphans(peerId).catch((error) => failures.push(error))
+      await this.#mesh.firstData.supply(peerId).catch((error) => failures.push(error))
     }
   }
 
   async #requestMissingRanges(): Promise<void> {
-    const { db, appBridge, appReady, peers, ranges, diagnostics } = this.#parts
+    const { db, appBridge, appReady, peers, ranges, diagnostics } = this.#mesh
     const status = appReady() && (await appBridge.syncStatus?.())
     if (!status) return
     diagnostics.captureReceipts(status)

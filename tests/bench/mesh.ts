@@ -73,10 +73,12 @@ async function draining(): Promise<string> {
   await group.settle()
   const [a, b] = group.abc
   const payload = { text: 'x'.repeat(500) }
-  a.mesh.queueDurableAll(Array.from({ length: 10_000 }, () => ({ type: 'shape', payload, peerId: b.id })))
+  a.mesh.outbox.queueDurableAll(
+    Array.from({ length: 10_000 }, () => ({ type: 'shape', payload, peerId: b.id })),
+  )
   const took = await seconds(async () => {
-    await a.mesh.flush()
-    await group.until('an empty outbox', () => a.mesh.pendingCount() === 0)
+    await a.mesh.outbox.flush()
+    await group.until('an empty outbox', () => a.mesh.diagnostics.pendingCount() === 0)
   })
   return `Mesh, draining 10,000 waiting envelopes: ${took.toFixed(1)} s`
 }
@@ -92,11 +94,11 @@ async function largeSnapshot(): Promise<string> {
   const { id, membership } = await group.join()
   await using joiner = await startJoiner(membership.root, group.connect.url)
   await group.refresh()
-  const prepared = await owner.mesh.prepareInitialState()
+  const prepared = await owner.mesh.initialState.prepareInitialState()
   const bytes = prepared.manifest.chunks.reduce((sum, chunk) => sum + chunk.bytes, 0)
   const longestBlock = watchLoop()
   const took = await seconds(() =>
-    Promise.all([joiner.longestBlock, owner.mesh.sendPreparedInitialState(id, prepared)]),
+    Promise.all([joiner.longestBlock, owner.mesh.initialState.sendPreparedInitialState(id, prepared)]),
   )
   const blocks = `${longestBlock()} ms at the sender, ${await joiner.longestBlock} ms at the receiver`
   return `Mesh, a snapshot of ${(bytes / MIB).toFixed(0)} MiB: ${took.toFixed(1)} s, longest block of the loop ${blocks}`

@@ -29,14 +29,14 @@ test('edits, a picture and a newcomer’s first data travel over Iroh, and go on
   b.write(1)
   const joiner = await group.join()
   await joiner.start()
-  await a.mesh.sendInitialState(joiner.id)
+  await a.mesh.initialState.sendInitialState(joiner.id)
   group.endApproval(joiner)
   await group.passesUntil('the first data', () => !joiner.joining)
   await group.passesUntil('all devices in step', async () => {
     // The restarted device may have dropped its last edit from its history before it knew the newcomer.
-    for (const { peerId, state } of joiner.mesh.repairStates()) {
+    for (const { peerId, state } of joiner.mesh.repairs.repairStates()) {
       if (state === 'reset-required')
-        await joiner.mesh.confirmRepair(peerId, { confirmed: true, evidenceId: 'point' })
+        await joiner.mesh.repairRequests.confirmRepair(peerId, { confirmed: true, evidenceId: 'point' })
     }
     return group.inStep
   })

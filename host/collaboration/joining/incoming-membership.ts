@@ -53,7 +53,7 @@ function parseSharedDeviceNames({ deviceNames }: Payload, fromOwner: boolean) {
 /** Any member may pass a certificate on: it counts by the owner's signature. */
 export function applyMembershipAnnouncement(
   authority: WorkspaceMeshAuthority,
-  mesh: Pick<MeshService, 'addMember'>,
+  mesh: MeshService,
   { syncProtocol, certificate }: Payload,
 ): void {
   if (syncProtocol !== SYNC_PROTOCOL_VERSION || !certificate) {
@@ -61,5 +61,5 @@ export function applyMembershipAnnouncement(
   }
   const isOwn = fields(certificate).deviceId === authority.certificate.deviceId
   const verified = isOwn ? authority.replaceLocalCertificate(certificate) : authority.addMember(certificate)
-  mesh.addMember(verified, { syncProtocol, capabilitySource: 'owner-membership' })
+  mesh.memberChanges.addMember(verified, { syncProtocol, capabilitySource: 'owner-membership' })
 }

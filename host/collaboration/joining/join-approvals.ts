@@ -6,6 +6,7 @@ import type { DesktopConnect } from '../../membership/desktop-connect.ts'
 import { parsePreparedJoinApproval } from '../../membership/invitations/join-approval.ts'
 import { peerSyncProtocol } from '../../mesh/app-bridge/sync-capability.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
+import type { InitialState } from '../../mesh/repair/initial-state.ts'
 import type { ApprovalTransferJob, ApprovalTransferState } from '../../mesh/repair/transfer-jobs.ts'
 import type { ShapePublication } from '../shapes/shape-publication.ts'
 import { sendShapeBundle } from '../shapes/shape-transfer.ts'
@@ -17,7 +18,7 @@ type ApprovalPayload = {
   requestId: string
   approval: unknown
   shape: { shapeId: string; syncSchemaVersion: number; root: string }
-  initialState: Awaited<ReturnType<MeshService['prepareInitialState']>>
+  initialState: Awaited<ReturnType<InitialState['prepareInitialState']>>
 }
 
 interface Run {
@@ -93,10 +94,10 @@ export class JoinApprovals {
    */
   async resumeStalledApprovals(): Promise<void> {
     const { mesh, meshStopping, openApprovals } = this.#session
-    if (!mesh?.started || meshStopping) return
+    if (!mesh?.life.started || meshStopping) return
     for (const job of openApprovals) {
       if (job.state === 'prepared' || job.state === 'connect-approved') this.#runOf(job)
-      if (job.state === 'shape-queued' && mesh.shapeDelivery(job.peerId) === null)
+      if (job.state === 'shape-queued' && mesh.shapeDeliveries.shapeDelivery(job.peerId) === null)
         await this.#runAgain(mesh, job.peerId, 'The Shape was dropped')
     }
   }
@@ -136,7 +137,7 @@ export class JoinApprovals {
       const approval = await connect.prepareJoinApproval(session.record, requestId)
       const peerId = approval.request.deviceId
       // Every member holds it to the incarnation of that restore, and would refuse the edits of a new copy.
-      if (session.activeMesh.replicaActivation(peerId)) {
+      if (session.activeMesh.incarnations.replicaActivation(peerId)) {
         throw userError(
           'JOIN_DEVICE_RESTORED',
           'This device is a member already and took part in the last restore, so it can’t join a second time.',
@@ -149,8 +150,8 @@ export class JoinApprovals {
       initialState = await this.#pinInitialState()
       const payload = { requestId, approval, shape: { shapeId, syncSchemaVersion, root }, initialState }
       // A member that asks again has usually deleted its copy.
-      session.activeMesh.forgetPeerShape(peerId)
-      return session.activeMesh.prepareApprovalTransfer({ requestId, peerId, payload })
+      session.activeMesh.shapes.forgetPeerShape(peerId)
+      return session.activeMesh.transfers.prepareApprovalTransfer({ requestId, peerId, payload })
     } catch (error) {
       if (initialState) await this.#releasePin(initialState.manifest.id)
       throw error
@@ -161,7 +162,7 @@ export class JoinApprovals {
 
   async #pinInitialState() {
     try {
-      return await this.#session.activeMesh.prepareInitialState()
+      return await this.#session.activeMesh.initialState.prepareInitialState()
     } catch (cause) {
       const [tooLarge] = /The app’s data is too large to share, by .+/.exec(errorMessage(cause)) ?? []
       const error = new CodedError(
@@ -222,7 +223,7 @@ export class JoinApprovals {
     }
     /** What the device was sent last. The owner's source may have changed since, and can't be shared before the end. */
     const sentShape = () => {
-      const { shapeId, syncSchemaVersion } = mesh.shapeActivationState(peerId) ?? shape
+      const { shapeId, syncSchemaVersion } = mesh.shapes.shapeActivationState(peerId) ?? shape
       return { shapeId, syncSchemaVersion }
     }
 
@@ -235,24 +236,30 @@ export class JoinApprovals {
       // Told again at each start of the Mesh: the device may have lost what it was told.
       if (!session.authority.members.has(peerId)) await this.#commit(mesh, connect, approval)
       await queueMembershipFor(session, peerId)
-      mesh.flushSoon()
+      mesh.outbox.flushSoon()
       if (job.state === 'connect-approved') advance('membership-queued')
       onMembershipQueued(job)
 
       if (job.state === 'membership-queued' || job.state === 'shape-queued') {
         // Also when it was queued before: a change of the key, as by a removal, drops what was on its way.
-        if (mesh.shapeDelivery(peerId) === null && !mesh.shapeActiveForPeer(peerId, sentShape())) {
+        if (
+          mesh.shapeDeliveries.shapeDelivery(peerId) === null &&
+          !mesh.shapes.shapeActiveForPeer(peerId, sentShape())
+        ) {
           // A newer version may have been shared since.
-          const bundleDir = join(session.paths.publishedShapesDir, mesh.activeShapeId() ?? shape.shapeId)
+          const bundleDir = join(
+            session.paths.publishedShapesDir,
+            mesh.shapes.activeShapeId() ?? shape.shapeId,
+          )
           await this.#shapes.renewShape(bundleDir)
           await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir })
         }
         advance('shape-queued')
-        await mesh.waitForShapeActivation(peerId, sentShape(), { signal })
+        await mesh.shapes.waitForShapeActivation(peerId, sentShape(), { signal })
         advance('shape-activated')
       }
       if (job.state === 'shape-activated') {
-        await mesh.sendPreparedInitialState(
+        await mesh.initialState.sendPreparedInitialState(
           peerId,
           await this.#present(initialState, mesh, peerId),
           sentShape(),
@@ -276,8 +283,8 @@ export class JoinApprovals {
   async #present(pinned: ApprovalPayload['initialState'], mesh: MeshService, peerId: string) {
     const generation = mesh.currentGeneration()
     if (pinned.manifest.dataGeneration === generation) return pinned
-    mesh.acknowledgeGeneration(generation, peerId)
-    return mesh.prepareInitialState()
+    mesh.generations.acknowledgeGeneration(generation, peerId)
+    return mesh.initialState.prepareInitialState()
   }
 
   async #commit(mesh: MeshService, connect: DesktopConnect, approval: unknown): Promise<void> {
@@ -287,11 +294,11 @@ export class JoinApprovals {
       session.patience.signal,
     )
     session.adopt(authority)
-    mesh.addMember(certificate, {
+    mesh.memberChanges.addMember(certificate, {
       syncProtocol: peerSyncProtocol(request),
       capabilitySource: 'authenticated-join',
     })
     // It gets the present data, and needs no baseline of an earlier restore.
-    mesh.acknowledgeGeneration(mesh.currentGeneration(), certificate.deviceId)
+    mesh.generations.acknowledgeGeneration(mesh.currentGeneration(), certificate.deviceId)
   }
 }

@@ -124,7 +124,7 @@ test('devices that never arrive keep nobody from a new version, and can be remov
   const { collaboration } = owner
   const [lost, slow, other] = [await approve(), await approve(), await approve()]
   await eventually('the versions are on their way', () =>
-    collaboration.mesh?.approvalTransfers().every(({ state }) => state === 'shape-queued'),
+    collaboration.mesh?.transfers.approvalTransfers().every(({ state }) => state === 'shape-queued'),
   )
   await publish('second', [])
   await collaboration.removeSharingMember(lost.device.deviceId)

@@ -27,7 +27,7 @@ test('an owner that is killed at every step of an approval goes on, and approves
     resumed: true,
     state: 'completed',
   })
-  assert.equal(owner.collaboration.mesh?.approvalTransfers().length, 1)
+  assert.equal(owner.collaboration.mesh?.transfers.approvalTransfers().length, 1)
   assert.equal((await owner.status()).members.length, 2)
 })
 

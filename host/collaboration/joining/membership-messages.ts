@@ -50,8 +50,8 @@ export async function queueMembershipFor(session: SharingSession, deviceId: stri
   if (!certificate || certificate.role === 'owner') {
     throw userError('INVALID_INPUT', 'Select an active workspace member')
   }
-  const admission = await mesh.prepareGenerationAdmission(deviceId)
-  mesh.queueDurableAll([
+  const admission = await mesh.verifier.prepareGenerationAdmission(deviceId)
+  mesh.outbox.queueDurableAll([
     ...membershipAnnouncements(certificate, session.peerIds),
     ...membershipRosterMessages(session.authority, deviceId, admission),
     ...sharedNamesMessages(session.record, [deviceId]),
@@ -67,8 +67,8 @@ export async function distributeMembershipRosterUpgrade(session: SharingSession)
   const admissions = new Map<string, object | null>()
   if (mesh && isOwner && keyEpoch > 1) {
     // Connect may not answer. The roster must reach the others even so.
-    for (const peerId of mesh.members.keys())
-      admissions.set(peerId, await mesh.prepareGenerationAdmission(peerId).catch(() => null))
+    for (const peerId of mesh.peers.members.keys())
+      admissions.set(peerId, await mesh.verifier.prepareGenerationAdmission(peerId).catch(() => null))
   }
   if (session.mesh !== mesh) return
   queueAsOwner(session, (peerId) => [
@@ -82,7 +82,7 @@ export function distributeSharedNames(session: SharingSession): void {
 }
 
 function queueAsOwner({ mesh, isOwner }: SharingSession, messagesFor: (peerId: string) => OutgoingMessage[]) {
-  if (!mesh || !isOwner || mesh.members.size === 0) return
-  mesh.queueDurableAll([...mesh.members.keys()].flatMap(messagesFor))
-  mesh.flushSoon()
+  if (!mesh || !isOwner || mesh.peers.members.size === 0) return
+  mesh.outbox.queueDurableAll([...mesh.peers.members.keys()].flatMap(messagesFor))
+  mesh.outbox.flushSoon()
 }

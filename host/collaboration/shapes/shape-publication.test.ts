@@ -33,34 +33,41 @@ function offlineMesh() {
   const delivered = new Map<string, string>()
   const outbox = { frames: [] as { peerId: string; payload: unknown }[], maxFrames: 1000, roomBytes: 2 ** 28 }
   const mesh: PublishingMesh = {
-    started: true,
-    activeShapeId: () => null,
-    missesShape: () => false,
-    runsUnknownShape: () => false,
-    awaitsBaseline: () => false,
-    closed: false,
+    life: { started: true, closed: false },
     crypto: { assertMemberActive() {} },
     currentGeneration: () => 1,
-    activateLocalShape() {},
-    expectShapeActivation() {},
-    localShapeAnnouncement: () => ({ activationRevision: 1 }),
-    queueDurableAll(messages) {
-      if (outbox.frames.length >= outbox.maxFrames) throw new Error('The outbox is full')
-      outbox.frames.push(...messages.filter(({ type }) => type === 'shape'))
-      return messages.map(({ peerId }) => ({ id: '', peerId }))
+    generations: { awaitsBaseline: () => false },
+    announcements: {
+      localShapeAnnouncement: () => ({ activationRevision: 1 }),
+      missesShape: () => false,
     },
-    recordShapeDelivery(shapeId, deliveries) {
-      for (const { peerId } of deliveries) delivered.set(peerId, shapeId)
+    shapes: {
+      activeShapeId: () => null,
+      runsUnknownShape: () => false,
+      activateLocalShape() {},
+      expectShapeActivation() {},
+      shapeActivationState: () => null,
     },
-    shapeDelivery: (peerId) => delivered.get(peerId) ?? null,
-    holdsShapeFrames: (peerId) => outbox.frames.some((frame) => frame.peerId === peerId),
-    dropShapeFrames(peerId) {
-      outbox.frames = outbox.frames.filter((frame) => frame.peerId !== peerId)
-      delivered.delete(peerId)
+    outbox: {
+      queueDurableAll(messages) {
+        if (outbox.frames.length >= outbox.maxFrames) throw new Error('The outbox is full')
+        outbox.frames.push(...messages.filter(({ type }) => type === 'shape'))
+        return messages.map(({ peerId }) => ({ id: '', peerId }))
+      },
+      flushSoon() {},
     },
-    outboxRoomForShape: () => outbox.roomBytes,
-    shapeActivationState: () => null,
-    flushSoon() {},
+    shapeDeliveries: {
+      recordShapeDelivery(shapeId, deliveries) {
+        for (const { peerId } of deliveries) delivered.set(peerId, shapeId)
+      },
+      shapeDelivery: (peerId) => delivered.get(peerId) ?? null,
+      holdsShapeFrames: (peerId) => outbox.frames.some((frame) => frame.peerId === peerId),
+      dropShapeFrames(peerId) {
+        outbox.frames = outbox.frames.filter((frame) => frame.peerId !== peerId)
+        delivered.delete(peerId)
+      },
+      outboxRoomForShape: () => outbox.roomBytes,
+    },
   }
   return { mesh, outbox }
 }
@@ -190,7 +197,7 @@ test('only the present version and one on its way take space, and an earlier one
     return shapes.publishSharingShape()
   }
   const onItsWay = { state: 'expected', shapeId: first.shapeId }
-  mesh.shapeActivationState = (peerId) => (peerId === 'tablet' ? onItsWay : null)
+  mesh.shapes.shapeActivationState = (peerId) => (peerId === 'tablet' ? onItsWay : null)
   const second = await publish('two')
   const third = await publish('three')
   assert.deepEqual([first, second, third].map(isWhole), [true, false, true])

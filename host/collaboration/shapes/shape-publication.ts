@@ -27,16 +27,17 @@ const BEFORE_SHAPE: ReadonlySet<string> = new Set(['prepared', 'connect-approved
 const SEND_AGAIN = { baseMs: 120_000, maxMs: 86_400_000 }
 
 export interface PublishingMesh extends ShapeSendingMesh {
-  readonly started: boolean
-  readonly closed: boolean
-  activeShapeId(): string | null
-  missesShape(peerId: string): boolean
-  runsUnknownShape(peerId: string): boolean
-  awaitsBaseline(peerId: string): boolean
+  readonly life: { readonly started: boolean; readonly closed: boolean }
   readonly crypto: { assertMemberActive(deviceId: string): unknown }
-  outboxRoomForShape(peerIds: string[]): number
-  activateLocalShape(scope: ShapeVersion): unknown
-  shapeActivationState(peerId: string): { state: string; shapeId: string } | null
+  readonly generations: { awaitsBaseline(peerId: string): boolean }
+  announcements: ShapeSendingMesh['announcements'] & { missesShape(peerId: string): boolean }
+  shapeDeliveries: ShapeSendingMesh['shapeDeliveries'] & { outboxRoomForShape(peerIds: string[]): number }
+  shapes: ShapeSendingMesh['shapes'] & {
+    activeShapeId(): string | null
+    runsUnknownShape(peerId: string): boolean
+    activateLocalShape(scope: ShapeVersion): unknown
+    shapeActivationState(peerId: string): { state: string; shapeId: string } | null
+  }
 }
 
 /** What publication needs of the open app's sharing. */
@@ -138,12 +139,12 @@ export class ShapePublication {
     const isJoining = (peerId: string) => this.#session.openApprovals.some((job) => job.peerId === peerId)
     return peerIds.some((peerId) => {
       // Its approval is about to queue its first Shape.
-      if (isJoining(peerId) && mesh.shapeDelivery(peerId) === null) return false
+      if (isJoining(peerId) && mesh.shapeDeliveries.shapeDelivery(peerId) === null) return false
       // A source with a link in it is no Shape, so no member has it. The attempt to share it says so.
-      if (!shapeId || mesh.runsUnknownShape(peerId)) return true
-      const barrier = mesh.shapeActivationState(peerId)
+      if (!shapeId || mesh.shapes.runsUnknownShape(peerId)) return true
+      const barrier = mesh.shapes.shapeActivationState(peerId)
       const runsIt = barrier?.state === 'active' && barrier.shapeId === shapeId
-      return !runsIt && mesh.shapeDelivery(peerId) !== shapeId
+      return !runsIt && mesh.shapeDeliveries.shapeDelivery(peerId) !== shapeId
     })
   }
 
@@ -167,14 +168,17 @@ export class ShapePublication {
         publisherCertificate: session.certificate,
         admit: (files) => {
           assertShareable(files)
-          const room = recipients.length > 0 ? this.#runningMesh?.outboxRoomForShape(recipients) : undefined
+          const room =
+            recipients.length > 0
+              ? this.#runningMesh?.shapeDeliveries.outboxRoomForShape(recipients)
+              : undefined
           if (room !== undefined) assertFitsOutbox(files, recipients.length, room)
         },
       })
       await this.sourceDigest()
       const scope = { shapeId: shape.shapeId, syncSchemaVersion: shape.syncSchemaVersion }
       this.activeShapeScope = scope
-      if (session.mesh && !session.mesh.closed) session.mesh.activateLocalShape(scope)
+      if (session.mesh && !session.mesh.life.closed) session.mesh.shapes.activateLocalShape(scope)
       return shape
     })
   }
@@ -247,8 +251,8 @@ export class ShapePublication {
     const peerIds = session.peerIds.filter(
       (peerId) =>
         !joining.has(peerId) &&
-        !mesh.awaitsBaseline(peerId) &&
-        mesh.missesShape(peerId) &&
+        !mesh.generations.awaitsBaseline(peerId) &&
+        mesh.announcements.missesShape(peerId) &&
         !isBackedOff(this.#sentAgain.get(peerId)?.until ?? 0, Date.now(), SEND_AGAIN),
     )
     if (peerIds.length === 0) return
@@ -289,7 +293,7 @@ export class ShapePublication {
 
   get #runningMesh(): PublishingMesh | null {
     const { mesh } = this.#session
-    return mesh?.started && !mesh.closed ? mesh : null
+    return mesh?.life.started && !mesh.life.closed ? mesh : null
   }
 
   #assertPublishable(peerIds: string[]): void {
@@ -340,8 +344,8 @@ export class ShapePublication {
       const { mesh, peerIds, openApprovals, openGenerationJobs, paths } = this.#session
       const needed = JSON.stringify([
         this.activeShapeScope,
-        mesh?.activeShapeId(),
-        peerIds.map((peerId) => mesh?.shapeActivationState(peerId)),
+        mesh?.shapes.activeShapeId(),
+        peerIds.map((peerId) => mesh?.shapes.shapeActivationState(peerId)),
         openApprovals,
         openGenerationJobs,
       ])

@@ -27,16 +27,22 @@ type Delivery = { id: string; peerId: string }
 
 export interface ShapeSendingMesh {
   currentGeneration(): number
-  expectShapeActivation(peerId: string, scope: ShapeTransferManifest): unknown
-  localShapeAnnouncement(scope: ShapeTransferManifest): { activationRevision: number }
-  queueDurableAll(
-    messages: { type: 'shape' | 'sync-control'; payload: unknown; peerId: string }[],
-  ): Delivery[]
-  recordShapeDelivery(shapeId: string, deliveries: Delivery[]): void
-  shapeDelivery(peerId: string): string | null
-  holdsShapeFrames(peerId: string): boolean
-  dropShapeFrames(peerId: string): void
-  flushSoon(): void
+  shapes: { expectShapeActivation(peerId: string, scope: ShapeTransferManifest): unknown }
+  announcements: {
+    localShapeAnnouncement(scope: ShapeTransferManifest): { activationRevision: number }
+  }
+  outbox: {
+    queueDurableAll(
+      messages: { type: 'shape' | 'sync-control'; payload: unknown; peerId: string }[],
+    ): Delivery[]
+    flushSoon(): void
+  }
+  shapeDeliveries: {
+    recordShapeDelivery(shapeId: string, deliveries: Delivery[]): void
+    shapeDelivery(peerId: string): string | null
+    holdsShapeFrames(peerId: string): boolean
+    dropShapeFrames(peerId: string): void
+  }
 }
 
 export async function* shapeTransferFrames(
@@ -93,29 +99,31 @@ export function sendShapeBundle({
     // Digesting a long manifest and sealing it are a turn of the loop each.
     await setTimeout()
     const { shapeId, syncSchemaVersion, manifestDigest } = manifest
-    for (const peerId of peerIds) mesh.expectShapeActivation(peerId, manifest)
-    const announcement = mesh.localShapeAnnouncement(manifest)
+    for (const peerId of peerIds) mesh.shapes.expectShapeActivation(peerId, manifest)
+    const announcement = mesh.announcements.localShapeAnnouncement(manifest)
     const stillWaiting = (peerId: string) =>
-      mesh.shapeDelivery(peerId) === shapeId && mesh.holdsShapeFrames(peerId)
+      mesh.shapeDeliveries.shapeDelivery(peerId) === shapeId && mesh.shapeDeliveries.holdsShapeFrames(peerId)
     const needing = new Set(peerIds.filter((peerId) => !stillWaiting(peerId)))
-    for (const peerId of needing) mesh.dropShapeFrames(peerId)
+    for (const peerId of needing) mesh.shapeDeliveries.dropShapeFrames(peerId)
 
     for (const peerId of peerIds) {
-      const deliveries = mesh.queueDurableAll([{ type: 'sync-control', payload: announcement, peerId }])
+      const deliveries = mesh.outbox.queueDurableAll([
+        { type: 'sync-control', payload: announcement, peerId },
+      ])
       if (needing.has(peerId)) {
         const frames = shapeTransferFrames(manifest, bundleDir, announcement.activationRevision)
         for await (const batch of inBatches(frames)) {
           deliveries.push(
-            ...mesh.queueDurableAll(batch.map((payload) => ({ type: 'shape', payload, peerId }))),
+            ...mesh.outbox.queueDurableAll(batch.map((payload) => ({ type: 'shape', payload, peerId }))),
           )
         }
         if (mesh.currentGeneration() !== manifest.dataGeneration) {
           throw new Error('The data generation changed while the Shape was being sent')
         }
         // Only now: a transfer that was cut short must still count as an unpublished change.
-        mesh.recordShapeDelivery(shapeId, deliveries)
+        mesh.shapeDeliveries.recordShapeDelivery(shapeId, deliveries)
       }
-      mesh.flushSoon()
+      mesh.outbox.flushSoon()
     }
     return {
       shapeId,

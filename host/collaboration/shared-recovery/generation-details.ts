@@ -56,8 +56,8 @@ export function onlyAwaitsMembers(job: SharedGenerationJob): boolean {
 
 /** The members that have not acknowledged the current generation. */
 export function membersBehind(mesh: MeshService): string[] {
-  const acknowledged = new Set(mesh.generationAcknowledgements().map(({ deviceId }) => deviceId))
-  return [...mesh.members.keys()].filter((deviceId) => !acknowledged.has(deviceId))
+  const acknowledged = new Set(mesh.generations.generationAcknowledgements().map(({ deviceId }) => deviceId))
+  return [...mesh.peers.members.keys()].filter((deviceId) => !acknowledged.has(deviceId))
 }
 
 export function newReplicaIncarnationId(): string {

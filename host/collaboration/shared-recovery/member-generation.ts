@@ -55,7 +55,7 @@ export class MemberGeneration {
     }
     const initialEnrollment = initialEnrollmentPending()
     const baseline = payload.baseline as GenerationBaseline
-    const certificate = mesh.verifyGenerationTransition(
+    const certificate = mesh.verifier.verifyGenerationTransition(
       { certificate: payload.certificate, baseline },
       { allowCurrent: true },
     )
@@ -95,8 +95,8 @@ export class MemberGeneration {
     if (waiting?.state !== 'waiting-for-peers' || waiting.detail.ownerDeviceId !== senderDeviceId) return
     if ([waiting.detail.baseline.id, waiting.detail.presentSnapshotId].includes(snapshotId)) return
     await runs.run(waiting.id, async ({ mesh }) => {
-      if (replicaActivation) mesh.resumeReplicaActivation(replicaActivation)
-      const replicaIncarnationId = mesh.localReplicaIncarnation()
+      if (replicaActivation) mesh.incarnations.resumeReplicaActivation(replicaActivation)
+      const replicaIncarnationId = mesh.incarnations.localReplicaIncarnation()
       const progress = { presentSnapshotId: snapshotId, replicaIncarnationId, replicaActivation: undefined }
       mesh.generationJobs.advance(waiting.id, waiting.state, progress)
       this.#session.replica = { dataGeneration: waiting.generation, replicaIncarnationId }
@@ -110,7 +110,7 @@ export class MemberGeneration {
     return this.#withWaitingJob(source, async (run, waiting) => {
       const session = this.#session
       const { mesh, assertCurrent } = run
-      mesh.verifyGenerationTransition(waiting.detail, { allowCurrent: true })
+      mesh.verifier.verifyGenerationTransition(waiting.detail, { allowCurrent: true })
       if (source.senderDeviceId !== waiting.detail.ownerDeviceId) {
         throw new Error('Generation baseline sender does not match its owner')
       }
@@ -139,7 +139,7 @@ export class MemberGeneration {
         )
       }
       if (replicaActivation) {
-        mesh.commitReplicaActivation(replicaActivation)
+        mesh.identities.commitReplicaActivation(replicaActivation)
         const { dataGeneration, replicaIncarnationId } = replicaActivation
         session.replica = { dataGeneration, replicaIncarnationId }
       }
@@ -188,7 +188,11 @@ export class MemberGeneration {
       }
       assertCurrent()
       if (mesh.currentGeneration() === parentGeneration) {
-        mesh.activateGeneration({ certificate, baseline, replicaIncarnationId: ownerReplicaIncarnationId })
+        mesh.generations.activateGeneration({
+          certificate,
+          baseline,
+          replicaIncarnationId: ownerReplicaIncarnationId,
+        })
       }
       this.#session.replica = next
       const rest: GenerationJobState[] = [
@@ -218,11 +222,11 @@ export class MemberGeneration {
       mesh.generationJobs.advance(transitionId, 'rolled-back', { rollbackReason })
     }
     if (mesh.currentGeneration() === parentGeneration) {
-      mesh.activateGeneration(transition)
+      mesh.generations.activateGeneration(transition)
     }
     this.#session.replica = {
       dataGeneration: mesh.currentGeneration(),
-      replicaIncarnationId: mesh.localReplicaIncarnation(),
+      replicaIncarnationId: mesh.incarnations.localReplicaIncarnation(),
     }
     if (mesh.generationJobs.incomplete().length === 0) mesh.resumeAfterGeneration()
   }
@@ -244,7 +248,7 @@ export class MemberGeneration {
       }
       assertCurrent()
       if (mesh.currentGeneration() === job.parentGeneration) {
-        mesh.activateGeneration({ certificate, baseline, replicaIncarnationId })
+        mesh.generations.activateGeneration({ certificate, baseline, replicaIncarnationId })
       }
       this.#session.replica = next
     }
@@ -314,10 +318,13 @@ export class MemberGeneration {
       throw new Error('Generation baseline completed before its required Shape')
     }
     const { replicaIncarnationId } = replicaActivation ?? job.detail
-    if (senderDeviceId !== ownerDeviceId || mesh.localReplicaIncarnation() !== replicaIncarnationId) {
+    if (
+      senderDeviceId !== ownerDeviceId ||
+      mesh.incarnations.localReplicaIncarnation() !== replicaIncarnationId
+    ) {
       throw new Error('Generation completion does not match its committed recipient identity')
     }
-    await mesh.announceReplicaIncarnation()
+    await mesh.identities.announceReplicaIncarnation()
     assertCurrent()
     const acknowledgement = { transitionId: job.id, digest: transitionDigest, replicaIncarnationId }
     if (
@@ -327,7 +334,7 @@ export class MemberGeneration {
       throw new Error('Connect did not acknowledge generation activation')
     }
     assertCurrent()
-    await mesh.sendGenerationActivated(ownerDeviceId, {
+    await mesh.generations.sendGenerationActivated(ownerDeviceId, {
       certificate,
       baseline,
       replicaIncarnationId,

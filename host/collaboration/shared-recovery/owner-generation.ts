@@ -101,7 +101,7 @@ export class OwnerGeneration implements GenerationActions {
     if (!this.#detail.baseline) await this.#certifyBaseline(replicaIncarnationId)
     assertCurrent()
     if (mesh.currentGeneration() === job.parentGeneration) {
-      mesh.activateGeneration({ ...this.#transition, replicaIncarnationId })
+      mesh.generations.activateGeneration({ ...this.#transition, replicaIncarnationId })
     }
     session.replica = { dataGeneration: job.generation, replicaIncarnationId }
     await recovery.completeGenerationRestore(await recovery.verify(this.#stored('targetRecoveryId')))
@@ -130,16 +130,19 @@ export class OwnerGeneration implements GenerationActions {
   async distribute() {
     const { session, mesh, job, assertCurrent, onPublished } = this.#options
     // Edits flow again from here on: one lost device must not freeze the app for all others.
-    if (mesh.generationQuiesced) await mesh.completeGenerationActivation()
+    if (mesh.life.quiesced) await mesh.completeGenerationActivation()
     onPublished()
     // A device that is being added gets the present data.
     for (const { peerId } of session.openApprovals)
-      if (mesh.members.has(peerId)) mesh.acknowledgeGeneration(job.generation, peerId)
+      if (mesh.peers.members.has(peerId)) mesh.generations.acknowledgeGeneration(job.generation, peerId)
     // A change of the key drops what was on its way.
     const { id } = this.#stored('baseline')
-    const lacking = membersBehind(mesh).filter((peerId) => !mesh.hasSentSnapshot(peerId, id))
+    const lacking = membersBehind(mesh).filter((peerId) => !mesh.snapshotTransfers.hasSent(peerId, id))
     if (lacking.length > 0 && (await this.#keepsBaseline())) {
-      await mesh.distributeGeneration({ ...this.#transition, digest: this.#stored('transitionDigest') })
+      await mesh.generations.distributeGeneration({
+        ...this.#transition,
+        digest: this.#stored('transitionDigest'),
+      })
       const deliveries = lacking.map((peerId) => this.#deliverTo(peerId))
       await Promise.allSettled(deliveries)
       await Promise.all(deliveries)
@@ -152,7 +155,7 @@ export class OwnerGeneration implements GenerationActions {
   async #keepsBaseline(): Promise<boolean> {
     if (this.#detail.outdated) return false
     try {
-      await this.#options.mesh.retainGenerationBaseline(this.#transition)
+      await this.#options.mesh.generations.retainGenerationBaseline(this.#transition)
     } catch (error) {
       if (!hasErrorCode(error, 'SNAPSHOT_UNAVAILABLE')) throw error
       this.#store({ outdated: true })
@@ -167,8 +170,8 @@ export class OwnerGeneration implements GenerationActions {
   async complete() {
     const { session, mesh, job } = this.#options
     // Marks the baseline as no longer needed, also when the last member was removed instead of acknowledging.
-    mesh.acknowledgeGeneration(job.generation, session.identity.deviceId)
-    await mesh.releaseGenerationBaseline(this.#stored('baseline').id)
+    mesh.generations.acknowledgeGeneration(job.generation, session.identity.deviceId)
+    await mesh.generations.releaseGenerationBaseline(this.#stored('baseline').id)
     return { completedAt: now() }
   }
 
@@ -177,7 +180,7 @@ export class OwnerGeneration implements GenerationActions {
     const { generation, parentGeneration } = job
     const { previousReplicaIncarnationId, rollbackId } = this.#detail
     if (mesh.currentGeneration() === generation)
-      mesh.rollbackUnpublishedGeneration({ parentGeneration, generation })
+      mesh.generations.rollbackUnpublishedGeneration({ parentGeneration, generation })
     session.replica = { dataGeneration: parentGeneration, replicaIncarnationId: previousReplicaIncarnationId }
     shapes.activeShapeScope = null
     if (rollbackId) await recovery.rollbackGenerationPoint(rollbackId)
@@ -188,9 +191,9 @@ export class OwnerGeneration implements GenerationActions {
   /** The restored Shape has retired it in the Mesh, and members send nothing to an owner that runs no known Shape. */
   async #vouchForEarlierShape(): Promise<void> {
     const { mesh, job, shapes } = this.#options
-    if (!mesh.currentShapeScope() || mesh.localShapeAttestation()) return
+    if (!mesh.shapes.currentShapeScope() || mesh.shapes.localShapeAttestation()) return
     const { root } = await shapes.publishLocally()
-    mesh.localShapeAnnouncement(await buildShapeTransferManifest(root, job.parentGeneration))
+    mesh.announcements.localShapeAnnouncement(await buildShapeTransferManifest(root, job.parentGeneration))
   }
 
   async #takeSafetyPoint(scope: { deviceId: string; parentGeneration: number }): Promise<void> {
@@ -237,7 +240,7 @@ export class OwnerGeneration implements GenerationActions {
 
   async #certifyBaseline(ownerReplicaIncarnationId: string): Promise<void> {
     const { session, mesh, job } = this.#options
-    const { manifest } = await mesh.prepareInitialState()
+    const { manifest } = await mesh.initialState.prepareInitialState()
     if (manifest.replicaIncarnationId !== ownerReplicaIncarnationId) {
       throw new Error('Baseline snapshot does not bind the owner replica incarnation')
     }
@@ -271,13 +274,16 @@ export class OwnerGeneration implements GenerationActions {
     const { mesh, shapes, signal, assertCurrent } = this.#options
     const { root, ...shape } = this.#stored('shape')
     assertCurrent()
-    if (mesh.shapeDelivery(peerId) !== shape.shapeId && !mesh.shapeActiveForPeer(peerId, shape)) {
+    if (
+      mesh.shapeDeliveries.shapeDelivery(peerId) !== shape.shapeId &&
+      !mesh.shapes.shapeActiveForPeer(peerId, shape)
+    ) {
       await shapes.renewShape(root)
       await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir: root })
     }
-    await mesh.waitForShapeActivation(peerId, shape, { signal })
+    await mesh.shapes.waitForShapeActivation(peerId, shape, { signal })
     assertCurrent()
-    await mesh.sendPreparedInitialState(peerId, this.#stored('baseline'), shape)
+    await mesh.initialState.sendPreparedInitialState(peerId, this.#stored('baseline'), shape)
   }
 
   get #detail(): OwnerDetail {

@@ -85,7 +85,7 @@ if (import.meta.main) {
   const { collaboration } = app
   await app.status()
   await collaboration.bootstrap.bootstrapSharedWorkspace()
-  await until('the Mesh', () => collaboration.mesh?.started)
+  await until('the Mesh', () => collaboration.mesh?.life.started)
   if (task && 'approve' in task) await collaboration.approveSharingJoin(task.approve)
   else if (task) await app.recovery.restore(task.restore)
 }

@@ -133,14 +133,14 @@ export class OpenApp {
   /** For the message of a test that has waited in vain. */
   describe() {
     const { mesh } = this.collaboration
-    const waiting = mesh?.inboundQueue().filter(({ state }) => state === 'received')
+    const waiting = mesh?.diagnostics.inboundQueue().filter(({ state }) => state === 'received')
     return {
       notes: this.notes,
       diagnostics: [...new Set(this.diagnostics)],
-      sync: mesh?.status(),
+      sync: mesh?.diagnostics.status(),
       jobs: mesh?.generationJobs.incomplete().map(({ state, lastError }) => [state, lastError]),
       waiting: waiting?.map(({ lastError }) => lastError),
-      refused: mesh?.quarantine().map(({ reason }) => reason),
+      refused: mesh?.diagnostics.quarantine().map(({ reason }) => reason),
     }
   }
 

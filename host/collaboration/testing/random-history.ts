@@ -4,7 +4,7 @@ import { type Random, randomFrom } from '../../../runtime/app-sync/testing/rando
 import { until } from '../../../tests/support/until.ts'
 import { errorCode, errorMessage } from '../../core/coded-error.ts'
 import { type Device, SharingDevices } from '../../membership/testing/sharing-devices.ts'
-import { meshMessage } from '../../mesh/peers/peer-links.ts'
+import { meshMessage } from '../../mesh/peers/peer-link.ts'
 import { FaultyNetwork } from '../../mesh/testing/faulty-network.ts'
 import { sendLie } from '../../mesh/testing/hostile-member.ts'
 import { connectLies } from './connect-lies.ts'
@@ -234,8 +234,8 @@ class History {
     if (!hostile?.isOpen) return
     const { collaboration, device } = hostile.app
     const { mesh, appBridge: bridge } = collaboration
-    const victims = this.#running.flatMap(({ id, mesh }) => (mesh?.started ? [{ id, mesh }] : []))
-    if (!mesh?.started || !bridge || victims.length === 0) return
+    const victims = this.#running.flatMap(({ id, mesh }) => (mesh?.life.started ? [{ id, mesh }] : []))
+    if (!mesh?.life.started || !bridge || victims.length === 0) return
     const seal: Parameters<typeof sendLie>[0]['seal'] = (type, payload, id) =>
       meshMessage(mesh.crypto.seal({ type, payload, id, senderIdentity: device.identity }))
     // Whatever it can't sign itself fails here, and harms nobody.
@@ -394,7 +394,7 @@ class History {
 
   async #confirmRepairs(): Promise<void> {
     for (const participant of this.#running) {
-      for (const { peerId, state } of participant.mesh?.repairStates() ?? []) {
+      for (const { peerId, state } of participant.mesh?.repairs.repairStates() ?? []) {
         if (state !== 'reset-required') continue
         await this.#ask(participant, `confirms a repair`, () =>
           participant.app.collaboration.confirmSharingRepair(peerId),

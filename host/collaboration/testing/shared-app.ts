@@ -27,7 +27,7 @@ export async function shareApp(t: TestContext) {
   async function run(app: OpenApp): Promise<void> {
     await app.status()
     await app.life.start()
-    await eventually('the Mesh runs', () => app.collaboration.mesh?.started)
+    await eventually('the Mesh runs', () => app.collaboration.mesh?.life.started)
   }
 
   async function approve() {
@@ -70,7 +70,7 @@ export async function shareApp(t: TestContext) {
     owner.version = version
     const shape = await owner.collaboration.publishSharingShape()
     const runsIt = ({ device }: OpenApp) =>
-      owner.collaboration.mesh?.shapeActiveForPeer(device.deviceId, shape)
+      owner.collaboration.mesh?.shapes.shapeActiveForPeer(device.deviceId, shape)
     await eventually(`the ${version} version`, () => present.every(runsIt))
   }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { meshMessage } from '../peers/peer-links.ts'
+import { meshMessage } from '../peers/peer-link.ts'
 import type { MeshDevice } from '../testing/mesh-device.ts'
 import { DAY_MS, MeshGroup } from '../testing/mesh-group.ts'
 
@@ -46,7 +46,7 @@ test('a device that was put back to a backup gets its own edits from whoever has
   await group.settleWithRepairs()
   assert.equal(owner.records().length, 6)
   await group.passesUntil('no more offers', () =>
-    device.mesh.repairStates().every(({ state }) => state !== 'reset-required'),
+    device.mesh.repairs.repairStates().every(({ state }) => state !== 'reset-required'),
   )
 })
 
@@ -85,7 +85,7 @@ test('a greeting from an earlier run that comes late out of the mailbox changes 
   await b.start()
   a.write(5)
   await group.until('the edits', () => b.records().length === 5 && group.inStep)
-  const known = a.mesh.checkpointStates()
-  await a.mesh.receiveEnvelope(meshMessage(envelope))
-  assert.deepEqual(a.mesh.checkpointStates(), known)
+  const known = a.mesh.frontiers.checkpointStates()
+  await a.mesh.inbound.receiveEnvelope(meshMessage(envelope))
+  assert.deepEqual(a.mesh.frontiers.checkpointStates(), known)
 })

@@ -1,17 +1,8 @@
 import { hasErrorCode } from '../../core/coded-error.ts'
 import type { OperationPage } from '../app-bridge/sync-bridge-protocol.ts'
 import { outboxHolds, queueUsage } from '../database/queue-indexes.ts'
-import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
-import type { MeshContext } from '../mesh-context.ts'
-import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { validateOperationBatch } from '../outbox/operation-batch.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
-import type { LostHistory } from '../repair/lost-history.ts'
-import type { SnapshotOffers } from '../repair/snapshot-offers.ts'
-import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
-import type { PeerFrontiers } from './peer-frontiers.ts'
-import type { RefusedPages } from './refused-pages.ts'
-import type { ReplayCoordinator } from './replay-coordinator.ts'
 
 export type CatchUpResult =
   | { skipped: true; reason?: string }
@@ -20,35 +11,33 @@ export type CatchUpResult =
   | { outcome: 'reset-required'; retainedFloor: number; snapshotId: string | null }
   | { error: unknown }
 
-type Dependencies = MeshContext & {
-  peers: MeshPeers
-  shapes: ShapeActivationStore
-  incarnations: ReplicaIncarnationStore
-  frontiers: PeerFrontiers
-  replay: ReplayCoordinator
-  refusedPages: RefusedPages
-  outbox: MeshOutbox
-  offers: SnapshotOffers
-  lostHistory: LostHistory
-}
-
 const skipped = (reason?: string): CatchUpResult => ({ skipped: true, ...(reason && { reason }) })
 
 /** Sends a peer this device's operations that it has not confirmed, from the app's history. */
 export class CatchUp {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   /** The peers with a catch-up in flight, and whether another was asked for meanwhile. */
   readonly #running = new Map<string, boolean>()
   /** Where the app's history began when it was last read. */
   #retainedFloor = 0
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
+  }
+
+  /** Sends a peer all that was held back from it. */
+  resume(peerId: string): void {
+    const { refusedPages, outbox, firstData, defer } = this.#mesh
+    defer(async () => {
+      refusedPages.retryNow(peerId)
+      await Promise.all([outbox.flush(), this.catchUpPeer(peerId)])
+      await firstData.supply(peerId)
+    })
   }
 
   async catchUpPeer(peerId: string): Promise<CatchUpResult> {
-    const { life, peers, shapes, replay, report, appReady, defer } = this.#deps
-    await shapes.prepareScope()
+    const { life, peers, shapes, replay, report, appReady, defer } = this.#mesh
+    await this.#mesh.prepareShapeScope()
     if (!life.started || life.quiesced || !peers.protocolCurrent(peerId) || !appReady()) return skipped()
     if (this.#running.has(peerId)) {
       this.#running.set(peerId, true)
@@ -56,7 +45,7 @@ export class CatchUp {
     }
     this.#running.set(peerId, false)
     try {
-      if (!shapes.activeForPeer(peerId)) return skipped('awaiting-shape')
+      if (!shapes.shapeActiveForPeer(peerId)) return skipped('awaiting-shape')
       const result = await (peers.repairRequired(peerId) ? this.#probe(peerId) : this.#nextPage(peerId))
       if (this.#running.get(peerId)) defer(() => this.catchUpPeer(peerId))
       return result
@@ -74,12 +63,12 @@ export class CatchUp {
     const page = await this.#readPage(peerId, null)
     if (!page) return skipped()
     if (page.outcome === 'reset-required') return this.#offerCompactedReset(peerId, page)
-    this.#deps.peers.clearRepairRequired(peerId)
+    this.#mesh.peers.clearRepairRequired(peerId)
     return this.#nextPage(peerId)
   }
 
   async #nextPage(peerId: string): Promise<CatchUpResult> {
-    const { db, frontiers, replay, refusedPages } = this.#deps
+    const { db, frontiers, replay, refusedPages } = this.#mesh
     if (refusedPages.backedOff(peerId)) return skipped('refused-page')
     const authenticatedSeq = frontiers.confirmed(peerId)
     const preparation = replay.prepare(peerId, authenticatedSeq)
@@ -103,14 +92,17 @@ export class CatchUp {
 
   /** Null when a change of generation has begun meanwhile. */
   async #readPage(peerId: string, cursor: string | null): Promise<OperationPage | null> {
-    const { appBridge, frontiers, incarnations, lostHistory, life, currentGeneration } = this.#deps
+    const { appBridge, frontiers, incarnations, lostHistory, life, currentGeneration } = this.#mesh
     const asked = frontiers.confirmed(peerId)
     const mayRenumber = lostHistory.heeds(peerId)
     const page = await appBridge.operations(frontiers.stored(peerId), { cursor, mayRenumber })
     this.#retainedFloor = page.retainedFloor
     if (page.renumbered) lostHistory.noteRenumbered(peerId)
     if (life.quiesced) return null
-    if (page.dataGeneration !== currentGeneration() || page.origin !== incarnations.localOrigin()) {
+    if (
+      page.dataGeneration !== currentGeneration() ||
+      page.origin !== incarnations.localReplicaIncarnation()
+    ) {
       throw new Error('App bridge returned an invalid replay page')
     }
     // The history may be gone because the peer has just confirmed it.
@@ -120,7 +112,7 @@ export class CatchUp {
 
   async #queuePage(peerId: string, authenticatedSeq: number, page: OperationPage): Promise<CatchUpResult> {
     const { appBridge, identity, workspaceId, life, peers, shapes, replay, outbox, currentGeneration } =
-      this.#deps
+      this.#mesh
     const { dataGeneration, origin: expectedReplicaIncarnation } = page
     const authenticatedOrigin = identity.deviceId
     validateOperationBatch(page.operations, {
@@ -132,7 +124,7 @@ export class CatchUp {
     const frontier = await appBridge.frontier()
     if (life.quiesced || dataGeneration !== currentGeneration() || !peers.members.has(peerId))
       return skipped()
-    const shapeScope = shapes.currentScope()
+    const shapeScope = shapes.currentShapeScope()
     if (shapes.localUnverified(shapeScope)) return skipped('awaiting-shape')
     const { pageId: _, ...queued } = replay.beginPage({
       peerId,
@@ -146,7 +138,7 @@ export class CatchUp {
   }
 
   async #offerCompactedReset(peerId: string, { retainedFloor }: OperationPage): Promise<CatchUpResult> {
-    const { identity, offers, replay, currentGeneration } = this.#deps
+    const { identity, offers, replay, currentGeneration } = this.#mesh
     const requestId = `${currentGeneration()}:${identity.deviceId}:${peerId}:floor-${retainedFloor}`
     const snapshotId = await offers.offer(peerId, { requestId, retainedFloor })
     replay.clear(peerId)

@@ -1,32 +1,23 @@
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
-import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
-import type { MeshContext } from '../mesh-context.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
-import type { PeerFrontiers } from './peer-frontiers.ts'
+import type { MeshService } from '../mesh-service.ts'
 
 /** A device that is away for less will soon send its edits itself, which asks nobody for a confirmation. */
 const AWAY_MS = 86_400_000
-
-type Dependencies = MeshContext & {
-  peers: MeshPeers
-  frontiers: PeerFrontiers
-  incarnations: ReplicaIncarnationStore
-}
 
 /**
  * Edits whose device is gone or away. No other device keeps them as edits, so one that lacks them can only take a
  * snapshot from whoever has them.
  */
 export class OrphanedEdits {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   /** Those that this device has and the peer lacks: origin to the last of them. */
   missedBy(peerId: string): Frontier {
-    const { frontiers, crypto } = this.#deps
+    const { frontiers, crypto } = this.#mesh
     if (!frontiers.hasGreeted(peerId)) return {}
     const known = frontiers.stored(peerId)
     const missing = Object.entries(frontiers.local).filter(([origin, seq]) => seq > (known[origin] ?? 0))
@@ -43,7 +34,7 @@ export class OrphanedEdits {
    * could keep the edits from the peer.
    */
   fallsToOwner(peerId: string, missing: Frontier): boolean {
-    const { crypto, peers, frontiers } = this.#deps
+    const { crypto, peers, frontiers } = this.#mesh
     if (frontiers.hasLostEdits(peerId)) return false
     return peers.online().some(({ deviceId }) => {
       if (deviceId === peerId || crypto.members.get(deviceId)?.role !== 'owner') return false
@@ -57,13 +48,13 @@ export class OrphanedEdits {
 
   /** The peer asks this very device for them. It has numbered its edits anew since, so its frontier doesn't tell. */
   #lostBy(peerId: string): Frontier {
-    const { frontiers, incarnations } = this.#deps
+    const { frontiers, incarnations } = this.#mesh
     const origin = frontiers.hasLostEdits(peerId) && incarnations.peerOrigin(peerId)
     return origin ? { [origin]: frontiers.local[origin] ?? 0 } : {}
   }
 
   #isOrphaned(origin: string, peerId: string): boolean {
-    const { identity, incarnations, peers } = this.#deps
+    const { identity, incarnations, peers } = this.#mesh
     const author = incarnations.authorOf(origin)
     // The edits of a former incarnation went out again under the next.
     if (author?.state === 'retired' || author?.deviceId === identity.deviceId || author?.deviceId === peerId)

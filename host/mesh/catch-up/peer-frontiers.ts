@@ -3,18 +3,8 @@ import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import { CoalescedRun } from '../../core/async/coalesced-run.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { type CompactionResult, parseSyncFrontier } from '../app-bridge/sync-bridge-protocol.ts'
-import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import type { Payload } from '../mesh-options.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
-
-type Dependencies = MeshContext & {
-  peers: MeshPeers
-  incarnations: ReplicaIncarnationStore
-  keepHistoryMs: number
-  /** The peer lacks again what it has confirmed once. */
-  onWentBack(peerId: string): void
-}
+import type { MeshService } from '../mesh-service.ts'
 
 /** Longer than a greeting lives: later messages that arrive before it were sent in the same run. */
 const OVERTAKING_MS = 120_000
@@ -44,7 +34,7 @@ export function lacks(now: Frontier, before: Frontier): boolean {
  * replaces it: between two runs, the device may have been put back to a backup.
  */
 export class PeerFrontiers {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   readonly #compactions = new CoalescedRun(() => this.#compact())
   readonly #lastRaised = new Map<string, { sentAt: number; frontier: Frontier }>()
   /** When each peer said last that it has its first data. */
@@ -60,12 +50,12 @@ export class PeerFrontiers {
   awaitsOwnData = false
   #localFrontierMark: { origin: string; seq: number } | null = null
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   stored(peerId: string): Frontier {
-    const row = this.#deps.db.get(
+    const row = this.#mesh.db.get(
       'SELECT frontier_json FROM mesh_frontiers WHERE device_id = ?',
       { frontier_json: 'text' },
       peerId,
@@ -80,7 +70,7 @@ export class PeerFrontiers {
 
   /** How many of this device's operations the peer has confirmed. */
   confirmed(peerId: string): number {
-    return this.stored(peerId)[this.#deps.incarnations.localOrigin()] ?? 0
+    return this.stored(peerId)[this.#mesh.incarnations.localReplicaIncarnation()] ?? 0
   }
 
   /** Takes what a device says of itself, in `presence` or in a message of the mailbox. */
@@ -88,7 +78,7 @@ export class PeerFrontiers {
     { type, senderDeviceId: peerId, createdAt }: MeshEnvelope,
     { frontier, capabilities }: Payload,
   ): void {
-    const { db, currentGeneration, onWentBack } = this.#deps
+    const { db, currentGeneration, replay, catchUp } = this.#mesh
     const { run } = fields(fields(capabilities).direct)
     if (typeof run !== 'string') return void this.saveFrontier(peerId, frontier, createdAt)
     const reported = checkedFrontier(frontier)
@@ -117,7 +107,10 @@ export class PeerFrontiers {
       if (overtook) this.#raise(peerId, last.frontier)
     })
     const now = this.stored(peerId)
-    if (lacks(now, before)) onWentBack(peerId)
+    if (!lacks(now, before)) return
+    // What it has confirmed once counts no more.
+    replay.clear(peerId)
+    catchUp.resume(peerId)
   }
 
   /**
@@ -135,7 +128,7 @@ export class PeerFrontiers {
 
   /** Takes a device's word on the data that it lacks where its frontier doesn't tell: its first, or edits of its own. */
   noteAwaited({ senderDeviceId: peerId, createdAt }: MeshEnvelope, { capabilities }: Payload): void {
-    const { db } = this.#deps
+    const { db } = this.#mesh
     const { data } = fields(capabilities)
     if (data) this.#heeding.add(peerId)
     const { awaited, lost } = fields(data)
@@ -156,20 +149,20 @@ export class PeerFrontiers {
   }
 
   awaitsData(peerId: string): boolean {
-    return this.#deps.db.meta(`awaits-data:${peerId}`) !== null
+    return this.#mesh.db.meta(`awaits-data:${peerId}`) !== null
   }
 
   /** The peer has taken a snapshot. */
   noteSupplied(peerId: string, createdAt: string): void {
     this.#supplied.set(peerId, timestampMs(createdAt))
-    this.#deps.db.setMeta(`awaits-data:${peerId}`, null)
+    this.#mesh.db.setMeta(`awaits-data:${peerId}`, null)
   }
 
   /** Before that, what is known of the peer may be from another time. */
   hasGreeted(peerId: string): boolean {
     return (
       this.#greeted(peerId).run !== undefined &&
-      this.#deps.db.has('mesh_frontiers WHERE device_id = ?', peerId)
+      this.#mesh.db.has('mesh_frontiers WHERE device_id = ?', peerId)
     )
   }
 
@@ -179,21 +172,21 @@ export class PeerFrontiers {
 
   /** As the app told it last. */
   get local(): Frontier {
-    return this.#local.generation === this.#deps.currentGeneration() ? this.#local.frontier : {}
+    return this.#local.generation === this.#mesh.currentGeneration() ? this.#local.frontier : {}
   }
 
   #greeted(peerId: string): { run: unknown; sentAt: number } {
-    const { run, sentAt } = fields(JSON.parse(this.#deps.db.meta(`greeting:${peerId}`) ?? '{}'))
+    const { run, sentAt } = fields(JSON.parse(this.#mesh.db.meta(`greeting:${peerId}`) ?? '{}'))
     return { run, sentAt: Number(sentAt ?? 0) }
   }
 
   #setGreeted(peerId: string, run: string, sentAt: number): void {
-    const { db } = this.#deps
+    const { db } = this.#mesh
     db.unsynced(() => db.setMeta(`greeting:${peerId}`, JSON.stringify({ run, sentAt })))
   }
 
   #raise(peerId: string, reported: Frontier): Frontier {
-    const { db, currentGeneration, timestamp } = this.#deps
+    const { db, currentGeneration, timestamp } = this.#mesh
     const merged = this.stored(peerId)
     const [generation, now] = [currentGeneration(), timestamp()]
     db.unsynced(() => {
@@ -218,7 +211,7 @@ export class PeerFrontiers {
   }
 
   peerCheckpoint(memberId: string, origin: string): number {
-    const { db, currentGeneration } = this.#deps
+    const { db, currentGeneration } = this.#mesh
     const sql =
       'SELECT contiguous_seq FROM mesh_checkpoints WHERE member_id = ? AND origin_device_id = ? AND generation = ?'
     return (
@@ -227,7 +220,7 @@ export class PeerFrontiers {
   }
 
   checkpointStates() {
-    return this.#deps.db.select(
+    return this.#mesh.db.select(
       'mesh_checkpoints WHERE generation = ? ORDER BY member_id, origin_device_id',
       {
         memberId: 'text',
@@ -236,15 +229,15 @@ export class PeerFrontiers {
         contiguousSeq: 'integer',
         authenticatedAt: 'text',
       },
-      this.#deps.currentGeneration(),
+      this.#mesh.currentGeneration(),
     )
   }
 
   async recordLocalFrontier(): Promise<{ origin: string; seq: number }> {
-    const generation = this.#deps.currentGeneration()
-    const frontier = await this.#deps.appBridge.frontier()
+    const generation = this.#mesh.currentGeneration()
+    const frontier = await this.#mesh.appBridge.frontier()
     this.#local = { generation, frontier }
-    const origin = this.#deps.incarnations.localOrigin()
+    const origin = this.#mesh.incarnations.localReplicaIncarnation()
     this.#localFrontierMark = { origin, seq: frontier[origin] ?? 0 }
     return this.#localFrontierMark
   }
@@ -255,11 +248,14 @@ export class PeerFrontiers {
 
   unacknowledgedLocalEdits(): boolean {
     const mark = this.#localFrontierMark
-    return mark?.origin === this.#deps.incarnations.localOrigin() && this.#confirmedByAll(mark) < mark.seq
+    return (
+      mark?.origin === this.#mesh.incarnations.localReplicaIncarnation() &&
+      this.#confirmedByAll(mark) < mark.seq
+    )
   }
 
   async #compact(): Promise<CompactionResult | { skipped: true }> {
-    const { appBridge, appReady, life } = this.#deps
+    const { appBridge, appReady, life } = this.#mesh
     if (!appReady() || life.stopping) return { skipped: true }
     const mark = await this.recordLocalFrontier()
     return appBridge.compact({ [mark.origin]: this.#confirmedLongAgo(mark) })
@@ -267,18 +263,18 @@ export class PeerFrontiers {
 
   /** A device that is joining just now may need the latest edits too, and members hear of it only later. */
   #confirmedLongAgo(mark: { origin: string; seq: number }): number {
-    const { now, keepHistoryMs } = this.#deps
+    const { now, settings } = this.#mesh
     const { origin } = mark
     const at = now()
     const known = this.#confirmations.filter((entry) => entry.origin === origin && entry.at <= at)
     known.push({ at, origin, seq: this.#confirmedByAll(mark) })
-    const last = known.findLastIndex((entry) => entry.at <= at - keepHistoryMs)
+    const last = known.findLastIndex((entry) => entry.at <= at - settings.keepHistoryMs)
     this.#confirmations = known.slice(Math.max(0, last))
     return known[last]?.seq ?? 0
   }
 
   #confirmedByAll({ origin, seq }: { origin: string; seq: number }): number {
-    const active = this.#deps.peers.activeForCompaction()
+    const active = this.#mesh.peers.activeForCompaction()
     return Math.min(seq, ...active.map(({ deviceId }) => this.peerCheckpoint(deviceId, origin)))
   }
 }

@@ -4,25 +4,12 @@ import {
   type ReceiptState,
   SYNC_BATCH_MAX_OPERATIONS,
 } from '../app-bridge/sync-bridge-protocol.ts'
-import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { meshRejected } from '../mesh-error.ts'
 import { answered, type Payload } from '../mesh-options.ts'
-import type { Broadcast } from '../outbox/broadcast.ts'
-import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
-import type { SnapshotOffers } from '../repair/snapshot-offers.ts'
+import type { MeshService } from '../mesh-service.ts'
 
 const RANGES_AT_ONCE = 8
 const ASK_AGAIN_MS = 10_000
-
-type Dependencies = MeshContext & {
-  peers: MeshPeers
-  incarnations: ReplicaIncarnationStore
-  outbox: MeshOutbox
-  broadcast: Broadcast
-  offers: SnapshotOffers
-}
 
 function isAskable(range: { from?: unknown; to?: unknown }): range is MissingRange {
   const { from, to } = range
@@ -31,16 +18,16 @@ function isAskable(range: { from?: unknown; to?: unknown }): range is MissingRan
 
 /** Fills holes in the history of one origin. Only the origin's own device has the operations. */
 export class RangeRequests {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   /** Every batch behind a hole reports it again. Request id to the time of asking, oldest first. */
   readonly #asked = new Map<string, number>()
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   requestMissingRanges(peerId: string, { missingRanges }: ReceiptState): void {
-    const { identity, peers, incarnations, outbox, currentGeneration, now, defer } = this.#deps
+    const { identity, peers, incarnations, outbox, currentGeneration, now, defer } = this.#mesh
     const origin = incarnations.peerOrigin(peerId)
     if (!origin || !peers.compatible(peerId)) return
     for (const [requestId, askedAt] of this.#asked) {
@@ -56,8 +43,8 @@ export class RangeRequests {
   }
 
   async answer(peerId: string, request: Payload): Promise<void> {
-    const { appBridge, incarnations, broadcast, offers } = this.#deps
-    const origin = incarnations.localOrigin()
+    const { appBridge, incarnations, broadcast, offers } = this.#mesh
+    const origin = incarnations.localReplicaIncarnation()
     const { requestId, originReplicaIncarnationId, originDeviceId } = request
     if ((originReplicaIncarnationId ?? originDeviceId) !== origin || !isAskable(request)) {
       throw meshRejected('INVALID_SYNC_CONTROL', 'Sync range request is invalid')

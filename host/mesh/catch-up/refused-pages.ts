@@ -1,33 +1,29 @@
 import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
-import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
-import type { MeshContext } from '../mesh-context.ts'
-import type { PeerFrontiers } from './peer-frontiers.ts'
+import type { MeshService } from '../mesh-service.ts'
 
 const BACK_OFF = { baseMs: 60_000, maxMs: 3_600_000 }
 
 /** `place` is where the peer stands in this device's history: the page after it grows, but is the same page. */
 type Refusal = { place: string; count: number; until: number }
 
-type Dependencies = MeshContext & { frontiers: PeerFrontiers; incarnations: ReplicaIncarnationStore }
-
 /** Catch-up pages that didn't get through. Each is tried again ever more rarely, until the peer has moved on. */
 export class RefusedPages {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   /** True for the first refusal of this page. */
   note(peerId: string): boolean {
     const count = this.#current(peerId)?.count ?? 0
-    const until = this.#deps.now() + backOffMs(count, BACK_OFF)
+    const until = this.#mesh.now() + backOffMs(count, BACK_OFF)
     this.#store(peerId, { place: this.#place(peerId), count: count + 1, until })
     return count === 0
   }
 
   backedOff(peerId: string): boolean {
-    return isBackedOff(this.#current(peerId)?.until ?? 0, this.#deps.now(), BACK_OFF)
+    return isBackedOff(this.#current(peerId)?.until ?? 0, this.#mesh.now(), BACK_OFF)
   }
 
   /** Allows one try at once, when the reason for the refusal may be gone. */
@@ -37,15 +33,15 @@ export class RefusedPages {
   }
 
   #current(peerId: string): Refusal | null {
-    const refusal: Refusal | null = JSON.parse(this.#deps.db.meta(`refused-page:${peerId}`) ?? 'null')
+    const refusal: Refusal | null = JSON.parse(this.#mesh.db.meta(`refused-page:${peerId}`) ?? 'null')
     return refusal?.place === this.#place(peerId) ? refusal : null
   }
 
   #store(peerId: string, refusal: Refusal): void {
-    this.#deps.db.setMeta(`refused-page:${peerId}`, JSON.stringify(refusal))
+    this.#mesh.db.setMeta(`refused-page:${peerId}`, JSON.stringify(refusal))
   }
 
   #place(peerId: string): string {
-    return `${this.#deps.incarnations.localOrigin()}:${this.#deps.frontiers.confirmed(peerId)}`
+    return `${this.#mesh.incarnations.localReplicaIncarnation()}:${this.#mesh.frontiers.confirmed(peerId)}`
   }
 }

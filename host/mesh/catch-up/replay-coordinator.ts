@@ -2,10 +2,8 @@ import { hash } from 'node:crypto'
 import { isSafeInteger, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import { type OperationPage, SYNC_BATCH_MAX_OPERATIONS } from '../app-bridge/sync-bridge-protocol.ts'
-import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { MeshError } from '../mesh-error.ts'
-import type { PendingOperations } from '../outbox/pending-operations.ts'
+import type { MeshService } from '../mesh-service.ts'
 import type { ShapeVersion } from '../shapes/shape-scope.ts'
 
 export type ReplayPreparation =
@@ -20,18 +18,16 @@ export interface ReplayPage {
   shapeScope: ShapeVersion | null
 }
 
-type Dependencies = MeshContext & { pending: PendingOperations; incarnations: ReplicaIncarnationStore }
-
 /** Keeps one catch-up page in flight for each peer: the next begins when the peer has confirmed the last. */
 export class ReplayCoordinator {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   get(peerId: string) {
-    return this.#deps.db.selectOne(
+    return this.#mesh.db.selectOne(
       'mesh_replay_progress WHERE peer_id = ?',
       {
         generation: 'integer',
@@ -49,7 +45,7 @@ export class ReplayCoordinator {
 
   /** `confirmed` is the sequence of this device's origin that the peer has acknowledged. */
   prepare(peerId: string, confirmed: number): ReplayPreparation {
-    const { db, currentGeneration, timestamp } = this.#deps
+    const { db, currentGeneration, timestamp } = this.#mesh
     const window = this.get(peerId)
     if (!window) return { ready: true, cursor: null }
     if (window.generation !== currentGeneration()) return this.#startOver(peerId)
@@ -70,7 +66,7 @@ export class ReplayCoordinator {
   }
 
   beginPage({ peerId, authenticatedSeq, page, frontier, shapeScope }: ReplayPage) {
-    const { db, identity, workspaceId, pending, currentGeneration, timestamp } = this.#deps
+    const { db, identity, workspaceId, pending, currentGeneration, timestamp } = this.#mesh
     const { operations, from, to, nextCursor, hasMore } = page
     const whole = isSafeInteger(from, 1) && isSafeInteger(to, from) && to - from + 1 === operations.length
     if (
@@ -125,31 +121,31 @@ export class ReplayCoordinator {
     if (pageId === null) return false
     const sql = `UPDATE mesh_replay_progress SET state = 'mailbox-staged', updated_at = ?,
       mailbox_expires_at = max(COALESCE(mailbox_expires_at, ''), ?) WHERE page_id = ?`
-    return this.#deps.db.run(sql, this.#deps.timestamp(), expiresAt, pageId) > 0
+    return this.#mesh.db.run(sql, this.#mesh.timestamp(), expiresAt, pageId) > 0
   }
 
   /** Whether the peer's frontier makes another page due. */
   acknowledge(peerId: string, frontier: Frontier): { schedule: boolean } {
     const window = this.get(peerId)
     if (!window) return { schedule: false }
-    const preparation = this.prepare(peerId, frontier[this.#deps.incarnations.localOrigin()] ?? 0)
+    const preparation = this.prepare(peerId, frontier[this.#mesh.incarnations.localReplicaIncarnation()] ?? 0)
     // A page that was acknowledged without moving the frontier would be sent in a tight loop. The next pass repeats it.
     return { schedule: preparation.ready && !preparation.expired }
   }
 
   clear(peerId: string): void {
-    this.#deps.db.run('DELETE FROM mesh_replay_progress WHERE peer_id = ?', peerId)
+    this.#mesh.db.run('DELETE FROM mesh_replay_progress WHERE peer_id = ?', peerId)
   }
 
   count(): number {
-    return this.#deps.db.count('mesh_replay_progress')
+    return this.#mesh.db.count('mesh_replay_progress')
   }
 
   #awaitPage(
     peerId: string,
     { pageId, mailboxExpiresAt }: { pageId: string | null; mailboxExpiresAt: string | null },
   ): ReplayPreparation {
-    const { db, now } = this.#deps
+    const { db, now } = this.#mesh
     const queued = (index: string) =>
       db.has(`${index} WHERE peer_id = ? AND replay_page_id = ?`, peerId, pageId)
     if (queued('pending_index') || queued('outbox_index'))

@@ -3,7 +3,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { CodedError } from '../../core/coded-error.ts'
 import { runInTransaction } from '../../core/files/sqlite.ts'
 import { meshRow, meshRows } from './mesh-rows.ts'
-import { MESH_SCHEMA_SQL, MESH_SCHEMA_VERSION } from './mesh-schema.ts'
+import { MESH_ADDED_TABLES_SQL, MESH_SCHEMA_SQL, MESH_SCHEMA_VERSION } from './mesh-schema.ts'
 
 const REQUIRED_TABLES = MESH_SCHEMA_SQL.match(/(?<=CREATE TABLE IF NOT EXISTS )\w+/g) ?? []
 
@@ -20,6 +20,7 @@ export function openMeshDatabase(path: string): DatabaseSync {
     db.exec('PRAGMA journal_mode=WAL')
     if (fresh)
       meshTransaction(db, () => db.exec(`${MESH_SCHEMA_SQL} PRAGMA user_version=${MESH_SCHEMA_VERSION}`))
+    db.exec(MESH_ADDED_TABLES_SQL)
     return db
   } catch (error) {
     db.close()

@@ -157,3 +157,59 @@ CREATE TABLE IF NOT EXISTS mesh_quarantine (
 );
 INSERT OR IGNORE INTO mesh_generation(id,generation,activated_at) VALUES(1,1,datetime('now'));
 `
+
+/** Tables that a database of this version may still lack. */
+export const MESH_ADDED_TABLES_SQL = `
+CREATE TABLE IF NOT EXISTS mesh_transfer_jobs (
+  id TEXT PRIMARY KEY,
+  kind TEXT NOT NULL,
+  peer_id TEXT NOT NULL,
+  state TEXT NOT NULL,
+  payload_digest TEXT NOT NULL,
+  payload_json TEXT NOT NULL,
+  last_error TEXT,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL,
+  completed_at TEXT
+);
+CREATE TABLE IF NOT EXISTS mesh_snapshot_transfers (
+  peer_id TEXT NOT NULL,
+  epoch INTEGER NOT NULL,
+  generation INTEGER NOT NULL,
+  snapshot_id TEXT NOT NULL,
+  manifest_json TEXT NOT NULL,
+  manifest_digest TEXT NOT NULL,
+  shape_json TEXT,
+  state TEXT NOT NULL,
+  released INTEGER NOT NULL DEFAULT 0,
+  manifest_delivery_id TEXT,
+  queued_chunks INTEGER NOT NULL DEFAULT 0,
+  created_at TEXT NOT NULL,
+  completed_at TEXT,
+  PRIMARY KEY (peer_id, epoch, generation, snapshot_id)
+);
+CREATE TABLE IF NOT EXISTS mesh_replica_incarnations (
+  generation INTEGER NOT NULL,
+  device_id TEXT NOT NULL,
+  incarnation_id TEXT NOT NULL,
+  state TEXT NOT NULL,
+  announced_at TEXT NOT NULL,
+  retired_at TEXT,
+  PRIMARY KEY (generation, device_id, incarnation_id)
+);
+CREATE TABLE IF NOT EXISTS recovery_generation_jobs (
+  id TEXT PRIMARY KEY,
+  workspace_id TEXT NOT NULL,
+  source_recovery_id TEXT NOT NULL,
+  parent_generation INTEGER NOT NULL,
+  generation INTEGER NOT NULL,
+  state TEXT NOT NULL,
+  request_digest TEXT NOT NULL,
+  detail_json TEXT NOT NULL,
+  last_error TEXT,
+  published_at TEXT,
+  completed_at TEXT,
+  created_at TEXT NOT NULL,
+  updated_at TEXT NOT NULL
+);
+`

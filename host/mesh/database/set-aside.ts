@@ -1,5 +1,5 @@
 import type { MeshContext } from '../mesh-context.ts'
-import { clearShapeDeliveries } from '../shapes/shape-deliveries.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { lastErrorText } from './mesh-store.ts'
 import { UNSETTLED_INBOUND_SQL } from './queue-indexes.ts'
 
@@ -9,8 +9,6 @@ export interface QuarantineEntry {
   envelope: unknown
   reason: string
 }
-
-type Dependencies = Pick<MeshContext, 'db' | 'identity' | 'crypto' | 'timestamp' | 'emit'>
 
 const SENDER_BUDGET = { entries: 256, bytes: 16 * 1_048_576 }
 
@@ -22,7 +20,8 @@ export class Quarantine {
   /** Since the Mesh was built, by member. All others share one budget: Connect could invent senders without end. */
   readonly #used = new Map<string | null, { entries: number; bytes: number }>()
 
-  record({ db, crypto, timestamp, emit }: Dependencies, entry: QuarantineEntry): void {
+  record(mesh: MeshContext, entry: QuarantineEntry): void {
+    const { db, crypto, timestamp } = mesh
     const { senderId = null, envelope = null, reason } = entry
     const member = senderId !== null && crypto.members.has(senderId) ? senderId : null
     const used = this.#used.getOrInsert(member, { entries: 0, bytes: 0 })
@@ -32,12 +31,13 @@ export class Quarantine {
     used.entries += 1
     used.bytes += text.length
     db.run(`${INTO_QUARANTINE} VALUES (?, ?, ?, ?, ?)`, generation, senderId, text, reason, timestamp())
-    emit('quarantine', { generation, senderId, reason })
+    mesh.emit('quarantine', { generation, senderId, reason })
   }
 }
 
 /** What was sealed with an earlier workspace key can't be opened any more. Catch-up brings its operations again. */
-export function setAsideObsoleteEpoch({ db, identity, crypto, timestamp }: Dependencies): void {
+export function setAsideObsoleteEpoch(mesh: MeshService): void {
+  const { db, identity, crypto, timestamp } = mesh
   const { epoch } = crypto.workspace
   db.transaction(() => {
     if (Number(db.meta('membership_key_epoch') ?? 1) !== epoch) {
@@ -54,18 +54,15 @@ export function setAsideObsoleteEpoch({ db, identity, crypto, timestamp }: Depen
       for (const table of ['pending_operations', 'outbox', 'inbound', 'repairs', 'replay_progress']) {
         db.run(`DELETE FROM mesh_${table}`)
       }
-      clearShapeDeliveries(db)
+      mesh.shapeDeliveries.clear()
     }
     db.setMeta('membership_key_epoch', String(epoch))
   })
 }
 
 /** Ends all traffic with a removed device. What the app has committed from it stays. */
-export function setAsidePeer(
-  { db, identity, timestamp }: Dependencies,
-  peerId: string,
-  reason: string,
-): void {
+export function setAsidePeer(mesh: MeshService, peerId: string, reason: string): void {
+  const { db, identity, timestamp } = mesh
   const now = timestamp()
   const unapplied = "sender_id = ?1 AND state IN ('received','applying')"
   const copy = (generation: string, body: string, from: string, senderId: string, queue: string) =>
@@ -102,18 +99,16 @@ export function setAsidePeer(
     for (const table of ['pending_operations', 'outbox', 'repairs', 'replay_progress']) {
       db.run(`DELETE FROM mesh_${table} WHERE peer_id = ?`, peerId)
     }
-    clearShapeDeliveries(db, peerId)
+    mesh.shapeDeliveries.clear(peerId)
   })
 }
 
-export function setAsideOldGeneration(
-  { db, identity, timestamp, emit }: Dependencies,
-  generation: number,
-): void {
+export function setAsideOldGeneration(mesh: MeshService, generation: number): void {
+  const { db, identity, timestamp } = mesh
   const entry = { generation, senderId: identity.deviceId, reason: 'old-generation-outbound' }
   const count = db.run(
     `${INTO_QUARANTINE} SELECT ?, ?, envelope_json, ?, ? FROM mesh_outbox WHERE type <> 'membership'`,
     ...[generation, entry.senderId, entry.reason, timestamp()],
   )
-  for (let announced = 0; announced < count; announced++) emit('quarantine', entry)
+  for (let announced = 0; announced < count; announced++) mesh.emit('quarantine', entry)
 }

@@ -2,9 +2,10 @@ import { EventEmitter } from 'node:events'
 import type { DatabaseSync } from 'node:sqlite'
 import { backOffMs } from '../../core/async/back-off.ts'
 import { abortError, errorMessage } from '../../core/coded-error.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { downloadFile } from './download-file.ts'
 import { type FileJob, FileJobs } from './file-jobs.ts'
-import type { FilePeerContext } from './file-peers.ts'
+import { type FilePeerContext, hasAppFileOperations } from './file-peers.ts'
 import { createFileRequestHandler } from './serve-file.ts'
 
 const MAX_INVENTORY_FILES = 1_000_000
@@ -24,6 +25,31 @@ export interface FileSyncStatus {
   /** Files that no online device holds. */
   waiting: number
   downloading: number
+}
+
+/** Null where the app or the transport carries no files. */
+export function fileSyncOf(mesh: MeshService): MeshFileSync | null {
+  const { db, identity, crypto, workspaceId, transport, appBridge, authority, peers } = mesh
+  if (!transport.files || !hasAppFileOperations(appBridge)) return null
+  return new MeshFileSync({
+    db: db.connection,
+    identity,
+    transport: transport.files,
+    bridge: appBridge,
+    now: mesh.now,
+    authority: {
+      workspaceId,
+      keyEpoch: () => crypto.workspace.epoch,
+      generation: mesh.currentGeneration,
+      assertRemote: (deviceId) => authority.assertRemoteAuthority(deviceId),
+      memberPublicKeyPem: (deviceId) => crypto.assertMemberActive(deviceId).publicKeyPem,
+      localEndpointId: () => {
+        const endpoint = transport.getLocalEndpointInfo()
+        return 'endpointId' in endpoint ? endpoint.endpointId : null
+      },
+      holders: () => peers.online(),
+    },
+  })
 }
 
 /** Records travel as operations; this fetches the files that they refer to, and serves this device's own. */

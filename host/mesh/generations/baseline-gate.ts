@@ -1,12 +1,8 @@
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { MeshError, meshRejected } from '../mesh-error.ts'
 import type { Payload } from '../mesh-options.ts'
-import type { RepairRows } from '../repair/repair-rows.ts'
-import type { SharedGenerationCoordinator } from './generation-coordinator.ts'
-
-type Dependencies = MeshContext & { generationJobs: SharedGenerationCoordinator; repairs: RepairRows }
+import type { MeshService } from '../mesh-service.ts'
 
 const notYet = (message: string) => new MeshError('GENERATION_TRANSITION_ACTIVE', message)
 
@@ -15,14 +11,14 @@ const notYet = (message: string) => new MeshError('GENERATION_TRANSITION_ACTIVE'
  * that is gone, the one that the owner has sent in its place.
  */
 export class BaselineGate {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   assertSnapshot(senderId: string, payload: Payload): void {
-    const { generationJobs, repairs, currentGeneration } = this.#deps
+    const { generationJobs, repairs, currentGeneration } = this.#mesh
     // An owner that only waits for members may need a snapshot itself.
     const [job, ...others] = generationJobs.incomplete().filter(({ detail }) => !detail.publicationCommitted)
     if (!job) return

@@ -9,22 +9,6 @@ import { lastErrorText, MeshStore } from '../database/mesh-store.ts'
 
 const PROTECTED_AFTER_COMPLETION_MS = 2_592_000_000
 
-const TABLE = `CREATE TABLE IF NOT EXISTS recovery_generation_jobs (
-  id TEXT PRIMARY KEY,
-  workspace_id TEXT NOT NULL,
-  source_recovery_id TEXT NOT NULL,
-  parent_generation INTEGER NOT NULL,
-  generation INTEGER NOT NULL,
-  state TEXT NOT NULL,
-  request_digest TEXT NOT NULL,
-  detail_json TEXT NOT NULL,
-  last_error TEXT,
-  published_at TEXT,
-  completed_at TEXT,
-  created_at TEXT NOT NULL,
-  updated_at TEXT NOT NULL
-)`
-
 const COLUMNS = {
   id: 'text',
   workspaceId: 'text',
@@ -65,7 +49,6 @@ export class SharedGenerationCoordinator {
   constructor({ db, now = () => new Date() }: { db: DatabaseSync; now?: () => Date }) {
     this.#db = new MeshStore(db)
     this.#now = now
-    db.exec(TABLE)
   }
 
   /** Preparing a transition again returns its job as it is. */

@@ -6,8 +6,8 @@ import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import type { ConnectMeshAdapter } from '../../membership/connect/connect-mesh-adapter.ts'
 import { meshList, normalizeGenerationCertificate } from '../database/mesh-fields.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
+import type { MeshService } from '../mesh-service.ts'
 import {
   GENERATION_ADMISSION_MAX_TRANSITIONS,
   type GenerationAdmission,
@@ -15,30 +15,27 @@ import {
   signGenerationAdmission,
   verifyGenerationAdmission,
 } from './generation-admission.ts'
-import type { SharedGenerationCoordinator } from './generation-coordinator.ts'
 import { currentBaseline, publishedCertificate } from './generation-rows.ts'
 
 export type GenerationTransition = { certificate?: unknown; baseline?: unknown }
 
 export type TransitionOptions = { allowCurrent?: boolean }
 
-type Dependencies = MeshContext & { generationJobs: SharedGenerationCoordinator }
-
 /** Judges the owner's generation certificates, and the admissions that vouch for those of earlier key epochs. */
 export class GenerationVerifier {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   /** The digests of all generations so far, which the owner vouches for. */
   #history: string[] = []
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
-  verifyTransition(
+  verifyGenerationTransition(
     transition: GenerationTransition,
     options: TransitionOptions = {},
   ): DataGenerationCertificate {
-    const { crypto, currentGeneration } = this.#deps
+    const { crypto, currentGeneration } = this.#mesh
     const { generation, membershipKeyEpoch } = fields(transition.certificate)
     const current = currentGeneration()
     const repeated = options.allowCurrent === true && current > 1 && generation === current
@@ -56,8 +53,8 @@ export class GenerationVerifier {
     return certificate
   }
 
-  acceptAdmission(value: unknown): GenerationAdmission {
-    const { db, currentGeneration } = this.#deps
+  acceptGenerationAdmission(value: unknown): GenerationAdmission {
+    const { db, currentGeneration } = this.#mesh
     if (this.#role() !== 'member') throw new Error('Generation admission requires an active recipient member')
     const admission = this.#verifyAdmission(value)
     if (admission.generation < currentGeneration()) throw new Error('Generation admission head is stale')
@@ -66,8 +63,8 @@ export class GenerationVerifier {
   }
 
   /** Null in generation 1, where there is nothing to vouch for. */
-  async prepareAdmission(recipientDeviceId: string): Promise<GenerationAdmission | null> {
-    const { connect, crypto, identity, workspaceId, generationJobs, currentGeneration } = this.#deps
+  async prepareGenerationAdmission(recipientDeviceId: string): Promise<GenerationAdmission | null> {
+    const { connect, crypto, identity, workspaceId, generationJobs, currentGeneration } = this.#mesh
     if (this.#role() !== 'owner' || this.#role(recipientDeviceId) !== 'member') {
       throw new Error('Generation admission requires the current owner and an active recipient')
     }
@@ -132,7 +129,7 @@ export class GenerationVerifier {
 
   /** Null when it was made under a key that has changed since. */
   #storedAdmission(): GenerationAdmission | null {
-    const stored = this.#deps.db.meta('generation_admission')
+    const stored = this.#mesh.db.meta('generation_admission')
     if (stored === null || this.#role() !== 'member') return null
     try {
       return this.#verifyAdmission(JSON.parse(stored))
@@ -146,7 +143,7 @@ export class GenerationVerifier {
     currentGeneration: number,
     membershipKeyEpoch: number,
   ): DataGenerationCertificate {
-    const { crypto, workspaceId } = this.#deps
+    const { crypto, workspaceId } = this.#mesh
     const expected = {
       ownerPublicKeyPem: crypto.ownerPublicKeyPem,
       workspaceId,
@@ -164,7 +161,7 @@ export class GenerationVerifier {
   }
 
   #verifyAdmission(value: unknown): GenerationAdmission {
-    const { crypto, identity, workspaceId } = this.#deps
+    const { crypto, identity, workspaceId } = this.#mesh
     const scope = {
       workspaceId,
       recipientDeviceId: identity.deviceId,
@@ -176,7 +173,7 @@ export class GenerationVerifier {
   }
 
   #headDigest(): string {
-    const { db } = this.#deps
+    const { db } = this.#mesh
     return generationTransitionDigest({
       certificate: publishedCertificate(db),
       baseline: currentBaseline(db),
@@ -184,11 +181,11 @@ export class GenerationVerifier {
   }
 
   #isPastEpoch(epoch: unknown): epoch is number {
-    return isSafeInteger(epoch, 1) && epoch <= this.#deps.crypto.workspace.epoch
+    return isSafeInteger(epoch, 1) && epoch <= this.#mesh.crypto.workspace.epoch
   }
 
-  #role(deviceId = this.#deps.identity.deviceId): string {
-    return this.#deps.crypto.assertMemberActive(deviceId).role
+  #role(deviceId = this.#mesh.identity.deviceId): string {
+    return this.#mesh.crypto.assertMemberActive(deviceId).role
   }
 }
 

@@ -36,14 +36,17 @@ test('an owner and two members go to the next generation, and no edit lands in t
   const transition = await prepareGeneration(a)
   b.store.create('notes', { id: 'too-late' })
   await group.until('the edit waiting', () =>
-    a.mesh.inboundQueue().some(({ lastError }) => lastError === 'generation-transition-active'),
+    a.mesh.diagnostics.inboundQueue().some(({ lastError }) => lastError === 'generation-transition-active'),
   )
   a.store.create('notes', { id: 'meanwhile' })
   await publishGeneration(a, transition)
-  await group.passesUntil('one member', () => a.mesh.generationAcknowledgements().length === 2)
+  await group.passesUntil('one member', () => a.mesh.generations.generationAcknowledgements().length === 2)
   b.store.create('notes', { id: 'after' })
-  await assert.rejects(a.mesh.releaseGenerationBaseline(transition.baseline.id), /unacknowledged recipients/)
-  assert.deepEqual([a.pins.size, a.mesh.retainedBaselines().length], [1, 1])
+  await assert.rejects(
+    a.mesh.generations.releaseGenerationBaseline(transition.baseline.id),
+    /unacknowledged recipients/,
+  )
+  assert.deepEqual([a.pins.size, a.mesh.generations.retainedBaselines().length], [1, 1])
 
   await c.start()
   await group.passesUntil('the end', () => group.inStep && a.pins.size === 0)
@@ -51,10 +54,10 @@ test('an owner and two members go to the next generation, and no edit lands in t
     assert.deepEqual([device.mesh.currentGeneration(), ids(device)], [2, ['after', 'before', 'meanwhile']])
   }
   assert(a.reasons().includes('stale-inbound-operation'))
-  assert.deepEqual(a.mesh.retainedBaselines(), [])
+  assert.deepEqual(a.mesh.generations.retainedBaselines(), [])
 
   const claim = (replicaIncarnationId: string) =>
-    c.mesh.receiveEnvelope(
+    c.mesh.inbound.receiveEnvelope(
       b.seal('sync-control', {
         syncProtocol: 4,
         dataGeneration: 2,
@@ -63,7 +66,11 @@ test('an owner and two members go to the next generation, and no edit lands in t
         replicaIncarnationId,
       }),
     )
-  for (const taken of [a.mesh.localReplicaIncarnation(), c.mesh.localReplicaIncarnation(), 'f'.repeat(64)]) {
+  for (const taken of [
+    a.mesh.incarnations.localReplicaIncarnation(),
+    c.mesh.incarnations.localReplicaIncarnation(),
+    'f'.repeat(64),
+  ]) {
     assert.deepEqual(await claim(taken), { outcome: 'rejected', code: 'INVALID_REPLICA_INCARNATION' })
   }
 })
@@ -80,11 +87,11 @@ test('a forged certificate or another baseline changes nothing', async () => {
     { certificate },
   ]
   for (const forgery of forgeries) {
-    const answer = await c.mesh.receiveEnvelope(b.seal('data-generation', forgery))
+    const answer = await c.mesh.inbound.receiveEnvelope(b.seal('data-generation', forgery))
     assert.deepEqual(answer, { outcome: 'rejected', code: 'INVALID_DATA_GENERATION' })
   }
   assert.deepEqual(
-    [c.mesh.currentGeneration(), c.mesh.generationQuiesced, (await c.bridge.syncStatus()).dataGeneration],
+    [c.mesh.currentGeneration(), c.mesh.life.quiesced, (await c.bridge.syncStatus()).dataGeneration],
     [1, false, 1],
   )
 })
@@ -101,27 +108,30 @@ test('a device that joins in generation 3 verifies the way there, through an epo
   const joiner = await group.join()
   await joiner.start()
   assert.deepEqual(
-    [joiner.mesh.currentGeneration(), joiner.mesh.status().error],
+    [joiner.mesh.currentGeneration(), joiner.mesh.diagnostics.status().error],
     [1, 'Awaiting the owner’s admission to a data generation of an earlier key'],
   )
   await joiner.stop()
-  const generationAdmission = await owner.mesh.prepareGenerationAdmission(joiner.id)
+  const generationAdmission = await owner.mesh.verifier.prepareGenerationAdmission(joiner.id)
   assert.throws(
-    () => owner.mesh.acceptGenerationAdmission(generationAdmission),
+    () => owner.mesh.generations.acceptGenerationAdmission(generationAdmission),
     /requires an active recipient member/,
   )
-  await owner.mesh.sendDurable('membership', { generationAdmission }, joiner.id)
+  await owner.mesh.outbox.sendDurable('membership', { generationAdmission }, joiner.id)
   await joiner.start()
   assert.equal(joiner.mesh.currentGeneration(), 3)
   const altered = {
     ...generationAdmission,
     transitions: generationAdmission?.transitions.map((entry) => ({ ...entry, digest: 'e'.repeat(64) })),
   }
-  assert.throws(() => joiner.mesh.acceptGenerationAdmission(altered), {
+  assert.throws(() => joiner.mesh.generations.acceptGenerationAdmission(altered), {
     code: 'INVALID_GENERATION_ADMISSION',
   })
 
-  await owner.mesh.sendPreparedInitialState(joiner.id, await owner.mesh.prepareInitialState())
+  await owner.mesh.initialState.sendPreparedInitialState(
+    joiner.id,
+    await owner.mesh.initialState.prepareInitialState(),
+  )
   group.endApproval(joiner)
   await group.passesUntil('the first data', () => !joiner.joining)
   joiner.write(1)
@@ -132,11 +142,11 @@ test('a generation that is rolled back leaves its parent’s certificate, so tha
   await using group = await MeshGroup.start(2, { options: generationRoles })
   const [a, b] = group.abc
   await nextGeneration(group)
-  const incarnation = a.mesh.localReplicaIncarnation()
-  a.mesh.activateGeneration(await prepareGeneration(a))
-  a.mesh.rollbackUnpublishedGeneration({ parentGeneration: 2, generation: 3 })
-  assert.equal(a.mesh.localReplicaIncarnation(), incarnation)
-  assert.equal((await a.mesh.prepareGenerationAdmission(b.id))?.generation, 2)
+  const incarnation = a.mesh.incarnations.localReplicaIncarnation()
+  a.mesh.generations.activateGeneration(await prepareGeneration(a))
+  a.mesh.generations.rollbackUnpublishedGeneration({ parentGeneration: 2, generation: 3 })
+  assert.equal(a.mesh.incarnations.localReplicaIncarnation(), incarnation)
+  assert.equal((await a.mesh.verifier.prepareGenerationAdmission(b.id))?.generation, 2)
 })
 
 test('a member that claims the id of a device which joins later stops neither that device nor any start', async () => {
@@ -144,7 +154,7 @@ test('a member that claims the id of a device which joins later stops neither th
   const [owner, hostile] = group.abc
   const device = group.sharing.addDevice()
   const claim = () =>
-    owner.mesh.receiveEnvelope(
+    owner.mesh.inbound.receiveEnvelope(
       hostile.seal('sync-control', {
         ...{ syncProtocol: 4, dataGeneration: 1, kind: 'replica-incarnation' },
         ...{ deviceId: hostile.id, replicaIncarnationId: device.deviceId },
@@ -154,7 +164,10 @@ test('a member that claims the id of a device which joins later stops neither th
   const joiner = await group.join(device)
   await owner.kill()
   await owner.start()
-  await owner.mesh.sendPreparedInitialState(joiner.id, await owner.mesh.prepareInitialState())
+  await owner.mesh.initialState.sendPreparedInitialState(
+    joiner.id,
+    await owner.mesh.initialState.prepareInitialState(),
+  )
   group.endApproval(joiner)
   await joiner.start()
   await group.passesUntil('the first data', () => !joiner.joining)

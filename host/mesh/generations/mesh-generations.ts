@@ -8,17 +8,11 @@ import { stableStringify } from '../../core/canonical-json.ts'
 import { normalizeGenerationCertificate } from '../database/mesh-fields.ts'
 import { outboxHolds } from '../database/queue-indexes.ts'
 import { setAsideOldGeneration } from '../database/set-aside.ts'
-import type { MeshContext } from '../mesh-context.ts'
-import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { OPEN_REPAIR_SQL } from '../repair/repair-rows.ts'
-import type { SnapshotPins } from '../repair/snapshot-pins.ts'
-import type { SnapshotTransfers } from '../repair/snapshot-transfers.ts'
-import { clearShapeDeliveries } from '../shapes/shape-deliveries.ts'
-import type { SharedGenerationCoordinator } from './generation-coordinator.ts'
+import type { GenerationAdmission } from './generation-admission.ts'
 import { currentBaseline, publishedCertificate, setGeneration } from './generation-rows.ts'
-import type { GenerationTransition, GenerationVerifier } from './generation-verifier.ts'
-import type { ReplicaIncarnationStore } from './replica-incarnations.ts'
+import type { GenerationTransition } from './generation-verifier.ts'
 
 export type GenerationActivation = GenerationTransition & {
   replicaIncarnationId?: string
@@ -30,36 +24,26 @@ export type ActivatedNotice = GenerationTransition & {
   replicaActivation?: ReplicaActivation | null
 }
 
-type Dependencies = MeshContext & {
-  peers: MeshPeers
-  outbox: MeshOutbox
-  verifier: GenerationVerifier
-  incarnations: ReplicaIncarnationStore
-  snapshotTransfers: SnapshotTransfers
-  pins: SnapshotPins
-  generationJobs: SharedGenerationCoordinator
-}
-
 /** Keeps the certificate of the generation before the current one, for a roll-back. */
 const PARENT_KEY = 'parent_generation_certificate'
 
 /** Moves the Mesh from one data generation to the next, and follows who else has arrived there. */
 export class MeshGenerations {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
-  activate(activation: GenerationActivation): { generation: number; replicaIncarnationId: string } {
-    const { db, identity, verifier, incarnations, snapshotTransfers, generationJobs, timestamp } = this.#deps
-    const certificate = verifier.verifyTransition(activation)
+  activateGeneration(activation: GenerationActivation): { generation: number; replicaIncarnationId: string } {
+    const { db, identity, verifier, incarnations, snapshotTransfers, generationJobs, timestamp } = this.#mesh
+    const certificate = verifier.verifyGenerationTransition(activation)
     const { generation, issuerDeviceId, ownerReplicaIncarnationId } = certificate
     const replicaIncarnationId =
       activation.replicaIncarnationId ??
       (issuerDeviceId === identity.deviceId ? ownerReplicaIncarnationId : randomBytes(32).toString('hex'))
     db.transaction(() => {
-      setAsideOldGeneration(this.#deps, certificate.parentGeneration)
+      setAsideOldGeneration(this.#mesh, certificate.parentGeneration)
       this.#emptyQueues()
       db.setMeta(PARENT_KEY, JSON.stringify(publishedCertificate(db)))
       setGeneration(db, generation, certificate, timestamp())
@@ -72,11 +56,19 @@ export class MeshGenerations {
       this.#storeAcknowledgement(generation, identity.deviceId)
       incarnations.register({ generation, deviceId: identity.deviceId, incarnationId: replicaIncarnationId })
     })
+    this.#changed()
     return { generation, replicaIncarnationId }
   }
 
-  rollbackUnpublished({ parentGeneration, generation }: { parentGeneration: number; generation: number }) {
-    const { db, snapshotTransfers, currentGeneration, timestamp } = this.#deps
+  /** File sync and the app's operations come back with `resumeAfterGeneration`. */
+  rollbackUnpublishedGeneration({
+    parentGeneration,
+    generation,
+  }: {
+    parentGeneration: number
+    generation: number
+  }) {
+    const { db, snapshotTransfers, currentGeneration, timestamp } = this.#mesh
     if (generation !== currentGeneration() || parentGeneration !== generation - 1 || parentGeneration < 1) {
       throw new Error('Unpublished generation rollback scope is invalid')
     }
@@ -95,30 +87,32 @@ export class MeshGenerations {
       )
       snapshotTransfers.retireObsolete()
     })
+    this.#mesh.life.quiesced = false
+    this.#changed()
     return { generation: parentGeneration, rolledBack: true } as const
   }
 
-  async distribute({ certificate, baseline, digest }: GenerationTransition & { digest?: string }) {
-    const generation = this.#deps.currentGeneration()
+  async distributeGeneration({ certificate, baseline, digest }: GenerationTransition & { digest?: string }) {
+    const generation = this.#mesh.currentGeneration()
     if (fields(certificate).generation !== generation)
       throw new Error('Cannot distribute an inactive data generation')
     const recipients = this.#unacknowledged().filter(
-      (peerId) => !outboxHolds(this.#deps.db, peerId, 'data-generation'),
+      (peerId) => !outboxHolds(this.#mesh.db, peerId, 'data-generation'),
     )
-    await this.#deps.outbox.sendToAll('data-generation', { certificate, baseline, digest }, recipients)
+    await this.#mesh.outbox.sendToAll('data-generation', { certificate, baseline, digest }, recipients)
     return { generation, recipients }
   }
 
-  async sendActivated(ownerDeviceId: string, notice: ActivatedNotice) {
-    const { identity, incarnations, outbox, currentGeneration } = this.#deps
+  async sendGenerationActivated(ownerDeviceId: string, notice: ActivatedNotice) {
+    const { identity, incarnations, outbox, currentGeneration } = this.#mesh
     const { generation, transitionId, shapeId, syncSchemaVersion, baselineId, baselineDigest } =
       normalizeGenerationCertificate(notice.certificate)
     if (generation !== currentGeneration() || fields(notice.baseline).digest !== baselineDigest) {
       throw new Error('Generation activation acknowledgement input is invalid')
     }
     const {
-      replicaIncarnationId = incarnations.localOrigin(),
-      replicaActivation = incarnations.activation(identity.deviceId),
+      replicaIncarnationId = incarnations.localReplicaIncarnation(),
+      replicaActivation = incarnations.replicaActivation(identity.deviceId),
     } = notice
     const payload = outbox.control('generation-activated', {
       ...{
@@ -138,18 +132,18 @@ export class MeshGenerations {
 
   /** Sends a member the owner's word on the generations of earlier keys, without which it can't get here. */
   async vouchTo(peerId: string): Promise<void> {
-    const { crypto, identity, verifier, outbox } = this.#deps
+    const { crypto, identity, verifier, outbox } = this.#mesh
     if (crypto.workspace.epoch === 1 || crypto.assertMemberActive(identity.deviceId).role !== 'owner') return
     const [certificate, generationAdmission] = [
       crypto.assertMemberActive(peerId),
-      await verifier.prepareAdmission(peerId),
+      await verifier.prepareGenerationAdmission(peerId),
     ]
     const payload = { syncProtocol: SYNC_PROTOCOL_VERSION, certificate, generationAdmission }
     await outbox.sendDurable('membership', payload, peerId)
   }
 
-  acknowledge(generation: number, deviceId: string): void {
-    const { db, identity, peers, currentGeneration } = this.#deps
+  acknowledgeGeneration(generation: number, deviceId: string): void {
+    const { db, identity, peers, currentGeneration } = this.#mesh
     if (
       generation !== currentGeneration() ||
       (deviceId !== identity.deviceId && !peers.members.has(deviceId))
@@ -164,13 +158,13 @@ export class MeshGenerations {
   }
 
   /** Pins the owner's baseline in the app again. */
-  async retainBaseline(transition: GenerationTransition): Promise<SnapshotManifest> {
-    const { db, appBridge, identity, verifier, incarnations } = this.#deps
-    const certificate = verifier.verifyTransition(transition, { allowCurrent: true })
+  async retainGenerationBaseline(transition: GenerationTransition): Promise<SnapshotManifest> {
+    const { db, appBridge, identity, verifier, incarnations } = this.#mesh
+    const certificate = verifier.verifyGenerationTransition(transition, { allowCurrent: true })
     const stored = currentBaseline(db)
     if (
       certificate.issuerDeviceId !== identity.deviceId ||
-      stored?.manifest.replicaIncarnationId !== incarnations.localOrigin() ||
+      stored?.manifest.replicaIncarnationId !== incarnations.localReplicaIncarnation() ||
       stableStringify(stored) !== stableStringify(transition.baseline)
     ) {
       throw new Error('Retained Recovery baseline does not match current signed authority')
@@ -179,57 +173,70 @@ export class MeshGenerations {
     return appBridge.ensureSnapshotExport(stored.manifest)
   }
 
-  async releaseBaseline(snapshotId: string): Promise<void> {
+  async releaseGenerationBaseline(snapshotId: string): Promise<void> {
     if (this.#unacknowledged().length > 0)
       throw new Error('Recovery baseline still has unacknowledged recipients')
-    if (currentBaseline(this.#deps.db)?.manifest.id !== snapshotId) {
+    if (currentBaseline(this.#mesh.db)?.manifest.id !== snapshotId) {
       throw new Error('Recovery baseline release does not match current generation')
     }
-    await this.#deps.pins.releaseUnretainedSnapshot(snapshotId)
+    await this.#mesh.pins.releaseUnretainedSnapshot(snapshotId)
   }
 
   retainedBaselines(): { generation: number; baseline: GenerationBaseline }[] {
     const sql =
       'SELECT generation, baseline_json FROM mesh_generation_baselines WHERE retained = 1 ORDER BY generation'
-    const rows = this.#deps.db.all(sql, { generation: 'integer', baseline_json: 'text' })
+    const rows = this.#mesh.db.all(sql, { generation: 'integer', baseline_json: 'text' })
     return rows.map(({ generation, baseline_json }) => ({ generation, baseline: JSON.parse(baseline_json) }))
   }
 
   /** True while a change of generation will bring this peer the baseline that was pinned for it. */
   awaitsBaseline(peerId: string): boolean {
     return (
-      this.#deps.generationJobs.incomplete().some(({ detail }) => !detail.outdated) &&
-      !this.acknowledgements().some(({ deviceId }) => deviceId === peerId)
+      this.#mesh.generationJobs.incomplete().some(({ detail }) => !detail.outdated) &&
+      !this.generationAcknowledgements().some(({ deviceId }) => deviceId === peerId)
     )
   }
 
-  acknowledgements() {
-    return this.#deps.db.select(
+  generationAcknowledgements() {
+    return this.#mesh.db.select(
       'mesh_generation_acks WHERE generation = ? ORDER BY device_id',
       { generation: 'integer', deviceId: 'text', acknowledgedAt: 'text' },
-      this.#deps.currentGeneration(),
+      this.#mesh.currentGeneration(),
     )
+  }
+
+  /** Takes the owner's word on the generations of earlier keys, and goes on to them. */
+  acceptGenerationAdmission(value: unknown): GenerationAdmission {
+    const { verifier, currentGeneration, defer } = this.#mesh
+    const admission = verifier.acceptGenerationAdmission(value)
+    if (admission.generation > currentGeneration()) defer(() => this.#mesh.refreshAnew())
+    return admission
+  }
+
+  #changed(): void {
+    this.#mesh.authority.refreshAuthority()
+    this.#mesh.inbound.replaySoon()
   }
 
   #unacknowledged(): string[] {
-    const arrived = new Set(this.acknowledgements().map(({ deviceId }) => deviceId))
-    return this.#deps.peers.ids().filter((deviceId) => !arrived.has(deviceId))
+    const arrived = new Set(this.generationAcknowledgements().map(({ deviceId }) => deviceId))
+    return this.#mesh.peers.ids().filter((deviceId) => !arrived.has(deviceId))
   }
 
   #storeAcknowledgement(generation: number, deviceId: string): void {
     const sql =
       'INSERT OR REPLACE INTO mesh_generation_acks (generation, device_id, acknowledged_at) VALUES (?, ?, ?)'
-    this.#deps.db.run(sql, generation, deviceId, this.#deps.timestamp())
+    this.#mesh.db.run(sql, generation, deviceId, this.#mesh.timestamp())
   }
 
   /** Only membership outlives a generation. Inbound messages that still wait may be for the new one. */
   #emptyQueues(): void {
-    const { db } = this.#deps
+    const { db, shapeDeliveries } = this.#mesh
     db.run("DELETE FROM mesh_outbox WHERE type <> 'membership'")
     db.run("DELETE FROM mesh_inbound WHERE admitted_at NOT NULL AND state NOT IN ('received','applying')")
     db.run(`DELETE FROM mesh_repairs WHERE ${OPEN_REPAIR_SQL}`)
     for (const table of ['pending_operations', 'frontiers', 'replay_progress'])
       db.run(`DELETE FROM mesh_${table}`)
-    clearShapeDeliveries(db)
+    shapeDeliveries.clear()
   }
 }

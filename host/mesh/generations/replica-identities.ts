@@ -1,28 +1,10 @@
 import { validateReplicaActivation } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import { matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
-import type { MeshContext } from '../mesh-context.ts'
 import { meshRejected, withMeshError } from '../mesh-error.ts'
 import type { Payload } from '../mesh-options.ts'
-import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
-import type { SharedGenerationCoordinator } from './generation-coordinator.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { publishedCertificate } from './generation-rows.ts'
-import type { MeshGenerations } from './mesh-generations.ts'
-import {
-  invalidIncarnation,
-  type ReplicaIncarnation,
-  type ReplicaIncarnationStore,
-} from './replica-incarnations.ts'
-
-type Dependencies = MeshContext & {
-  peers: MeshPeers
-  outbox: MeshOutbox
-  incarnations: ReplicaIncarnationStore
-  generations: MeshGenerations
-  generationJobs: SharedGenerationCoordinator
-  /** Operations may be waiting for their origin to become known. */
-  replayInboundSoon(): void
-}
+import { invalidIncarnation, type ReplicaIncarnation } from './replica-incarnations.ts'
 
 const CERTIFIED = [
   'generation',
@@ -35,23 +17,23 @@ const CERTIFIED = [
 
 /** Tells the peers under which incarnation this device writes, and checks theirs against the owner's certificate. */
 export class ReplicaIdentities {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   /** False in the middle of a change of generation, when the incarnation may still be replaced. */
   settled(): boolean {
-    return !this.#deps.life.quiesced || this.#deps.generationJobs.incomplete().length === 0
+    return !this.#mesh.life.quiesced || this.#mesh.generationJobs.incomplete().length === 0
   }
 
   /** To one member, or to all. */
   async announceReplicaIncarnation(peerId?: string | null): Promise<void> {
-    const { peers, outbox, incarnations } = this.#deps
+    const { peers, outbox, incarnations } = this.#mesh
     const { generation, deviceId, incarnationId } = incarnations.local() ?? incarnations.mintLocal()
     if (generation === 1 && incarnationId === deviceId) return
-    const replicaActivation = incarnations.activation(deviceId) ?? undefined
+    const replicaActivation = incarnations.replicaActivation(deviceId) ?? undefined
     const payload = outbox.control('replica-incarnation', {
       deviceId,
       replicaIncarnationId: incarnationId,
@@ -67,11 +49,11 @@ export class ReplicaIdentities {
   registerReplicaIncarnation(
     deviceId: string,
     incarnationId: string,
-    generation = this.#deps.currentGeneration(),
+    generation = this.#mesh.currentGeneration(),
   ) {
     if (!this.#isMember(deviceId)) throw new Error('Replica incarnation sender is not an active member')
     this.#assertNoOthersId(deviceId, incarnationId)
-    const certificate = publishedCertificate(this.#deps.db)
+    const certificate = publishedCertificate(this.#mesh.db)
     if (
       certificate?.generation === generation &&
       certificate.issuerDeviceId !== deviceId &&
@@ -79,11 +61,11 @@ export class ReplicaIdentities {
     ) {
       throw invalidIncarnation('Replica incarnation is reserved by the signed owner certificate')
     }
-    return this.#changed(this.#deps.incarnations.register({ generation, deviceId, incarnationId }))
+    return this.#changed(this.#mesh.incarnations.register({ generation, deviceId, incarnationId }))
   }
 
   commitReplicaActivation(value: unknown): ReplicaIncarnation {
-    const { db, workspaceId, incarnations } = this.#deps
+    const { db, workspaceId, incarnations } = this.#mesh
     const activation = withMeshError('INVALID_REPLICA_ACTIVATION', () =>
       validateReplicaActivation(value, { workspaceId }),
     )
@@ -115,7 +97,7 @@ export class ReplicaIdentities {
   }
 
   onGenerationActivated(senderDeviceId: string, payload: Payload): void {
-    const { db, generations, handlers, defer } = this.#deps
+    const { db, generations, handlers, defer } = this.#mesh
     const certificate = publishedCertificate(db)
     if (
       !certificate ||
@@ -125,7 +107,7 @@ export class ReplicaIdentities {
       throw meshRejected('INVALID_SYNC_CONTROL', 'Generation activation acknowledgement is invalid')
     }
     this.#bind(senderDeviceId, payload, 'Generation acknowledgement replica binding is invalid')
-    generations.acknowledge(certificate.generation, senderDeviceId)
+    generations.acknowledgeGeneration(certificate.generation, senderDeviceId)
     // Not awaited: the owner's job may itself be waiting for messages that stand behind this one.
     defer(() => handlers.generationAcknowledged?.({ ...payload, senderDeviceId }))
   }
@@ -145,19 +127,19 @@ export class ReplicaIdentities {
 
   /** A removed device's id too: its edits stay in the data under that id. */
   #assertNoOthersId(deviceId: string, ...incarnationIds: string[]): void {
-    const { revoked } = this.#deps.crypto
+    const { revoked } = this.#mesh.crypto
     if (incarnationIds.some((id) => id !== deviceId && (this.#isMember(id) || revoked.has(id)))) {
       throw invalidIncarnation('Replica incarnation is the id of another device')
     }
   }
 
   #isMember(deviceId: string): boolean {
-    return deviceId === this.#deps.identity.deviceId || this.#deps.peers.members.has(deviceId)
+    return deviceId === this.#mesh.identity.deviceId || this.#mesh.peers.members.has(deviceId)
   }
 
   #changed(incarnation: ReplicaIncarnation): ReplicaIncarnation {
-    this.#deps.replayInboundSoon()
-    this.#deps.emit('replica-incarnation', incarnation)
+    this.#mesh.inbound.replaySoon()
+    this.#mesh.emit('replica-incarnation', incarnation)
     return incarnation
   }
 }

@@ -58,15 +58,6 @@ export class ReplicaIncarnationStore {
 
   constructor(deps: Dependencies) {
     this.#deps = deps
-    deps.db.run(`CREATE TABLE IF NOT EXISTS mesh_replica_incarnations (
-      generation INTEGER NOT NULL,
-      device_id TEXT NOT NULL,
-      incarnation_id TEXT NOT NULL,
-      state TEXT NOT NULL,
-      announced_at TEXT NOT NULL,
-      retired_at TEXT,
-      PRIMARY KEY (generation, device_id, incarnation_id)
-    )`)
   }
 
   active(deviceId: string, generation = this.#generation()): ReplicaIncarnation | null {
@@ -82,7 +73,7 @@ export class ReplicaIncarnationStore {
     return this.active(this.#deps.localDeviceId)
   }
 
-  localOrigin(): string {
+  localReplicaIncarnation(): string {
     const local = this.local() ?? (this.#generation() === 1 ? this.mintLocal() : null)
     return local?.incarnationId ?? this.#deps.localDeviceId
   }
@@ -117,7 +108,9 @@ export class ReplicaIncarnationStore {
     }
     this.#assertUnclaimed(key)
     if (this.#isRetired(key)) throw invalidIncarnation('Replica incarnation was permanently retired')
-    if ((this.activation(deviceId, generation)?.replicaIncarnationId ?? incarnationId) !== incarnationId) {
+    if (
+      (this.replicaActivation(deviceId, generation)?.replicaIncarnationId ?? incarnationId) !== incarnationId
+    ) {
       throw invalidIncarnation('Replica incarnation conflicts with its committed baseline activation')
     }
     const active = this.active(deviceId, generation)
@@ -131,7 +124,7 @@ export class ReplicaIncarnationStore {
     return this.active(deviceId, generation)!
   }
 
-  activation(deviceId: string, generation = this.#generation()): ReplicaActivation | null {
+  replicaActivation(deviceId: string, generation = this.#generation()): ReplicaActivation | null {
     const text = this.#deps.db.meta(`replica-activation:${generation}:${deviceId}`)
     if (text === null) return null
     const activation = validateReplicaActivation(JSON.parse(text), { deviceId })
@@ -141,7 +134,7 @@ export class ReplicaIncarnationStore {
   }
 
   /** Makes this device who it was when it entered the generation first, before a backup took that from it. */
-  resumeActivation(value: unknown): ReplicaIncarnation {
+  resumeReplicaActivation(value: unknown): ReplicaIncarnation {
     const { db, localDeviceId: deviceId } = this.#deps
     const activation = validateReplicaActivation(value, { deviceId })
     const { dataGeneration: generation, replicaIncarnationId: incarnationId } = activation
@@ -165,7 +158,8 @@ export class ReplicaIncarnationStore {
     this.#assertUnclaimed(next)
     this.#assertUnclaimed(previous)
     if (
-      stableStringify(this.activation(deviceId, generation) ?? activation) !== stableStringify(activation)
+      stableStringify(this.replicaActivation(deviceId, generation) ?? activation) !==
+      stableStringify(activation)
     ) {
       throw invalidIncarnation('Replica activation conflicts with its durable commit')
     }

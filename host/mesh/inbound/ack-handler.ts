@@ -1,33 +1,11 @@
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
-import type { CatchUp } from '../catch-up/catch-up.ts'
-import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
-import type { RefusedPages } from '../catch-up/refused-pages.ts'
-import type { ReplayCoordinator } from '../catch-up/replay-coordinator.ts'
 import { meshText } from '../database/mesh-fields.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { meshRejected } from '../mesh-error.ts'
 import type { Payload } from '../mesh-options.ts'
-import type { InFlight } from '../outbox/in-flight.ts'
-import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { deleteOutboxRow, type OutboxRow, outboxRow } from '../outbox/outbox-rows.ts'
-import type { SnapshotPins } from '../repair/snapshot-pins.ts'
-import type { SnapshotReceiver } from '../repair/snapshot-receiver.ts'
-import type { SnapshotSender } from '../repair/snapshot-sender.ts'
-import { forgetRejectedShapeDelivery } from '../shapes/shape-deliveries.ts'
 import { upgradeRequired } from './operations-handler.ts'
-
-type Dependencies = MeshContext & {
-  outbox: MeshOutbox
-  inFlight: InFlight
-  replay: ReplayCoordinator
-  refusedPages: RefusedPages
-  frontiers: PeerFrontiers
-  catchUp: CatchUp
-  pins: SnapshotPins
-  snapshotSender: SnapshotSender
-  snapshotReceiver: SnapshotReceiver
-}
 
 function checkDisposition({ id, outcome = 'committed', code }: Payload): {
   id: string
@@ -42,14 +20,14 @@ function checkDisposition({ id, outcome = 'committed', code }: Payload): {
 
 /** Settles this device's own messages when a peer answers them. */
 export class AckHandler {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   async receive(envelope: MeshEnvelope, payload: Payload): Promise<void> {
-    const { db, report, quarantine, currentGeneration } = this.#deps
+    const { db, report, quarantine, currentGeneration } = this.#mesh
     const { senderDeviceId: senderId } = envelope
     const setAside = (reason: string) =>
       quarantine({ generation: payload.dataGeneration, senderId, envelope, reason })
@@ -61,7 +39,7 @@ export class AckHandler {
     if (payload.dataGeneration && payload.dataGeneration !== currentGeneration()) return setAside('stale-ack')
     const { id, refusal } = checkDisposition(payload)
     const row = outboxRow(db, id, senderId)
-    if (this.#deps.inFlight.answered(senderId, id)) this.#deps.defer(() => this.#deps.outbox.flush())
+    if (this.#mesh.inFlight.answered(senderId, id)) this.#mesh.defer(() => this.#mesh.outbox.flush())
     if (refusal === null) await this.#accepted(envelope, row, payload.frontier)
     else await this.#refused(senderId, id, row, refusal)
   }
@@ -71,7 +49,7 @@ export class AckHandler {
     row: OutboxRow | undefined,
     frontier: unknown,
   ): Promise<void> {
-    const { db, snapshotSender, frontiers, replay, catchUp, report, defer } = this.#deps
+    const { db, snapshotSender, frontiers, replay, catchUp, report, defer } = this.#mesh
     // A manifest stays in the outbox until its chunks are queued: after a restart, its next acknowledgement goes on.
     if (row?.type === 'sync-control') await snapshotSender.releaseSnapshotChunks(row)
     if (row) db.unsynced(() => deleteOutboxRow(db, row.id, peerId))
@@ -84,11 +62,11 @@ export class AckHandler {
   }
 
   async #refused(peerId: string, id: string, row: OutboxRow | undefined, code: string): Promise<void> {
-    const { db, identity, replay, refusedPages, pins, snapshotSender, snapshotReceiver, report } = this.#deps
+    const { db, identity, replay, refusedPages, pins, snapshotSender, snapshotReceiver, report } = this.#mesh
     const control = row?.type === 'sync-control' ? snapshotSender.openOwn(row) : {}
     const snapshotId = db.transaction(() => {
       deleteOutboxRow(db, id, peerId)
-      forgetRejectedShapeDelivery(db, peerId, id)
+      this.#mesh.shapeDeliveries.forgetRejected(peerId, id)
       replay.clear(peerId)
       // Catch-up sends a refused page again and again, and a rejected snapshot has hundreds of chunks under way.
       const rejected = snapshotSender.rejectOutgoingSnapshot(peerId, id, control)
@@ -97,8 +75,8 @@ export class AckHandler {
         : control.kind === 'snapshot-chunk' && !rejected
       if (!repeated) {
         const envelope = row ? JSON.parse(row.envelopeJson) : { id }
-        const generation = this.#deps.currentGeneration()
-        this.#deps.quarantine({
+        const generation = this.#mesh.currentGeneration()
+        this.#mesh.quarantine({
           generation,
           senderId: identity.deviceId,
           envelope,

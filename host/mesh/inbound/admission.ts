@@ -5,19 +5,11 @@ import {
   invalidEnvelope,
   type MeshEnvelope,
 } from '../../membership/envelopes/mesh-envelope.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { meshRejected } from '../mesh-error.ts'
 import type { Payload } from '../mesh-options.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
-import type { RemoteAuthority } from '../peers/remote-authority.ts'
-import type { InboundIntake } from './inbound-intake.ts'
-import {
-  COMMITTED_INBOUND_STATES,
-  DURABLE_INBOUND_TYPES,
-  type InboundRow,
-  type InboundRows,
-} from './inbound-rows.ts'
-import { INBOUND_FULL, type InboundOutcome } from './verdicts.ts'
+import type { MeshService } from '../mesh-service.ts'
+import { COMMITTED_INBOUND_STATES, DURABLE_INBOUND_TYPES, type InboundRow } from './inbound-rows.ts'
+import { INBOUND_FULL, type Verdict } from './verdicts.ts'
 
 /** `replay`: the stored row itself. `mailbox`: a further copy of a message that was admitted before. */
 export type Route = 'direct' | 'mailbox' | 'replay'
@@ -25,26 +17,19 @@ export type Route = 'direct' | 'mailbox' | 'replay'
 /** `prior` is the stored row of a message that had been admitted before. */
 export type Admitted = { payload: Payload; prior: InboundRow | null }
 
-export type AdmissionDependencies = MeshContext & {
-  rows: InboundRows
-  intake: InboundIntake
-  peers: MeshPeers
-  authority: RemoteAuthority
-}
-
 const conflict = (message: string) => meshRejected('MESH_DELIVERY_CONFLICT', message)
 
 /** Opens a message and stores it. One that doesn't open leaves no trace here: any stranger can send such a thing. */
 export class Admission {
-  readonly #deps: AdmissionDependencies
+  readonly #mesh: MeshService
   #adoptedPolicy: string | null = null
 
-  constructor(deps: AdmissionDependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
-  async admit(envelope: MeshEnvelope, route: Route): Promise<Admitted | InboundOutcome> {
-    const { rows, intake, peers, authority, crypto } = this.#deps
+  async admit(envelope: MeshEnvelope, route: Route): Promise<Admitted | Verdict> {
+    const { inboundRows: rows, intake, peers, authority, crypto } = this.#mesh
     const text = JSON.stringify(envelope)
     const replayed = route === 'replay' ? rows.get(envelope) : undefined
     if (route === 'replay' && replayed?.envelopeJson !== text) {
@@ -71,10 +56,7 @@ export class Admission {
       rows.admit(envelope)
     }
     // Whoever left a message in the mailbox may be off by now, and answering it directly would take a whole timeout.
-    if (route === 'direct') {
-      peers.setOnline(envelope.senderDeviceId, true)
-      peers.noteReachable(envelope.senderDeviceId)
-    }
+    if (route === 'direct') peers.members.get(envelope.senderDeviceId)?.link.markOnline()
     if (!stored && DURABLE_INBOUND_TYPES.has(envelope.type)) {
       if (!intake.room(envelope, text)) return INBOUND_FULL
       rows.insert(envelope, text, true)
@@ -83,7 +65,7 @@ export class Admission {
   }
 
   async #open(envelope: MeshEnvelope, route: Route): Promise<Payload> {
-    const { crypto, identity, handlers } = this.#deps
+    const { crypto, identity, handlers } = this.#mesh
     // An envelope names no recipient, so whoever carries one can hand it back. It could never be answered.
     if (envelope.senderDeviceId === identity.deviceId) throw invalidEnvelope('Mesh envelope scope is invalid')
     const admittedAt = this.#admissionTime(envelope, route)
@@ -98,10 +80,10 @@ export class Admission {
 
   /** A message that was in time once stays readable when its envelope has expired. */
   #admissionTime(envelope: MeshEnvelope, route: Route): string | null {
-    const stored = route === 'direct' ? undefined : this.#deps.rows.get(envelope)
+    const stored = route === 'direct' ? undefined : this.#mesh.inboundRows.get(envelope)
     if (!stored?.admittedAt) return null
     if (route === 'replay') return stored.admittedAt
-    const expired = timestampMs(envelope.expiresAt) <= this.#deps.now()
+    const expired = timestampMs(envelope.expiresAt) <= this.#mesh.now()
     return expired && COMMITTED_INBOUND_STATES.includes(stored.state) ? envelope.createdAt : null
   }
 
@@ -110,7 +92,7 @@ export class Admission {
     envelope: MeshEnvelope,
     payload: Payload,
   ): void {
-    const first = this.#deps.crypto.open(checkedEnvelope(JSON.parse(envelopeJson)), {
+    const first = this.#mesh.crypto.open(checkedEnvelope(JSON.parse(envelopeJson)), {
       admittedAt,
       allowExpiredPersisted: true,
     })

@@ -4,10 +4,11 @@ import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
 import type { MailboxEntry } from '../../membership/connect/connect-mesh-adapter.ts'
 import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { queueUsage } from '../database/queue-indexes.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { errorCodeOf, isMeshRejected, meshRejected } from '../mesh-error.ts'
-import type { InboundRow, InboundRows } from './inbound-rows.ts'
-import type { InboundOutcome } from './verdicts.ts'
+import type { MeshService } from '../mesh-service.ts'
+import { meshMessage } from '../peers/peer-link.ts'
+import type { InboundRow } from './inbound-rows.ts'
+import type { Verdict } from './verdicts.ts'
 
 const INBOUND_CONTROL_EXTRA_ROWS = 1_000
 const INBOUND_CONTROL_BYTES_SHARE = 0.25
@@ -28,26 +29,21 @@ export const isControlType = (type: string) => inboundPriority(type) < ORDINARY
 
 export type IntakeResult = { acknowledged: string[]; deferred: boolean; applied: number; rejected: number }
 
-type Dependencies = MeshContext & {
-  rows: InboundRows
-  maxPendingInboundRows: number
-  maxPendingInboundBytes: number
-  receiveRepeat(envelope: MeshEnvelope): Promise<InboundOutcome | undefined>
-}
-
-type EntryFate = 'stored' | 'deferred' | 'rejected' | 'repeat'
+/** `stored` waits here for its replay, and a `repeat` was settled before. */
+type EntryOutcome = Verdict['outcome'] | 'stored' | 'repeat'
 
 /** Bounds the inbound work that waits in the database, and stores the pages of the Connect mailbox within that. */
 export class InboundIntake {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   /** Whether a delivery fits; one that replaces an unsettled row costs only the difference. */
   room(envelope: MeshEnvelope, text: string, stored?: InboundRow): boolean {
-    const { db, maxPendingInboundRows, maxPendingInboundBytes } = this.#deps
+    const { db, settings } = this.#mesh
+    const { maxPendingInboundRows, maxPendingInboundBytes } = settings
     const replaced = stored && stored.state !== 'acked' && stored.state !== 'rejected' ? stored : null
     const cost = {
       rows: replaced ? 0 : 1,
@@ -72,11 +68,11 @@ export class InboundIntake {
   async admitPage(entries: readonly MailboxEntry[], { settleRepeats = true } = {}): Promise<IntakeResult> {
     const priority = ({ envelope }: MailboxEntry) => inboundPriority(fields(envelope).type)
     const ordered = entries.toSorted((left, right) => priority(left) - priority(right))
-    const fates: { entry: MailboxEntry; fate: EntryFate }[] = []
+    const fates: { entry: MailboxEntry; fate: EntryOutcome }[] = []
     // A page holds megabytes: one transaction for all of it would hold the main loop.
     while (fates.length < ordered.length) {
       const slice = new TimeSlice()
-      this.#deps.db.transaction(() => {
+      this.#mesh.db.transaction(() => {
         do {
           const entry = ordered[fates.length]!
           fates.push({ entry, fate: this.#store(entry) })
@@ -86,16 +82,17 @@ export class InboundIntake {
     }
     const result: IntakeResult = { acknowledged: [], deferred: false, applied: 0, rejected: 0 }
     for (const { entry, fate } of fates) {
-      const settled = fate !== 'repeat' ? fate : settleRepeats ? await this.#settleRepeat(entry) : 'deferred'
-      if (settled === 'deferred') result.deferred = true
+      const settled = fate !== 'repeat' ? fate : settleRepeats ? await this.#settleRepeat(entry) : 'retryable'
+      if (settled === 'retryable') result.deferred = true
       else result.acknowledged.push(entry.id)
-      if (settled === 'applied' || settled === 'rejected') result[settled] += 1
+      if (settled === 'committed') result.applied += 1
+      if (settled === 'rejected') result.rejected += 1
     }
     return result
   }
 
-  #store(entry: MailboxEntry): EntryFate {
-    const { rows, workspaceId } = this.#deps
+  #store(entry: MailboxEntry): EntryOutcome {
+    const { inboundRows: rows, workspaceId } = this.#mesh
     if (
       !entry.id ||
       !entry.senderDeviceId ||
@@ -116,25 +113,27 @@ export class InboundIntake {
     if (stored && stored.type !== envelope.type) return this.#refuse(entry, 'MESH_DELIVERY_CONFLICT')
     const text = JSON.stringify(envelope)
     if (stored?.envelopeJson === text && stored.state !== 'rejected') return 'stored'
-    if (!this.room(envelope, text, stored)) return 'deferred'
+    if (!this.room(envelope, text, stored)) return 'retryable'
     if (stored) rows.replaceUnadmitted(envelope, text)
     else rows.insert(envelope, text, false)
     return 'stored'
   }
 
   /** The sender hasn't seen the answer to a delivery that is settled here. */
-  async #settleRepeat(entry: MailboxEntry): Promise<'applied' | 'rejected' | 'deferred'> {
+  async #settleRepeat(entry: MailboxEntry): Promise<EntryOutcome> {
     try {
-      const answer = await this.#deps.receiveRepeat(checkedEnvelope(entry.envelope))
-      return answer?.outcome === 'rejected' ? 'rejected' : 'applied'
+      const { senderDeviceId: peerId, envelope } = entry
+      const message = meshMessage(checkedEnvelope(envelope))
+      const answer = await this.#mesh.inbound.receiveEnvelope(message, peerId, 'mailbox')
+      return answer?.outcome === 'rejected' ? 'rejected' : 'committed'
     } catch (error) {
-      this.#deps.report.noteError(error)
-      return isMeshRejected(error) ? this.#refuse(entry, error.code) : 'deferred'
+      this.#mesh.report.noteError(error)
+      return isMeshRejected(error) ? this.#refuse(entry, error.code) : 'retryable'
     }
   }
 
   #refuse({ senderDeviceId, envelope }: MailboxEntry, code: string): 'rejected' {
-    this.#deps.quarantine({ senderId: senderDeviceId, envelope, reason: `mailbox-copy-rejected:${code}` })
+    this.#mesh.quarantine({ senderId: senderDeviceId, envelope, reason: `mailbox-copy-rejected:${code}` })
     return 'rejected'
   }
 }

@@ -1,18 +1,11 @@
 import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { errorMessage } from '../../core/coded-error.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { errorCodeOf, isMeshRejected } from '../mesh-error.ts'
-import { meshMessage } from '../peers/peer-links.ts'
+import type { MeshService } from '../mesh-service.ts'
+import { meshMessage } from '../peers/peer-link.ts'
 import { inboundPriority, isControlType } from './inbound-intake.ts'
-import {
-  DURABLE_INBOUND_TYPES,
-  type InboundKey,
-  type InboundRows,
-  REPLAYABLE_INBOUND_STATES,
-} from './inbound-rows.ts'
-import type { Delivery } from './mesh-inbound.ts'
-import type { InboundOutcome } from './verdicts.ts'
+import { DURABLE_INBOUND_TYPES, type InboundKey, REPLAYABLE_INBOUND_STATES } from './inbound-rows.ts'
 
 const INBOUND_RETRY_BASE_MS = 1_000
 const INBOUND_RETRY_MAX_MS = 300_000
@@ -20,21 +13,16 @@ const REPLAYABLE = "state IN ('received','app-committed','ack-pending')"
 
 export type ReplayCounts = { applied: number; rejected: number; retryable: number; scanned: number }
 
-type Dependencies = MeshContext & {
-  rows: InboundRows
-  receive(delivery: Delivery): Promise<InboundOutcome | undefined>
-}
-
 /** Tries the stored messages again: control messages in every pass and first, the others with a growing delay. */
 export class InboundReplay {
   /** Counts the changes that may let a waiting message pass. It starts ahead, so the first pass tries them all. */
   wakes = 1
   #wakesSeen = 0
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   readonly #passes = new SerialQueue()
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   run(): Promise<ReplayCounts> {
@@ -42,7 +30,7 @@ export class InboundReplay {
   }
 
   async #pass(): Promise<ReplayCounts> {
-    const { life, rows, now } = this.#deps
+    const { life, inboundRows: rows, now } = this.#mesh
     const counts = { applied: 0, rejected: 0, retryable: 0, scanned: 0 }
     const slice = new TimeSlice()
     const replay = async (key: InboundKey) => {
@@ -73,7 +61,7 @@ export class InboundReplay {
 
   /** In order of arrival. Only the index and the first columns are read, not the envelopes. */
   #waiting(dueBy: number): (InboundKey & { type: string })[] {
-    return this.#deps.db.all(
+    return this.#mesh.db.all(
       `SELECT id, sender_id AS senderDeviceId, type FROM mesh_inbound INDEXED BY mesh_inbound_due
         WHERE ${REPLAYABLE} AND next_attempt_at <= ? ORDER BY rowid`,
       { id: 'text', senderDeviceId: 'text', type: 'text' },
@@ -83,15 +71,11 @@ export class InboundReplay {
 
   /** Null for a message that only waited for its acknowledgement to leave. */
   async #replay(key: InboundKey): Promise<'applied' | 'rejected' | 'retryable' | null> {
-    const { rows, receive } = this.#deps
+    const { inboundRows: rows, inbound } = this.#mesh
     const stored = rows.get(key)
     if (!stored || !REPLAYABLE_INBOUND_STATES.includes(stored.state)) return null
     const envelope = JSON.parse(stored.envelopeJson)
-    const result = await receive({
-      peerId: key.senderDeviceId,
-      message: meshMessage(envelope),
-      route: 'replay',
-    }).then(
+    const result = await inbound.receiveEnvelope(meshMessage(envelope), key.senderDeviceId, 'replay').then(
       ({ outcome } = { outcome: 'retryable' }) => {
         if (!DURABLE_INBOUND_TYPES.has(stored.type)) rows.deleteReceived(key)
         return outcome === 'committed' || outcome === 'idempotent' ? 'applied' : outcome
@@ -102,7 +86,7 @@ export class InboundReplay {
   }
 
   #noteFailure(key: InboundKey, envelope: unknown, error: unknown): 'rejected' | 'retryable' {
-    const { db, rows, report, quarantine } = this.#deps
+    const { db, inboundRows: rows, report, quarantine } = this.#mesh
     const text = errorCodeOf(error) || errorMessage(error)
     report.noteError(error)
     if (!isMeshRejected(error)) {
@@ -117,7 +101,7 @@ export class InboundReplay {
   }
 
   #backOff({ senderDeviceId, id }: InboundKey): void {
-    const { db, now, random } = this.#deps
+    const { db, now, random } = this.#mesh
     db.unsynced(() =>
       db.run(
         `UPDATE mesh_inbound SET retries = retries + 1, next_attempt_at =

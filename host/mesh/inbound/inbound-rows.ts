@@ -2,7 +2,7 @@ import type { SQLInputValue } from 'node:sqlite'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { lastErrorText } from '../database/mesh-store.ts'
 import { UNSETTLED_INBOUND_SQL } from '../database/queue-indexes.ts'
-import type { MeshContext } from '../mesh-context.ts'
+import type { MeshService } from '../mesh-service.ts'
 
 export type InboundState = 'received' | 'applying' | 'app-committed' | 'ack-pending' | 'acked' | 'rejected'
 
@@ -36,14 +36,14 @@ const SETTLED_INBOUND_KEEP = 10_000
  * can't undo each other. Only a commit or a rejection waits for the disk: until then the sender keeps the message.
  */
 export class InboundRows {
-  readonly #deps: Pick<MeshContext, 'db' | 'now' | 'timestamp'>
+  readonly #mesh: MeshService
 
-  constructor(deps: Pick<MeshContext, 'db' | 'now' | 'timestamp'>) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   get({ senderDeviceId, id }: InboundKey): InboundRow | undefined {
-    return this.#deps.db.selectOne(
+    return this.#mesh.db.selectOne(
       'mesh_inbound WHERE sender_id = ? AND id = ?',
       { type: 'text', envelopeJson: 'text', admittedAt: 'text?', state: 'text', lastError: 'text?' },
       senderDeviceId,
@@ -53,7 +53,7 @@ export class InboundRows {
 
   /** A mailbox copy is stored unopened, and so not admitted. */
   insert(envelope: MeshEnvelope, text: string, admitted: boolean): void {
-    const { db, timestamp } = this.#deps
+    const { db, timestamp } = this.#mesh
     const now = timestamp()
     db.unsynced(() =>
       db.run(
@@ -75,7 +75,7 @@ export class InboundRows {
   }
 
   admit(key: InboundKey): void {
-    this.#note(key, ANY_STATE, 'admitted_at = COALESCE(admitted_at, ?)', this.#deps.timestamp())
+    this.#note(key, ANY_STATE, 'admitted_at = COALESCE(admitted_at, ?)', this.#mesh.timestamp())
   }
 
   /** True for exactly one of the receives that want to apply a message. */
@@ -91,12 +91,12 @@ export class InboundRows {
 
   commit(key: InboundKey): void {
     const assignments = "state = 'app-committed', applied = 1, last_error = NULL, committed_at = ?"
-    this.#change(key, ['applying'], assignments, this.#deps.timestamp())
+    this.#change(key, ['applying'], assignments, this.#mesh.timestamp())
   }
 
   reject(key: InboundKey, code: string, from = ANY_STATE): boolean {
     const assignments = "state = 'rejected', applied = 0, last_error = ?, committed_at = ?"
-    return this.#change(key, from, assignments, lastErrorText(code), this.#deps.timestamp())
+    return this.#change(key, from, assignments, lastErrorText(code), this.#mesh.timestamp())
   }
 
   /** Takes a message that was refused for a reason that may have passed as a new one. */
@@ -109,11 +109,11 @@ export class InboundRows {
   }
 
   acked(key: InboundKey): void {
-    this.#note(key, ['app-committed', 'ack-pending'], "state = 'acked', acked_at = ?", this.#deps.timestamp())
+    this.#note(key, ['app-committed', 'ack-pending'], "state = 'acked', acked_at = ?", this.#mesh.timestamp())
   }
 
   rejectionAcked(key: InboundKey): void {
-    this.#note(key, ['rejected'], 'acked_at = ?', this.#deps.timestamp())
+    this.#note(key, ['rejected'], 'acked_at = ?', this.#mesh.timestamp())
   }
 
   makeDue(key: InboundKey): void {
@@ -121,20 +121,20 @@ export class InboundRows {
   }
 
   deleteReceived({ senderDeviceId, id }: InboundKey): void {
-    const { db } = this.#deps
+    const { db } = this.#mesh
     const sql = "DELETE FROM mesh_inbound WHERE sender_id = ? AND id = ? AND state = 'received'"
     db.unsynced(() => db.run(sql, senderDeviceId, id))
   }
 
   /** The claims of a process that is gone. */
   releaseClaims(): void {
-    this.#deps.db.run(
+    this.#mesh.db.run(
       `UPDATE mesh_inbound SET state = 'received' WHERE rowid IN ${UNSETTLED_INBOUND_SQL} AND state = 'applying'`,
     )
   }
 
   pruneSettledInbound(): void {
-    const { db, now } = this.#deps
+    const { db, now } = this.#mesh
     const settledAt = 'COALESCE(acked_at,committed_at,persisted_at)'
     const settled = "mesh_inbound INDEXED BY mesh_inbound_settled WHERE state IN ('acked','rejected')"
     db.unsynced(() => {
@@ -150,12 +150,12 @@ export class InboundRows {
   }
 
   #note(key: InboundKey, from: InboundState[], assignments: string, ...values: SQLInputValue[]): boolean {
-    return this.#deps.db.unsynced(() => this.#change(key, from, assignments, ...values))
+    return this.#mesh.db.unsynced(() => this.#change(key, from, assignments, ...values))
   }
 
   #change(key: InboundKey, from: InboundState[], assignments: string, ...values: SQLInputValue[]): boolean {
     const states = from.map((state) => `'${state}'`).join()
     const sql = `UPDATE mesh_inbound SET ${assignments} WHERE sender_id = ? AND id = ? AND state IN (${states})`
-    return this.#deps.db.run(sql, ...values, key.senderDeviceId, key.id) === 1
+    return this.#mesh.db.run(sql, ...values, key.senderDeviceId, key.id) === 1
   }
 }

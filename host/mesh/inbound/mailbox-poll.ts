@@ -2,10 +2,7 @@ import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_WIRE_LIMITS } from '../../../runtime/app-sync/protocol/wire.mts'
 import type { ConnectMeshAdapter } from '../../membership/connect/connect-mesh-adapter.ts'
 import { checkedEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
-import type { MeshContext } from '../mesh-context.ts'
-import type { RemoteAuthority } from '../peers/remote-authority.ts'
-import type { InboundIntake } from './inbound-intake.ts'
-import type { MeshInbound } from './mesh-inbound.ts'
+import type { MeshService } from '../mesh-service.ts'
 
 const { mailboxPageItems } = SYNC_WIRE_LIMITS
 
@@ -16,19 +13,12 @@ export type PollOptions = {
   admissionOnly?: boolean
 }
 
-type Dependencies = MeshContext & {
-  authority: RemoteAuthority
-  intake: InboundIntake
-  inbound: MeshInbound
-  acceptAdmission(admission: unknown): unknown
-}
-
 /** Fetches what peers left in the Connect mailbox, and works through all that is stored. */
 export class MailboxPoll {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   async pollMailbox({
@@ -37,7 +27,7 @@ export class MailboxPoll {
     maxEntries = 2_000,
     admissionOnly = false,
   }: PollOptions = {}) {
-    const { connect, inbound } = this.#deps
+    const { connect, inbound } = this.#mesh
     if (!connect) return { ...(await inbound.replayInbound()), pages: 0, more: false }
     await connect.assertControl()
     const { applied, rejected, ...read } = await this.#readPages(connect, {
@@ -63,7 +53,7 @@ export class MailboxPoll {
     connect: ConnectMeshAdapter,
     { pageSize, maxPages, maxEntries, admissionOnly }: Required<PollOptions>,
   ) {
-    const { db, intake, life } = this.#deps
+    const { db, intake, life } = this.#mesh
     const counts = { applied: 0, rejected: 0, scanned: 0, pages: 0 }
     const firstCursor = db.meta('mailbox_cursor')
     let cursor = firstCursor
@@ -92,7 +82,7 @@ export class MailboxPoll {
 
   /** Reads ahead in the stored membership messages, which can't be applied before the generation is reached. */
   async #takeAdmissions(limit: number): Promise<void> {
-    const { db, crypto, authority, acceptAdmission, report } = this.#deps
+    const { db, crypto, authority, verifier, report } = this.#mesh
     const stored = db.all(
       "SELECT envelope_json FROM mesh_inbound WHERE type = 'membership' AND state = 'received' ORDER BY persisted_at, id LIMIT ?",
       { envelope_json: 'text' },
@@ -107,7 +97,7 @@ export class MailboxPoll {
         if (crypto.assertMemberActive(envelope.senderDeviceId).role !== 'owner') {
           throw new Error('Generation admission sender is unauthorized')
         }
-        acceptAdmission(generationAdmission)
+        verifier.acceptGenerationAdmission(generationAdmission)
       } catch (error) {
         report.noteError(error)
       }

@@ -1,41 +1,36 @@
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { type Frontier, SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
+import { CoalescedRun } from '../../core/async/coalesced-run.ts'
 import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
-import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
 import { isMeshRejected, meshRejected } from '../mesh-error.ts'
 import type { Payload } from '../mesh-options.ts'
-import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
-import type { Presence } from '../peers/presence.ts'
-import type { SyncControl } from '../repair/sync-control.ts'
-import type { AckHandler } from './ack-handler.ts'
-import { Admission, type AdmissionDependencies, type Route } from './admission.ts'
+import type { MeshService } from '../mesh-service.ts'
+import { SyncControl } from '../repair/sync-control.ts'
+import { AckHandler } from './ack-handler.ts'
+import { Admission, type Route } from './admission.ts'
 import { InboundReplay, type ReplayCounts } from './inbound-replay.ts'
 import { DURABLE_INBOUND_TYPES, type InboundRow } from './inbound-rows.ts'
-import { LOCAL_SHAPE_UNVERIFIED, type OperationsHandler } from './operations-handler.ts'
-import { type HandlerVerdict, INBOUND_BUSY, type InboundOutcome, isRefusedForGood } from './verdicts.ts'
-
-export type Delivery = { peerId: string; message: unknown; route?: Route }
-
-type Dependencies = AdmissionDependencies & {
-  outbox: MeshOutbox
-  presence: Presence
-  acks: AckHandler
-  operations: OperationsHandler
-  frontiers: PeerFrontiers
-  syncControl: SyncControl
-}
+import { LOCAL_SHAPE_UNVERIFIED, OperationsHandler } from './operations-handler.ts'
+import { INBOUND_BUSY, isRefusedForGood, type Verdict } from './verdicts.ts'
 
 /** The receiving half. A durable message is stored, applied at most once, and answered until the answer arrives. */
 export class MeshInbound {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   readonly #admission: Admission
+  readonly #acks: AckHandler
+  readonly #operations: OperationsHandler
+  readonly #syncControl: SyncControl
   readonly #replay: InboundReplay
+  readonly #replays = new CoalescedRun(() => this.replayInbound())
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
-    this.#admission = new Admission(deps)
-    this.#replay = new InboundReplay({ ...deps, receive: (delivery) => this.receive(delivery) })
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
+    this.#admission = new Admission(mesh)
+    this.#acks = new AckHandler(mesh)
+    this.#operations = new OperationsHandler(mesh)
+    this.#syncControl = new SyncControl(mesh)
+    this.#replay = new InboundReplay(mesh)
   }
 
   /** Says that something has changed for which messages may be waiting. */
@@ -47,8 +42,18 @@ export class MeshInbound {
     return this.#replay.run()
   }
 
-  async receive({ peerId, message, route = 'direct' }: Delivery): Promise<InboundOutcome | undefined> {
-    const { life, rows, report } = this.#deps
+  /** For a change that messages were waiting for. */
+  replaySoon(): void {
+    this.wake()
+    this.#mesh.defer(() => this.#replays.run())
+  }
+
+  async receiveEnvelope(
+    message: unknown,
+    peerId = 'mailbox',
+    route: Route = 'direct',
+  ): Promise<Verdict | undefined> {
+    const { life, inboundRows: rows, report } = this.#mesh
     if (fields(message).kind !== 'mesh-envelope') return
     const envelope = checkedEnvelope(fields(message).envelope)
     const wakes = this.#replay.wakes
@@ -63,12 +68,11 @@ export class MeshInbound {
     }
   }
 
-  async #dispatch(envelope: MeshEnvelope, peerId: string, route: Route): Promise<InboundOutcome | undefined> {
-    const { presence, acks } = this.#deps
+  async #dispatch(envelope: MeshEnvelope, peerId: string, route: Route): Promise<Verdict | undefined> {
     const admitted = await this.#admission.admit(envelope, route).catch(async (error) => {
       // Only a member's signed message gets this far, and unanswered it would be sent for ever.
       if (hasErrorCode(error, 'MESH_DELIVERY_CONFLICT') && DURABLE_INBOUND_TYPES.has(envelope.type)) {
-        await this.#deps.outbox.sendAck(envelope, { outcome: 'rejected', code: 'MESH_DELIVERY_CONFLICT' })
+        await this.#mesh.outbox.sendAck(envelope, { outcome: 'rejected', code: 'MESH_DELIVERY_CONFLICT' })
       }
       throw error
     })
@@ -76,10 +80,13 @@ export class MeshInbound {
     const { payload, prior } = admitted
     if (envelope.type === 'mailbox') return
     if (envelope.type === 'presence' || envelope.type === 'ack') {
-      await (envelope.type === 'ack' ? acks.receive(envelope, payload) : presence.receive(envelope, payload))
+      await (envelope.type === 'ack'
+        ? this.#acks.receive(envelope, payload)
+        : this.#mesh.presence.receive(envelope, payload))
       return { outcome: 'committed' }
     }
-    if (prior?.state === 'rejected' && !isRefusedForGood(prior.lastError)) this.#deps.rows.judgeAnew(envelope)
+    if (prior?.state === 'rejected' && !isRefusedForGood(prior.lastError))
+      this.#mesh.inboundRows.judgeAnew(envelope)
     else if (prior && prior.state !== 'received') return this.#answerAgain(envelope, payload, prior)
     const verdict = await this.#handle(envelope, payload, peerId)
     if (prior && route === 'direct') await this.#slowDown(envelope, verdict)
@@ -90,8 +97,8 @@ export class MeshInbound {
    * Programs that don't heed greetings send all edits again every half minute while this device can't take any. A refusal
    * makes them try ever more rarely. What has come stays here, and is applied when it can be.
    */
-  async #slowDown(envelope: MeshEnvelope, verdict: HandlerVerdict): Promise<void> {
-    const { frontiers, outbox } = this.#deps
+  async #slowDown(envelope: MeshEnvelope, verdict: Verdict): Promise<void> {
+    const { frontiers, outbox } = this.#mesh
     if (verdict.outcome !== 'retryable' || verdict.note !== LOCAL_SHAPE_UNVERIFIED) return
     if (frontiers.heedsGreetings(envelope.senderDeviceId)) return
     await outbox.sendAck(envelope, { outcome: 'rejected', code: 'AWAITING_SHAPE_ACTIVATION' })
@@ -99,7 +106,7 @@ export class MeshInbound {
 
   /** An owner that was put back to a backup doesn't know whom it has approved since. Its signature tells. */
   async #meetStranger(envelope: MeshEnvelope, peerId: string): Promise<void> {
-    const { crypto, handlers } = this.#deps
+    const { crypto, handlers } = this.#mesh
     const { senderDeviceId, certificate } = envelope
     const isKnown = crypto.members.has(senderDeviceId) || crypto.revoked.has(senderDeviceId)
     if (isKnown || fields(certificate).deviceId !== senderDeviceId) return
@@ -110,8 +117,8 @@ export class MeshInbound {
     }
   }
 
-  async #answerAgain(envelope: MeshEnvelope, payload: Payload, prior: InboundRow): Promise<InboundOutcome> {
-    const { rows, appBridge, appReady, currentGeneration } = this.#deps
+  async #answerAgain(envelope: MeshEnvelope, payload: Payload, prior: InboundRow): Promise<Verdict> {
+    const { inboundRows: rows, appBridge, appReady, currentGeneration } = this.#mesh
     if (prior.state === 'applying') return { outcome: 'retryable' }
     if (prior.state === 'rejected') {
       const code = prior.lastError ?? 'INBOUND_REJECTED'
@@ -128,8 +135,8 @@ export class MeshInbound {
     return { outcome: 'idempotent' }
   }
 
-  async #handle(envelope: MeshEnvelope, payload: Payload, peerId: string): Promise<HandlerVerdict> {
-    const { rows, operations } = this.#deps
+  async #handle(envelope: MeshEnvelope, payload: Payload, peerId: string): Promise<Verdict> {
+    const { inboundRows: rows } = this.#mesh
     let claimed = false
     const claim = () => {
       claimed = rows.claim(envelope)
@@ -137,7 +144,7 @@ export class MeshInbound {
     }
     try {
       const verdict = await (envelope.type === 'operations'
-        ? operations.handle(envelope, payload, claim)
+        ? this.#operations.handle(envelope, payload, claim)
         : this.#handleControl(envelope, payload, peerId, claim))
       if (verdict.outcome === 'retryable' && verdict.note) rows.keepWaiting(envelope, verdict.note, claimed)
       return verdict
@@ -154,19 +161,18 @@ export class MeshInbound {
     payload: Payload,
     peerId: string,
     claim: () => boolean,
-  ): Promise<HandlerVerdict> {
-    const { syncControl, handlers, emit } = this.#deps
+  ): Promise<Verdict> {
     const { type, senderDeviceId: from } = envelope
     if (!claim()) return INBOUND_BUSY
     if (type !== 'shape' && type !== 'membership' && type !== 'data-generation') {
-      return syncControl.handleSyncControl(payload, envelope)
+      return this.#syncControl.handleSyncControl(payload, envelope)
     }
-    await handlers[type]?.(payload, { envelope, peerId })
-    return { outcome: 'committed', announce: () => emit(type, { from, payload }) }
+    await this.#mesh.handlers[type]?.(payload, { envelope, peerId })
+    return { outcome: 'committed', announce: () => this.#mesh.emit(type, { from, payload }) }
   }
 
-  async #settle(envelope: MeshEnvelope, payload: Payload, verdict: HandlerVerdict): Promise<InboundOutcome> {
-    const { db, rows, quarantine } = this.#deps
+  async #settle(envelope: MeshEnvelope, payload: Payload, verdict: Verdict): Promise<Verdict> {
+    const { db, inboundRows: rows, quarantine } = this.#mesh
     if (verdict.outcome === 'retryable')
       return { outcome: 'retryable', ...(verdict.code && { code: verdict.code }) }
     if (verdict.outcome === 'rejected') {
@@ -195,16 +201,15 @@ export class MeshInbound {
   }
 
   async #acknowledge(envelope: MeshEnvelope, frontier: Frontier | undefined): Promise<void> {
-    const { rows, outbox } = this.#deps
-    const left = await outbox.sendAck(envelope, { outcome: 'committed', ...(frontier && { frontier }) })
+    const { inboundRows: rows, outbox } = this.#mesh
+    const left = await outbox.sendAck(envelope, { outcome: 'committed', frontier })
     // One change in place of two: SQLite writes the whole envelope again with each.
     if (left) rows.acked(envelope)
     else rows.ackPending(envelope)
   }
 
   async #refuse(envelope: MeshEnvelope, code: string): Promise<void> {
-    const { rows, outbox } = this.#deps
-    const disposition = { outcome: 'rejected', code: code.slice(0, 80) || 'REJECTED' } as const
-    if (await outbox.sendAck(envelope, disposition)) rows.rejectionAcked(envelope)
+    const { inboundRows: rows, outbox } = this.#mesh
+    if (await outbox.sendAck(envelope, { outcome: 'rejected', code })) rows.rejectionAcked(envelope)
   }
 }

@@ -3,37 +3,20 @@ import { type SyncSnapshot, validateSnapshotPayload } from '../../../runtime/app
 import { KeyedQueue } from '../../core/async/keyed-queue.ts'
 import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
-import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
-import type { RangeRequests } from '../catch-up/range-requests.ts'
-import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { errorCodeOf, meshRejected, withMeshError } from '../mesh-error.ts'
 import type { Payload } from '../mesh-options.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { validateOperationBatch } from '../outbox/operation-batch.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
 import { assertFromOwner } from '../repair/snapshot-receiver.ts'
-import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
 import { checkShapeScope, type ShapeScope } from '../shapes/shape-scope.ts'
-import type { MeshDiagnostics } from '../status/mesh-diagnostics.ts'
-import type { InboundRows } from './inbound-rows.ts'
-import { type HandlerVerdict, INBOUND_BUSY } from './verdicts.ts'
-
-type Dependencies = MeshContext & {
-  rows: InboundRows
-  peers: MeshPeers
-  shapes: ShapeActivationStore
-  incarnations: ReplicaIncarnationStore
-  frontiers: PeerFrontiers
-  ranges: RangeRequests
-  diagnostics: MeshDiagnostics
-}
+import { INBOUND_BUSY, type Verdict } from './verdicts.ts'
 
 type Batch = { operations: SyncOperation[]; snapshot: SyncSnapshot | null; dataGeneration: number }
 
 export const LOCAL_SHAPE_UNVERIFIED = 'local-shape-unverified'
 
-const wait = (code: string, note: string): HandlerVerdict => ({ outcome: 'retryable', code, note })
-const refuse = (code: string, reason: string, error?: unknown): HandlerVerdict => ({
+const wait = (code: string, note: string): Verdict => ({ outcome: 'retryable', code, note })
+const refuse = (code: string, reason: string, error?: unknown): Verdict => ({
   outcome: 'rejected',
   code,
   reason,
@@ -44,18 +27,18 @@ export const upgradeRequired = () => meshRejected('SYNC_UPGRADE_REQUIRED', 'Peer
 
 /** Decides whether a peer's batch is applied now, waits or is refused, and hands it to the app. */
 export class OperationsHandler {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   /** Batches of one sender that overtook each other would look like holes in its history. */
   readonly #applying = new KeyedQueue()
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
-  async handle(envelope: MeshEnvelope, payload: Payload, claim: () => boolean): Promise<HandlerVerdict> {
-    const { db, rows, shapes, frontiers, ranges, diagnostics, appBridge, emit } = this.#deps
+  async handle(envelope: MeshEnvelope, payload: Payload, claim: () => boolean): Promise<Verdict> {
+    const { db, inboundRows: rows, frontiers, ranges, diagnostics, appBridge } = this.#mesh
     const from = envelope.senderDeviceId
-    await shapes.prepareScope()
+    await this.#mesh.prepareShapeScope()
     const batch = this.#objection(from, payload) ?? this.#validate(from, payload)
     if ('outcome' in batch) return batch
     if (!claim()) return INBOUND_BUSY
@@ -87,18 +70,18 @@ export class OperationsHandler {
     return {
       outcome: 'committed',
       frontier,
-      announce: () => emit('operations', { ...event, ...snapshotState }),
+      announce: () => this.#mesh.emit('operations', { ...event, ...snapshotState }),
     }
   }
 
-  #objection(from: string, payload: Payload): HandlerVerdict | null {
-    const { life, peers, shapes, report, currentGeneration } = this.#deps
+  #objection(from: string, payload: Payload): Verdict | null {
+    const { life, peers, shapes, report, currentGeneration } = this.#mesh
     if (life.quiesced) return wait('GENERATION_TRANSITION_ACTIVE', 'generation-transition-active')
     if (payload.syncProtocol !== SYNC_PROTOCOL_VERSION) {
       report.status('upgrade required')
       return refuse('INCOMPATIBLE_SYNC_PROTOCOL', 'incompatible-sync-protocol', upgradeRequired())
     }
-    const scope = shapes.currentScope()
+    const scope = shapes.currentShapeScope()
     if (shapes.localUnverified(scope)) return wait('AWAITING_SHAPE_ACTIVATION', LOCAL_SHAPE_UNVERIFIED)
     const shapeObjection = scope && this.#shapeObjection(payload.requiredShape, scope)
     if (shapeObjection) return shapeObjection
@@ -107,10 +90,10 @@ export class OperationsHandler {
     if (payload.dataGeneration !== currentGeneration())
       return refuse('STALE_DATA_GENERATION', 'stale-inbound-operation')
     // A call would wait for the app, and with it the replay pass that may hold the Shape which starts the app.
-    return this.#deps.appReady() ? null : wait('APP_BRIDGE_NOT_READY', 'app-not-ready')
+    return this.#mesh.appReady() ? null : wait('APP_BRIDGE_NOT_READY', 'app-not-ready')
   }
 
-  #shapeObjection(requiredShape: unknown, scope: ShapeScope): HandlerVerdict | null {
+  #shapeObjection(requiredShape: unknown, scope: ShapeScope): Verdict | null {
     let required: ShapeScope
     try {
       required = checkShapeScope(requiredShape)
@@ -118,13 +101,13 @@ export class OperationsHandler {
       const code = 'SHAPE_SCOPE_REQUIRED'
       return refuse(code, 'missing-or-invalid-shape-scope', meshRejected(code, errorMessage(error)))
     }
-    const state = this.#deps.shapes.requiredScopeState(required, scope)
+    const state = this.#mesh.shapes.requiredScopeState(required, scope)
     if (state === 'stale') return refuse('STALE_SHAPE_SCOPE', 'stale-shape-scope')
     return state === 'awaiting' ? wait('AWAITING_SHAPE_ACTIVATION', 'awaiting-shape-activation') : null
   }
 
-  #validate(from: string, payload: Payload): Batch | HandlerVerdict {
-    const { incarnations, workspaceId, currentGeneration } = this.#deps
+  #validate(from: string, payload: Payload): Batch | Verdict {
+    const { incarnations, workspaceId, currentGeneration } = this.#mesh
     const scope = { workspaceId, dataGeneration: currentGeneration() }
     const expectedReplicaIncarnation = incarnations.peerOrigin(from)
     if (!expectedReplicaIncarnation)
@@ -137,7 +120,7 @@ export class OperationsHandler {
           expectedReplicaIncarnation,
         }),
       )
-      if (payload.snapshot) assertFromOwner(this.#deps, from)
+      if (payload.snapshot) assertFromOwner(this.#mesh, from)
       const snapshot = payload.snapshot
         ? withMeshError('INVALID_SNAPSHOT', () => validateSnapshotPayload(payload.snapshot, scope))
         : null
@@ -148,7 +131,7 @@ export class OperationsHandler {
   }
 
   async #apply(from: string, { operations, snapshot, dataGeneration }: Batch) {
-    const { appBridge, life } = this.#deps
+    const { appBridge, life } = this.#mesh
     if (life.stopping) throw new Error('Mesh is stopping')
     const snapshotState = { snapshotApplied: false, snapshotSkipped: false }
     try {

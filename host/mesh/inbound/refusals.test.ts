@@ -16,8 +16,8 @@ test('an edit that was refused for a while arrives when the reason is gone', asy
   const [a, b] = group.abc
   const run = (device: MeshDevice, letter: string) => {
     sources.set(device.id, shape(letter))
-    device.mesh.localShapeAnnouncement(shape(letter))
-    return device.mesh.announceShapeActivation(shape(letter))
+    device.mesh.announcements.localShapeAnnouncement(shape(letter))
+    return device.mesh.announcements.announceShapeActivation(shape(letter))
   }
   const refusedFor = (reason: string) => () => b.reasons().includes(`remote-rejected:${reason}`)
   for (const device of group.devices) await run(device, 'a')
@@ -25,7 +25,7 @@ test('an edit that was refused for a while arrives when the reason is gone', asy
 
   // The member hasn't heard of the new version yet.
   sources.set(a.id, shape('b'))
-  a.mesh.localShapeAnnouncement(shape('b'))
+  a.mesh.announcements.localShapeAnnouncement(shape('b'))
   b.write(1)
   await group.until('the refusal', refusedFor('STALE_SHAPE_SCOPE'))
   await run(a, 'a')

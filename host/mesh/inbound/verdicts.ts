@@ -1,10 +1,9 @@
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 
-export type InboundOutcome = { outcome: 'committed' | 'idempotent' | 'retryable' | 'rejected'; code?: string }
-
-/** What the handler of a message type says should become of the message. */
-export type HandlerVerdict =
-  | { outcome: 'committed'; frontier?: Frontier; announce?(): void }
+/** What becomes of a message: its handler says so, the rows record it, and its sender is told the outcome. */
+export type Verdict =
+  /** `idempotent`: it had been committed before. */
+  | { outcome: 'committed' | 'idempotent'; frontier?: Frontier; announce?(): void }
   | { outcome: 'retryable'; code?: string; note?: string }
   | {
       outcome: 'rejected'

@@ -2,45 +2,31 @@ import { setTimeout } from 'node:timers/promises'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import type { Frontier, SyncOperation } from '../../../runtime/app-sync/protocol.mts'
 import { meshList, meshNumber, meshText } from '../database/mesh-fields.ts'
-import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { errorCodeOf, MeshError } from '../mesh-error.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
-import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { type ShapeVersion, shapeActivationRequired } from '../shapes/shape-scope.ts'
-import type { MeshOutbox } from './mesh-outbox.ts'
 import { validateOperationBatch } from './operation-batch.ts'
 import { outboxOverHalfFull } from './outbox-rows.ts'
-import type { PendingOperations } from './pending-operations.ts'
-
-type Dependencies = MeshContext & {
-  peers: MeshPeers
-  shapes: ShapeActivationStore
-  incarnations: ReplicaIncarnationStore
-  pending: PendingOperations
-  outbox: MeshOutbox
-  batchDelayMs: number
-}
 
 /** Queues the app's own operations as they happen. Whatever is not queued here reaches the peers by catch-up. */
 export class Broadcast {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   listen(): void {
     this.stopListening()
-    this.#deps.appBridge.on('operations', this.#onAppOperations)
+    this.#mesh.appBridge.on('operations', this.#onAppOperations)
   }
 
   stopListening(): void {
-    this.#deps.appBridge.off('operations', this.#onAppOperations)
+    this.#mesh.appBridge.off('operations', this.#onAppOperations)
   }
 
   async broadcastOperations(record: unknown): Promise<{ queuedOperations: number } | undefined> {
-    const { life, shapes, peers, pending, outbox, report, currentGeneration, batchDelayMs } = this.#deps
+    const { life, shapes, peers, pending, outbox, report, currentGeneration, settings } = this.#mesh
     const {
       operations: given,
       frontier = {},
@@ -55,7 +41,7 @@ export class Broadcast {
         'Sync writes are quiesced for a data-generation transition',
       )
     }
-    const shapeScope = shapes.currentScope()
+    const shapeScope = shapes.currentShapeScope()
     if (shapes.localUnverified(shapeScope)) throw shapeActivationRequired()
     if (!Array.isArray(given) || given.length === 0) return
     const operations = this.#admit(given, frontier, generation)
@@ -70,7 +56,7 @@ export class Broadcast {
     const held = peerIds.find((peerId) => !peers.compatible(peerId))
     if (held) report.status(peers.repairRequired(held) ? 'repair required' : 'upgrade required')
     report.settle()
-    await setTimeout(batchDelayMs)
+    await setTimeout(settings.batchDelayMs)
     await outbox.flush()
     return { queuedOperations }
   }
@@ -78,13 +64,13 @@ export class Broadcast {
   readonly #onAppOperations = (record: unknown): void => {
     this.broadcastOperations(record).catch((error) => {
       // An owner who is changing the app is no failure: catch-up follows the next Shape.
-      if (errorCodeOf(error) !== 'SHAPE_ACTIVATION_REQUIRED') this.#deps.report.fail(error)
+      if (errorCodeOf(error) !== 'SHAPE_ACTIVATION_REQUIRED') this.#mesh.report.fail(error)
     })
   }
 
   /** Null for operations of another generation. */
   #admit(operations: unknown[], frontier: unknown, generation: number): SyncOperation[] | null {
-    const { identity, incarnations, workspaceId, currentGeneration, quarantine } = this.#deps
+    const { identity, incarnations, workspaceId, currentGeneration, quarantine } = this.#mesh
     const setAside = (reason: string) =>
       quarantine({ generation, senderId: identity.deviceId, envelope: { operations, frontier }, reason })
     if (generation !== currentGeneration()) {
@@ -94,7 +80,7 @@ export class Broadcast {
     try {
       return validateOperationBatch(operations, {
         authenticatedOrigin: identity.deviceId,
-        expectedReplicaIncarnation: incarnations.localOrigin(),
+        expectedReplicaIncarnation: incarnations.localReplicaIncarnation(),
         workspaceId,
         dataGeneration: generation,
       })
@@ -106,9 +92,9 @@ export class Broadcast {
 
   /** A device that is lost, or that doesn't run the present Shape, must not fill the queues for everybody. */
   #recipients(named: string[] | null, shapeScope: ShapeVersion | null): string[] {
-    const { db, peers, shapes } = this.#deps
-    const taking = peers.ids().filter((peerId) => shapes.activeForPeer(peerId, shapeScope))
+    const { db, peers, shapes } = this.#mesh
+    const taking = peers.ids().filter((peerId) => shapes.shapeActiveForPeer(peerId, shapeScope))
     if (named) return taking.filter((peerId) => named.includes(peerId))
-    return outboxOverHalfFull(db) ? taking.filter((peerId) => peers.members.get(peerId)?.online) : taking
+    return outboxOverHalfFull(db) ? taking.filter((peerId) => peers.members.get(peerId)?.link.online) : taking
   }
 }

@@ -1,12 +1,8 @@
 import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
 import { isOfflineLike } from '../../membership/connect/connect-errors.ts'
-import type { MeshContext } from '../mesh-context.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
-import type { RemoteAuthority } from '../peers/remote-authority.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { OFFLINE } from '../status/status-reporter.ts'
-import type { InFlight } from './in-flight.ts'
 import { type OutboxRow, outboxRow } from './outbox-rows.ts'
-import type { PendingOperations } from './pending-operations.ts'
 import type { RowDelivery } from './row-delivery.ts'
 
 const OUTBOX_FLUSH_PAGE = 500
@@ -14,29 +10,23 @@ const OUTBOX_FLUSH_PAGE = 500
 const BULKY_TYPES = new Set(['operations', 'shape', 'sync-control'])
 const BULKY_TYPES_SQL = `(${[...BULKY_TYPES].map((type) => `'${type}'`).join()})`
 
-export type FlushDependencies = MeshContext & {
-  peers: MeshPeers
-  authority: RemoteAuthority
-  pending: PendingOperations
-  inFlight: InFlight
-  maxConcurrentSends: number
-}
-
-type Dependencies = FlushDependencies & { delivery: RowDelivery; onAckLeft(row: OutboxRow): void }
-
 type RowKey = { id: string; peerId: string }
 
 /** One pass over the outbox. It goes on while a batch can be formed or an online peer has rows that it has not tried. */
 export class FlushPass {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
+  readonly #delivery: RowDelivery
+  readonly #onAckLeft: (row: OutboxRow) => void
   readonly #slice = new TimeSlice()
   /** A row that was tried is due after this time, so no page selects it again. */
   #dueBy: number
   #connectAway = false
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
-    this.#dueBy = deps.now()
+  constructor(mesh: MeshService, delivery: RowDelivery, onAckLeft: (row: OutboxRow) => void) {
+    this.#mesh = mesh
+    this.#delivery = delivery
+    this.#onAckLeft = onAckLeft
+    this.#dueBy = mesh.now()
   }
 
   async run(): Promise<void> {
@@ -46,18 +36,18 @@ export class FlushPass {
       if (!batched && rows.length === 0) break
       await this.#deliverPage(rows)
     }
-    this.#deps.report.settle()
+    this.#mesh.report.settle()
   }
 
   get #goesOn(): boolean {
-    return !this.#deps.life.stopping && !this.#connectAway
+    return !this.#mesh.life.stopping && !this.#connectAway
   }
 
   async #batchPendingOperations(): Promise<boolean> {
     let batched = false
-    for (const peerId of this.#deps.pending.peers()) {
+    for (const peerId of this.#mesh.pending.peers()) {
       if (this.#slice.used) await this.#slice.next()
-      if (this.#goesOn && (await this.#mayReach(peerId)) && this.#deps.pending.batchNext(peerId))
+      if (this.#goesOn && (await this.#mayReach(peerId)) && this.#mesh.pending.batchNext(peerId))
         batched = true
     }
     return batched
@@ -65,7 +55,7 @@ export class FlushPass {
 
   /** What a peer can't take now is left out, or it would fill every page. */
   #dueRows(firstPage: boolean): RowKey[] {
-    const { db, peers, inFlight, now } = this.#deps
+    const { db, peers, inFlight, now } = this.#mesh
     this.#dueBy = Math.min(this.#dueBy, now())
     const taking = peers.ids().filter((deviceId) => peers.takesOperations(deviceId))
     const online = peers.online().map(({ deviceId }) => deviceId)
@@ -95,29 +85,32 @@ export class FlushPass {
         await this.#deliver(key)
       }
     }
-    const workers = Array.from({ length: Math.min(this.#deps.maxConcurrentSends, rows.length) }, work)
+    const workers = Array.from(
+      { length: Math.min(this.#mesh.settings.maxConcurrentSends, rows.length) },
+      work,
+    )
     const failed = (await Promise.allSettled(workers)).find((worker) => worker.status === 'rejected')
     if (failed) throw failed.reason
   }
 
   async #deliver({ id, peerId }: RowKey): Promise<void> {
-    const { db, peers, authority, inFlight, delivery, onAckLeft } = this.#deps
+    const { db, peers, authority, inFlight } = this.#mesh
     const allowed = await this.#mayReach(peerId)
     // Read only now: an acknowledgement or a new generation may have taken the row meanwhile.
     const row = outboxRow(db, id, peerId)
     if (!row) return
     if (!allowed) {
       const error = authority.peerMembershipError(peerId)
-      if (error) delivery.scheduleOutboxRetry(row, { error })
+      if (error) this.#delivery.scheduleOutboxRetry(row, { error })
       return
     }
     if (row.type === 'operations' && !peers.takesOperations(peerId)) return
     if (BULKY_TYPES.has(row.type) && inFlight.isFull(peerId)) return
-    if ((await delivery.deliverOutboxRow(row)) && row.type === 'ack') onAckLeft(row)
+    if ((await this.#delivery.deliverOutboxRow(row)) && row.type === 'ack') this.#onAckLeft(row)
   }
 
   async #mayReach(peerId: string): Promise<boolean> {
-    const { authority, report } = this.#deps
+    const { authority, report } = this.#mesh
     try {
       await authority.assertRemoteAuthority(peerId)
       return true

@@ -1,4 +1,4 @@
-import type { MeshContext } from '../mesh-context.ts'
+import type { MeshService } from '../mesh-service.ts'
 
 const WINDOW = { first: 262_144, least: 131_072, most: 16 * 1_048_576 }
 const QUICK_ANSWER_MS = 1_000
@@ -13,11 +13,11 @@ type Sent = { bytes: number; sentAt: number; until: number }
  * answers: a slow line would otherwise carry the same messages again and again, and hardly any new ones.
  */
 export class InFlight {
-  readonly #now: MeshContext['now']
+  readonly #mesh: MeshService
   readonly #peers = new Map<string, { window: number; sent: Map<string, Sent> }>()
 
-  constructor({ now }: Pick<MeshContext, 'now'>) {
-    this.#now = now
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   isFull(peerId: string): boolean {
@@ -36,7 +36,7 @@ export class InFlight {
       sent: new Map(),
     }))
     const patienceMs = Math.ceil((this.#bytes(sent) + bytes) / SLOWEST_LINE_BYTES_PER_MS)
-    const sentAt = this.#now()
+    const sentAt = this.#mesh.now()
     sent.set(id, { bytes, sentAt, until: sentAt + patienceMs })
     return patienceMs
   }
@@ -47,7 +47,7 @@ export class InFlight {
     const message = peer?.sent.get(id)
     if (!peer || !message) return false
     const wasFull = this.isFull(peerId)
-    const took = this.#now() - message.sentAt
+    const took = this.#mesh.now() - message.sentAt
     if (took < QUICK_ANSWER_MS) peer.window = Math.min(2 * peer.window, WINDOW.most)
     if (took > SLOW_ANSWER_MS) peer.window = Math.max(peer.window / 2, WINDOW.least)
     peer.sent.delete(id)
@@ -60,7 +60,7 @@ export class InFlight {
   }
 
   #bytes(sent: Map<string, Sent>): number {
-    const now = this.#now()
+    const now = this.#mesh.now()
     let total = 0
     for (const [id, { bytes, sentAt, until }] of sent) {
       // Lost, or from before the clock was set back.

@@ -1,22 +1,22 @@
-import { type Frontier, SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
+import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import { CoalescedRun } from '../../core/async/coalesced-run.ts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { isOfflineLike } from '../../membership/connect/connect-errors.ts'
 import type { MeshEnvelope, MeshMessageType } from '../../membership/envelopes/mesh-envelope.ts'
+import type { Verdict } from '../inbound/verdicts.ts'
 import { MeshError } from '../mesh-error.ts'
-import { meshMessage } from '../peers/peer-links.ts'
+import type { MeshService } from '../mesh-service.ts'
+import { meshMessage } from '../peers/peer-link.ts'
 import type { SyncControlKind } from '../repair/sync-control.ts'
-import { type FlushDependencies, FlushPass } from './flush-pass.ts'
+import { FlushPass } from './flush-pass.ts'
 import { deleteOutboxRow, insertOutboxRow, isQueued, type OutboxRow } from './outbox-rows.ts'
-import { type DeliveryDependencies, RowDelivery } from './row-delivery.ts'
+import { RowDelivery } from './row-delivery.ts'
 
 export type OutgoingMessage = { type: MeshMessageType; payload: unknown; peerId: string }
 export type QueuedMessage = { id: string; peerId: string }
 
-export type Disposition =
-  { outcome: 'committed'; frontier?: Frontier } | { outcome: 'rejected'; code: string }
-
-type Dependencies = FlushDependencies & DeliveryDependencies & { maxQueuedDispositionsPerPeer: number }
+/** What a sender is told. */
+type Answer = Exclude<Verdict, { outcome: 'retryable' }>
 
 /**
  * The sending half. A message is stored before its first attempt. It then waits for its next attempt, is on its way
@@ -27,19 +27,17 @@ type Dependencies = FlushDependencies & DeliveryDependencies & { maxQueuedDispos
  * dropped or refused is brought by catch-up, since edits are true only in the app's own history.
  */
 export class MeshOutbox {
-  readonly #deps: Dependencies
-  readonly #flushes: CoalescedRun<void>
+  readonly #mesh: MeshService
+  readonly #delivery: RowDelivery
+  readonly #flushes = new CoalescedRun(() =>
+    new FlushPass(this.#mesh, this.#delivery, (row) => this.#ackLeft(row)).run(),
+  )
   /** Peers for which an acknowledgement found no room. */
   readonly #overflowed = new Set<string>()
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
-    const pass = {
-      ...deps,
-      delivery: new RowDelivery(deps),
-      onAckLeft: (row: OutboxRow) => this.#ackLeft(row),
-    }
-    this.#flushes = new CoalescedRun(() => new FlushPass(pass).run())
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
+    this.#delivery = new RowDelivery(mesh)
   }
 
   /** The payload of a `sync-control` message. */
@@ -47,14 +45,14 @@ export class MeshOutbox {
     return {
       syncProtocol: SYNC_PROTOCOL_VERSION,
       kind,
-      dataGeneration: this.#deps.currentGeneration(),
+      dataGeneration: this.#mesh.currentGeneration(),
       ...fields,
     }
   }
 
   /** Takes part in the caller's transaction. A message that waits under the same id already stays as it is. */
   queueDurable(type: MeshMessageType, payload: unknown, peerId: string, givenId?: string): QueuedMessage {
-    const { db, peers, crypto, identity } = this.#deps
+    const { db, peers, crypto, identity } = this.#mesh
     peers.recipient(peerId)
     const id = givenId ?? (type === 'membership' ? this.#membershipId(payload, peerId) : undefined)
     const envelope = crypto.seal({ type, payload, id, senderIdentity: identity })
@@ -65,7 +63,7 @@ export class MeshOutbox {
   }
 
   queueDurableAll(messages: readonly OutgoingMessage[]): QueuedMessage[] {
-    return this.#deps.db.transaction(() =>
+    return this.#mesh.db.transaction(() =>
       messages.map(({ type, payload, peerId }) => this.queueDurable(type, payload, peerId)),
     )
   }
@@ -77,7 +75,7 @@ export class MeshOutbox {
   ): Promise<{ id: string; queued: boolean }> {
     const { id } = this.queueDurable(type, payload, peerId)
     await this.flush()
-    return { id, queued: this.#deps.life.stopping || isQueued(this.#deps.db, id, peerId) }
+    return { id, queued: this.#mesh.life.stopping || isQueued(this.#mesh.db, id, peerId) }
   }
 
   async sendToAll(type: MeshMessageType, payload: unknown, peerIds: string[]): Promise<void> {
@@ -86,7 +84,12 @@ export class MeshOutbox {
   }
 
   async flush(): Promise<void> {
-    if (!this.#deps.life.stopping) await this.#flushes.run()
+    if (!this.#mesh.life.stopping) await this.#flushes.run()
+  }
+
+  /** A failure becomes the status. */
+  flushSoon(): void {
+    this.flush().catch(this.#mesh.report.fail)
   }
 
   settled(): Promise<void> {
@@ -94,21 +97,20 @@ export class MeshOutbox {
   }
 
   /** Answers a delivery, directly or else through the outbox. True when the answer has left. */
-  async sendAck(delivery: MeshEnvelope, disposition: Disposition): Promise<boolean> {
-    const { db, links, maxQueuedDispositionsPerPeer } = this.#deps
+  async sendAck(delivery: MeshEnvelope, answer: Answer): Promise<boolean> {
+    const { db, peers, settings } = this.#mesh
     const peerId = delivery.senderDeviceId
-    const envelope = this.#sealAck(delivery.id, disposition)
+    const envelope = this.#sealAck(delivery.id, answer)
     if (!envelope) return false
     try {
-      await links.sendDirect(peerId, meshMessage(envelope))
+      await peers.sendDirect(peerId, meshMessage(envelope))
       return true
     } catch {
       // The outbox has the mailbox, and its row records what goes wrong.
     }
     const replies = "outbox_index WHERE peer_id = ? AND type = 'ack'"
-    if (!this.#deps.peers.members.has(peerId) || db.has(`${replies} AND reply_to = ?`, peerId, delivery.id))
-      return false
-    if (db.count(replies, peerId) >= maxQueuedDispositionsPerPeer) {
+    if (!peers.members.has(peerId) || db.has(`${replies} AND reply_to = ?`, peerId, delivery.id)) return false
+    if (db.count(replies, peerId) >= settings.maxQueuedDispositionsPerPeer) {
       this.#overflowed.add(peerId)
       return false
     }
@@ -119,16 +121,19 @@ export class MeshOutbox {
 
   /** The roster is said again at each start. For a device that is away for months, it must not pile up. */
   #membershipId(payload: unknown, peerId: string): string {
-    return `membership-${canonicalSha256({ payload, peerId, epoch: this.#deps.crypto.workspace.epoch })}`
+    return `membership-${canonicalSha256({ payload, peerId, epoch: this.#mesh.crypto.workspace.epoch })}`
   }
 
-  #sealAck(id: string, disposition: Disposition): MeshEnvelope | null {
-    const { crypto, identity, currentGeneration } = this.#deps
+  #sealAck(id: string, answer: Answer): MeshEnvelope | null {
+    const { crypto, identity, currentGeneration } = this.#mesh
     const payload = {
       id,
       syncProtocol: SYNC_PROTOCOL_VERSION,
       dataGeneration: currentGeneration(),
-      ...disposition,
+      outcome: answer.outcome,
+      ...(answer.outcome === 'rejected'
+        ? { code: answer.code.slice(0, 80) || 'REJECTED' }
+        : answer.frontier && { frontier: answer.frontier }),
     }
     try {
       return crypto.seal({ type: 'ack', payload, senderIdentity: identity })
@@ -139,7 +144,7 @@ export class MeshOutbox {
   }
 
   #ackLeft({ id, peerId, replyTo }: OutboxRow): void {
-    const { db, timestamp } = this.#deps
+    const { db, timestamp } = this.#mesh
     db.unsynced(() => {
       deleteOutboxRow(db, id, peerId)
       db.run(

@@ -1,8 +1,7 @@
 import type { Frontier, SyncOperation } from '../../../runtime/app-sync/protocol.mts'
-import type { RefusedPages } from '../catch-up/refused-pages.ts'
+import type { MeshStore } from '../database/mesh-store.ts'
 import { queueUsage } from '../database/queue-indexes.ts'
-import type { MeshContext } from '../mesh-context.ts'
-import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
+import type { MeshService } from '../mesh-service.ts'
 import type { ShapeVersion } from '../shapes/shape-scope.ts'
 import { formBatch, OUTBOX_BATCH_MAX_BYTES, OUTBOX_BATCH_MAX_OPERATIONS } from './operation-batch.ts'
 import { insertOutboxRow, outboxHasRoom } from './outbox-rows.ts'
@@ -17,33 +16,31 @@ export interface QueuedOperations {
   replayPageId?: string
 }
 
-type Dependencies = MeshContext & { shapes: ShapeActivationStore; refusedPages: RefusedPages }
-
 /** Local operations that wait, for each peer, to be sealed into batches. */
 export class PendingOperations {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   hasRoom(rows: number): boolean {
-    return queueUsage(this.#deps.db, 'pending').rows + rows <= MESH_PENDING_OPERATIONS_MAX
+    return queueUsage(this.#mesh.db, 'pending').rows + rows <= MESH_PENDING_OPERATIONS_MAX
   }
 
   countOfPage(peerId: string, replayPageId: string): number {
-    return this.#deps.db.count('pending_index WHERE peer_id = ? AND replay_page_id = ?', peerId, replayPageId)
+    return this.#mesh.db.count('pending_index WHERE peer_id = ? AND replay_page_id = ?', peerId, replayPageId)
   }
 
   peers(): string[] {
     const sql =
       "SELECT peer_id FROM queue_totals WHERE queue = 'pending' AND rows > 0 ORDER BY peer_id LIMIT ?"
-    return this.#deps.db.all(sql, { peer_id: 'text' }, OUTBOX_PENDING_PEERS).map(({ peer_id }) => peer_id)
+    return this.#mesh.db.all(sql, { peer_id: 'text' }, OUTBOX_PENDING_PEERS).map(({ peer_id }) => peer_id)
   }
 
   /** An operation that is queued already stays one row; a catch-up page takes it over when no page has it. */
   add(peerIds: string[], { operations, frontier, shapeScope, replayPageId }: QueuedOperations): void {
-    const { db, currentGeneration, timestamp } = this.#deps
+    const { db, currentGeneration, timestamp } = this.#mesh
     const shared = [
       JSON.stringify(frontier),
       currentGeneration(),
@@ -73,7 +70,7 @@ export class PendingOperations {
 
   /** Moves the peer's next batch into the outbox. False when its operations have to wait, or there are none. */
   batchNext(peerId: string): boolean {
-    const { db, crypto, identity, workspaceId } = this.#deps
+    const { db, crypto, identity, workspaceId } = this.#mesh
     const rows = this.#nextRows(peerId)
     const [first] = rows
     if (!first || !outboxHasRoom(db, 'operations', first.operationJson.length)) return false
@@ -101,7 +98,7 @@ export class PendingOperations {
 
   /** The first rows that can share a batch, live operations before those of catch-up pages. */
   #nextRows(peerId: string): PendingRow[] {
-    const { db } = this.#deps
+    const { db } = this.#mesh
     const sql = 'SELECT row FROM pending_index WHERE peer_id = ? ORDER BY replay_page_id, row LIMIT ?'
     const rows: PendingRow[] = []
     let length = 0
@@ -119,16 +116,16 @@ export class PendingOperations {
    * current Shape will never confirm an older one again, so it gets them as catch-up would send them.
    */
   #shapeFor(peerId: string, { shapeId, syncSchemaVersion }: PendingRow): ShapeVersion | null | undefined {
-    const { shapes } = this.#deps
+    const { shapes } = this.#mesh
     const queued = shapeId === null || syncSchemaVersion === null ? null : { shapeId, syncSchemaVersion }
-    if (shapes.activeForPeer(peerId, queued)) return queued
-    const scope = shapes.currentScope()
-    if (!shapes.activeForPeer(peerId, scope)) return undefined
+    if (shapes.shapeActiveForPeer(peerId, queued)) return queued
+    const scope = shapes.currentShapeScope()
+    if (!shapes.shapeActiveForPeer(peerId, scope)) return undefined
     return scope && { shapeId: scope.shapeId, syncSchemaVersion: scope.syncSchemaVersion }
   }
 
   #setAsideOversized(peerId: string, row: PendingRow): void {
-    const { db, identity, refusedPages, quarantine, report } = this.#deps
+    const { db, identity, refusedPages, quarantine, report } = this.#mesh
     db.transaction(() => {
       this.#delete(peerId, row.operationId)
       if (row.replayPageId !== null && !refusedPages.note(peerId)) return
@@ -144,7 +141,7 @@ export class PendingOperations {
   }
 
   #delete(peerId: string, operationId: string): void {
-    this.#deps.db.run(
+    this.#mesh.db.run(
       'DELETE FROM mesh_pending_operations WHERE peer_id = ? AND operation_id = ?',
       peerId,
       operationId,
@@ -154,7 +151,7 @@ export class PendingOperations {
 
 type PendingRow = ReturnType<typeof pendingRow>
 
-function pendingRow(db: MeshContext['db'], rowid: number) {
+function pendingRow(db: MeshStore, rowid: number) {
   return db.selectOne(
     'mesh_pending_operations WHERE rowid = ?',
     {

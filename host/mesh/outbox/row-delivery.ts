@@ -5,43 +5,32 @@ import { errorMessage } from '../../core/coded-error.ts'
 import { connectErrorCode } from '../../membership/connect/connect-errors.ts'
 import { MESH_CLOCK_SKEW_MS } from '../../membership/envelopes/mesh-crypto.ts'
 import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
-import type { ReplayCoordinator } from '../catch-up/replay-coordinator.ts'
 import { lastErrorText } from '../database/mesh-store.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { MESH_MAINTENANCE_INTERVAL_MS } from '../mesh-options.ts'
-import { meshMessage, type PeerLinks } from '../peers/peer-links.ts'
-import type { RemoteAuthority } from '../peers/remote-authority.ts'
-import type { InFlight } from './in-flight.ts'
+import type { MeshService } from '../mesh-service.ts'
+import { meshMessage } from '../peers/peer-link.ts'
 import type { OutboxRow } from './outbox-rows.ts'
 
 const OUTBOX_UNACKED_RETRY_MS = 10_000
-
-export type DeliveryDependencies = MeshContext & {
-  links: PeerLinks
-  authority: RemoteAuthority
-  replay: ReplayCoordinator
-  inFlight: InFlight
-  retryBaseMs: number
-}
 
 const LONGEST_ATTEMPT_MS = 30_000
 
 /** One attempt at one outbox row: directly, and through the Connect mailbox when that failed or went unanswered. */
 export class RowDelivery {
-  readonly #deps: DeliveryDependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: DeliveryDependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   /** True when the envelope left. The row is due later in both cases. */
   async deliverOutboxRow(row: OutboxRow): Promise<boolean> {
-    const { links, inFlight, now } = this.#deps
+    const { peers, inFlight, now } = this.#mesh
     const { envelope, mailboxExpiresAt } = this.#resealIfStale(row)
     const patienceMs = inFlight.add(row.peerId, row.id, row.envelopeJson.length)
     // All other peers wait for the end of this attempt.
     const limitMs = Math.min(patienceMs, LONGEST_ATTEMPT_MS)
-    const failure = await links.sendDirect(row.peerId, meshMessage(envelope), limitMs).then(
+    const failure = await peers.sendDirect(row.peerId, meshMessage(envelope), limitMs).then(
       () => null,
       (error: unknown) => ({ error }),
     )
@@ -61,10 +50,10 @@ export class RowDelivery {
       patienceMs = 0,
     }: { mailboxExpiresAt?: number | null; patienceMs?: number } = {},
   ): void {
-    const { db, retryBaseMs, random, now } = this.#deps
+    const { db, settings, random, now } = this.#mesh
     const attempts = row.attempts + 1
     const base = backOffMs(Math.min(attempts, 10), {
-      baseMs: retryBaseMs,
+      baseMs: settings.retryBaseMs,
       maxMs: MESH_MAINTENANCE_INTERVAL_MS,
     })
     const delay = failure
@@ -85,7 +74,7 @@ export class RowDelivery {
   }
 
   #resealIfStale(row: OutboxRow): { envelope: MeshEnvelope; mailboxExpiresAt: number | null } {
-    const { crypto, identity, now } = this.#deps
+    const { crypto, identity, now } = this.#mesh
     const stored = checkedEnvelope(JSON.parse(row.envelopeJson))
     const oldPolicy = (stored.deliveryPolicy?.revision ?? 0) < (crypto.deliveryPolicy()?.revision ?? 0)
     // Peers refuse what was written in their future, as by a clock that has been set back since.
@@ -102,7 +91,7 @@ export class RowDelivery {
     row: OutboxRow,
     envelope: MeshEnvelope,
   ): Promise<{ expiresAt: number | null } | null> {
-    const { connect, authority, replay, report, life } = this.#deps
+    const { connect, authority, replay, report, life } = this.#mesh
     if (life.stopping || !connect?.mailboxDelivery()) return null
     try {
       authority.checkRemoteAuthority(row.peerId)
@@ -123,7 +112,7 @@ export class RowDelivery {
   }
 
   #update({ id, peerId }: OutboxRow, assignments: string, ...values: (string | number | null)[]): void {
-    this.#deps.db.run(
+    this.#mesh.db.run(
       `UPDATE mesh_outbox SET ${assignments} WHERE id = ? AND peer_id = ?`,
       ...values,
       id,

@@ -1,14 +1,12 @@
 import type { MembershipCertificate } from '../../../runtime/app-sync/protocol/membership.mts'
 import { isSafeInteger, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
-import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
-import type { MeshContext } from '../mesh-context.ts'
+import type { MeshService } from '../mesh-service.ts'
 import type { TransportPeer } from '../transport/sync-transport.ts'
+import { type MeshMessage, PeerLink } from './peer-link.ts'
 
 /** History is kept for a member this long after the last contact. */
 export const MESH_ACTIVE_MEMBER_MS = 30 * 86_400_000
-const CONNECT_FORGETS_MS = 90_000
-const DIAL_BACKOFF = { baseMs: 10_000, maxMs: 300_000 }
 
 export interface PeerIntroduction extends TransportPeer {
   deviceId: string
@@ -25,41 +23,30 @@ export interface MeshPeer extends PeerIntroduction {
   /** The peer was away for so long that the history it needs may be gone. */
   repairRequired: boolean
   updatedAt: string
-  online: boolean
+  readonly link: PeerLink
   /** It has said that it can take no edits at present. */
   closed?: boolean
-  /** When it has said goodbye, unless it has come back since. */
-  leftAtMs?: number | undefined
 }
 
-export type PeerProtocolState = Omit<
-  MeshPeer,
-  keyof TransportPeer | 'certificate' | 'online' | 'closed' | 'leftAtMs'
-> & {
+export type PeerProtocolState = Omit<MeshPeer, keyof TransportPeer | 'certificate' | 'link' | 'closed'> & {
   deviceId: string
   compatible: boolean
 }
 
-type Dependencies = Pick<MeshContext, 'db' | 'now' | 'timestamp'> & {
-  onCompatible(deviceId: string): void
-  onRepairRequired(deviceId: string): void
-}
-
-/** The other members: what they speak, whether they are online, and when to dial them again. */
+/** The other members: what they speak, what they can take, and the way to each. */
 export class MeshPeers {
   readonly members = new Map<string, MeshPeer>()
-  readonly #deps: Dependencies
-  readonly #dialBackOff = new Map<string, { failures: number; until: number }>()
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
-  ensure(peer: PeerIntroduction, firstKnownAt = this.#deps.timestamp()): MeshPeer {
+  ensure(peer: PeerIntroduction, firstKnownAt = this.#mesh.timestamp()): MeshPeer {
     const { syncProtocol: _protocol, capabilitySource: _source, ...introduced } = peer
     const known = this.members.get(peer.deviceId)
     if (known) return Object.assign(known, introduced)
-    const stored = this.#deps.db.selectOne(
+    const stored = this.#mesh.db.selectOne(
       'mesh_peer_state WHERE device_id = ?',
       {
         syncProtocol: 'integer?',
@@ -77,10 +64,10 @@ export class MeshPeers {
       capabilitySource: null,
       firstKnownAt,
       lastCompatibleAt: null,
-      updatedAt: this.#deps.timestamp(),
+      updatedAt: this.#mesh.timestamp(),
       ...stored,
       repairRequired: stored?.repairRequired === 1,
-      online: false,
+      link: new PeerLink(this.#mesh, peer.deviceId),
     }
     if (!stored) this.#store(member)
     this.members.set(peer.deviceId, member)
@@ -98,44 +85,16 @@ export class MeshPeers {
     return member
   }
 
-  setOnline(deviceId: string, online: boolean): void {
-    const member = this.members.get(deviceId)
-    if (!member) return
-    member.online = online
-    if (online) member.leftAtMs = undefined
-  }
-
-  noteLeft(deviceId: string): void {
-    const member = this.members.get(deviceId)
-    if (member) member.leftAtMs = this.#deps.now()
-  }
-
-  /** For as long as Connect may still call it online. Afterwards Connect knows better: it may be back, and out of reach. */
-  hasJustLeft(deviceId: string): boolean {
-    const leftAtMs = this.members.get(deviceId)?.leftAtMs
-    return leftAtMs !== undefined && Math.abs(this.#deps.now() - leftAtMs) < CONNECT_FORGETS_MS
+  async sendDirect(deviceId: string, message: MeshMessage, patienceMs?: number): Promise<void> {
+    await this.recipient(deviceId).link.send(message, patienceMs)
   }
 
   online(): MeshPeer[] {
-    return this.#where(({ online }) => online)
+    return this.#where(({ link }) => link.online)
   }
 
   onlineCount(): number {
     return this.online().length
-  }
-
-  noteDialFailed(deviceId: string): void {
-    const failures = this.#dialBackOff.get(deviceId)?.failures ?? 0
-    const delay = backOffMs(failures, DIAL_BACKOFF)
-    this.#dialBackOff.set(deviceId, { failures: failures + 1, until: this.#deps.now() + delay })
-  }
-
-  noteReachable(deviceId: string): void {
-    this.#dialBackOff.delete(deviceId)
-  }
-
-  dialDeferred(deviceId: string): boolean {
-    return isBackedOff(this.#dialBackOff.get(deviceId)?.until ?? 0, this.#deps.now(), DIAL_BACKOFF)
   }
 
   protocolCurrent(deviceId: string): boolean {
@@ -160,8 +119,8 @@ export class MeshPeers {
 
   /** What an online peer can't take would be sent in vain, again and again. One that is away gets it by the mailbox. */
   takesOperations(deviceId: string): boolean {
-    const { closed = false, online = false } = this.members.get(deviceId) ?? {}
-    return this.compatible(deviceId) && !(closed && online)
+    const member = this.members.get(deviceId)
+    return this.compatible(deviceId) && !(member?.closed && member.link.online)
   }
 
   upgradeRequiredCount(): number {
@@ -181,25 +140,23 @@ export class MeshPeers {
     const returned = current && member.lastCompatibleAt !== null && this.stale(member)
     member.syncProtocol = protocol
     member.capabilitySource = (source || 'unknown').slice(0, 40)
-    member.updatedAt = this.#deps.timestamp()
+    member.updatedAt = this.#mesh.timestamp()
     if (current) member.lastCompatibleAt = member.updatedAt
     member.repairRequired ||= returned
-    this.#deps.db.unsynced(() => this.#store(member))
-    if (returned) this.#deps.onRepairRequired(deviceId)
-    else if (!wasCompatible && this.compatible(deviceId)) this.#deps.onCompatible(deviceId)
+    this.#mesh.db.unsynced(() => this.#store(member))
+    if (returned || (!wasCompatible && this.compatible(deviceId))) this.#mesh.catchUp.resume(deviceId)
     return this.compatible(deviceId)
   }
 
   clearRepairRequired(deviceId: string): { deviceId: string; repairRequired: false } {
-    const { timestamp, onCompatible } = this.#deps
     const member = this.members.get(deviceId)
     if (member?.syncProtocol !== SYNC_PROTOCOL_VERSION) {
       throw new Error('Cannot clear repair for an incompatible or inactive member')
     }
-    const now = timestamp()
+    const now = this.#mesh.timestamp()
     Object.assign(member, { repairRequired: false, lastCompatibleAt: now, updatedAt: now })
     this.#store(member)
-    onCompatible(deviceId)
+    this.#mesh.catchUp.resume(deviceId)
     return { deviceId, repairRequired: false }
   }
 
@@ -211,7 +168,7 @@ export class MeshPeers {
   awayMs(deviceId: string): number {
     const member = this.members.get(deviceId)
     if (!member) return Number.POSITIVE_INFINITY
-    return member.online ? 0 : this.#absence(member)
+    return member.link.online ? 0 : this.#absence(member)
   }
 
   /** The members for which history must still be kept. */
@@ -219,7 +176,7 @@ export class MeshPeers {
     return this.#where((member) => !member.repairRequired && this.#absence(member) <= MESH_ACTIVE_MEMBER_MS)
   }
 
-  protocolStates(): PeerProtocolState[] {
+  peerProtocolStates(): PeerProtocolState[] {
     return [...this.members.values()].map((member) => {
       const {
         deviceId,
@@ -245,7 +202,7 @@ export class MeshPeers {
   }
 
   #absence({ lastCompatibleAt, firstKnownAt }: MeshPeer): number {
-    return this.#deps.now() - timestampMs(lastCompatibleAt ?? firstKnownAt)
+    return this.#mesh.now() - timestampMs(lastCompatibleAt ?? firstKnownAt)
   }
 
   #where(test: (member: MeshPeer) => boolean): MeshPeer[] {
@@ -253,7 +210,7 @@ export class MeshPeers {
   }
 
   #store(member: MeshPeer): void {
-    this.#deps.db.run(
+    this.#mesh.db.run(
       `INSERT OR REPLACE INTO mesh_peer_state
         (device_id, sync_protocol, capability_source, first_known_at, last_compatible_at, repair_required, updated_at)
         VALUES (?, ?, ?, ?, ?, ?, ?)`,

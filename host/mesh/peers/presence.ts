@@ -4,56 +4,35 @@ import { type Frontier, SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/
 import { withDeadline } from '../../core/async/deadline.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { peerSyncProtocol, syncCapability } from '../app-bridge/sync-capability.ts'
-import { lacks, type PeerFrontiers } from '../catch-up/peer-frontiers.ts'
-import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
-import type { MeshContext } from '../mesh-context.ts'
+import { lacks } from '../catch-up/peer-frontiers.ts'
 import type { Payload } from '../mesh-options.ts'
-import type { LostHistory } from '../repair/lost-history.ts'
-import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
-import type { SyncTransport } from '../transport/sync-transport.ts'
-import type { MeshPeers } from './mesh-peers.ts'
-import { meshMessage, type PeerLinks } from './peer-links.ts'
+import type { MeshService } from '../mesh-service.ts'
+import { makeOutboxDue } from '../outbox/outbox-rows.ts'
+import { meshMessage } from './peer-link.ts'
 
 const PRESENCE_LIFETIME_MS = 60_000
 const GOODBYE_PATIENCE_MS = 500
+const MAX_WAITING_NOTICES = 100
 /** Apps restart often, and each greeting waits in the mailbox for days. */
 const LEAVE_AGAIN_MS = { inNewRun: 3_600_000, inSameRun: 86_400_000 }
-
-type Dependencies = MeshContext & {
-  transport: SyncTransport
-  peers: MeshPeers
-  links: PeerLinks
-  frontiers: PeerFrontiers
-  incarnations: ReplicaIncarnationStore
-  shapes: ShapeActivationStore
-  lostHistory: LostHistory
-  /** A peer that was out of reach can be sent to again. */
-  onArrived(deviceId: string): void
-  /** A peer has said under which incarnation it writes, and which Shape it runs. */
-  onIntroduced(deviceId: string, self: Payload): void
-  /** A peer is in an earlier data generation. */
-  onBehind(deviceId: string): void
-  /** A peer takes edits again. */
-  onOpened(deviceId: string): void
-}
 
 /**
  * Tells peers where this device is, what it speaks and how far its data is. What they then send follows from that
  * alone, so it is said again at each start and in each pass, and never queued.
  */
 export class Presence {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   #run = randomUUID()
   /** How far this device has said that it is. */
   #told: { dataGeneration: number; frontier: Frontier } = { dataGeneration: 0, frontier: {} }
   readonly #left = new Set<string>()
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   async sendPresence(presence: Payload = { online: true }): Promise<void> {
-    const { peers, report } = this.#deps
+    const { peers, report } = this.#mesh
     await Promise.all(
       peers.online().map(({ deviceId }) => this.#send(deviceId, presence).catch(report.noteError)),
     )
@@ -67,7 +46,7 @@ export class Presence {
   }
 
   async sendCapability(deviceId: string): Promise<void> {
-    const { peers, transport } = this.#deps
+    const { peers, transport } = this.#mesh
     if (!peers.members.has(deviceId)) return
     const { scope, ...data } = await this.#data(deviceId)
     const iroh = transport.getLocalEndpointInfo()
@@ -83,17 +62,17 @@ export class Presence {
 
   /** Greets a device that is out of reach through the mailbox: the two may never be on together. */
   async leaveGreeting(deviceId: string): Promise<void> {
-    const { db, connect, crypto, identity, peers, shapes, now } = this.#deps
+    const { db, connect, crypto, identity, peers, shapes, now } = this.#mesh
     const key = `greeting-left:${deviceId}`
     const pause = this.#left.has(deviceId) ? LEAVE_AGAIN_MS.inSameRun : LEAVE_AGAIN_MS.inNewRun
     if (!connect?.mailboxDelivery() || Math.abs(now() - Number(db.meta(key) ?? 0)) < pause) return
-    if (!peers.compatible(deviceId) || !shapes.activeForPeer(deviceId)) return
+    if (!peers.compatible(deviceId) || !shapes.shapeActiveForPeer(deviceId)) return
     const { scope, ...data } = await this.#data(deviceId)
     if (!scope) return
     const payload = {
       ...scope,
       syncProtocol: SYNC_PROTOCOL_VERSION,
-      requiredShape: shapes.currentScope() ?? undefined,
+      requiredShape: shapes.currentShapeScope() ?? undefined,
       operations: [],
       capabilities: { direct: { run: this.#run }, data },
     }
@@ -104,13 +83,11 @@ export class Presence {
   }
 
   async receive(envelope: MeshEnvelope, payload: Payload): Promise<void> {
-    const { peers, links, frontiers, currentGeneration, emit } = this.#deps
-    const { onArrived, onOpened, onIntroduced, onBehind } = this.#deps
+    const { peers, frontiers, generations, catchUp, report, currentGeneration, defer } = this.#mesh
     const { senderDeviceId: senderId } = envelope
     if (payload.online === false) {
-      links.markPeerOffline(senderId)
-      peers.noteLeft(senderId)
-      emit('presence', { ...payload, deviceId: senderId })
+      peers.members.get(senderId)?.link.noteGoodbye()
+      this.#mesh.emit('presence', { ...payload, deviceId: senderId })
       return
     }
     const wasCompatible = peers.compatible(senderId)
@@ -125,20 +102,51 @@ export class Presence {
     }
     frontiers.noteAwaited(envelope, payload)
     if (payload.dataGeneration === currentGeneration())
-      onIntroduced(senderId, fields(fields(payload.capabilities).data))
-    else if (Number(payload.dataGeneration) < currentGeneration()) onBehind(senderId)
-    if (peers.noteClosed(senderId, fields(fields(payload.capabilities).data).closed)) onOpened(senderId)
-    emit('presence', { ...payload, deviceId: senderId })
+      this.#learn(senderId, fields(fields(payload.capabilities).data))
+    else if (Number(payload.dataGeneration) < currentGeneration())
+      defer(() => generations.vouchTo(senderId), report.noteError)
+    if (peers.noteClosed(senderId, fields(fields(payload.capabilities).data).closed)) catchUp.resume(senderId)
+    this.#mesh.emit('presence', { ...payload, deviceId: senderId })
     const { transport, run } = fields(fields(payload.capabilities).direct)
-    const arrived = typeof run === 'string' && links.noteGreeting(senderId, { transport, run })
+    const arrived = typeof run === 'string' && peers.recipient(senderId).link.noteGreeting({ transport, run })
     try {
-      if (arrived) await links.dialPeer(peers.recipient(senderId))
+      if (arrived) await peers.recipient(senderId).link.dial()
       if (arrived || (compatible && !wasCompatible)) await this.sendCapability(senderId)
     } catch {
       // The next refresh pass makes up for an answer that fails.
       return
     }
-    if (arrived) onArrived(senderId)
+    if (arrived) this.welcome(senderId)
+  }
+
+  /** A peer that was out of reach can be sent to again. */
+  welcome(peerId: string): void {
+    const { db, inFlight, memberChanges, catchUp, files, report, now, defer } = this.#mesh
+    defer(() => {
+      inFlight.forget(peerId)
+      makeOutboxDue(db, peerId, now())
+      // A backup may have taken from the peer what this device told it in the present generation. A peer that greets
+      // anew all the time, and takes nothing, must not fill the queue of all with it.
+      if (db.count("outbox_index WHERE peer_id = ? AND type = 'sync-control'", peerId) < MAX_WAITING_NOTICES)
+        memberChanges.introduceSelf(peerId).catch(report.noteError)
+      catchUp.resume(peerId)
+      return files?.reconcile().catch(report.noteError)
+    })
+  }
+
+  /** Takes from a greeting what the peer's own messages about it may have failed to tell. */
+  #learn(peerId: string, { origin, shape }: Payload): void {
+    const { incarnations, identities, shapes, report } = this.#mesh
+    try {
+      if (typeof origin === 'string' && incarnations.peerOrigin(peerId) === null)
+        identities.registerReplicaIncarnation(peerId, origin)
+      // What is known of the peer may be from before a backup of this device.
+      const isKnown = shapes.shapeActivationState(peerId)?.shapeId === fields(shape).shapeId
+      if (shape && !(isKnown && shapes.shapeActiveForPeer(peerId)))
+        shapes.recordShapeActivation(peerId, shape)
+    } catch (error) {
+      report.noteError(error)
+    }
   }
 
   /**
@@ -147,9 +155,9 @@ export class Presence {
    */
   async #data(deviceId: string) {
     const { appBridge, appReady, handlers, frontiers, incarnations, shapes, lostHistory, currentGeneration } =
-      this.#deps
+      this.#mesh
     const dataGeneration = currentGeneration()
-    await shapes.prepareScope()
+    await this.#mesh.prepareShapeScope()
     const closed = shapes.localUnverified()
     const status = appReady() ? await appBridge.syncStatus?.().catch(() => null) : null
     if (!status) return { awaited: handlers.initialEnrollmentPending?.() || undefined, closed, scope: null }
@@ -159,13 +167,16 @@ export class Presence {
       this.#run = randomUUID()
     this.#told = { dataGeneration, frontier }
     frontiers.awaitsOwnData = status.waiting
-    const self = { origin: incarnations.localOrigin(), shape: shapes.localAttestation() ?? undefined }
+    const self = {
+      origin: incarnations.localReplicaIncarnation(),
+      shape: shapes.localShapeAttestation() ?? undefined,
+    }
     const lost = lostHistory.isWith(deviceId) || undefined
     return { ...self, awaited: status.waiting, lost, closed, scope: this.#told }
   }
 
   async #send(deviceId: string, presence: Payload): Promise<void> {
-    const { crypto, identity, links, now } = this.#deps
+    const { crypto, identity, peers, now } = this.#mesh
     const envelope = crypto.seal({
       type: 'presence',
       payload: { ...presence, capabilities: { ...fields(presence.capabilities), sync: syncCapability() } },
@@ -173,6 +184,6 @@ export class Presence {
       expiresAt: new Date(now() + PRESENCE_LIFETIME_MS).toISOString(),
       introduced: true,
     })
-    await links.sendDirect(deviceId, meshMessage(envelope))
+    await peers.sendDirect(deviceId, meshMessage(envelope))
   }
 }

@@ -2,8 +2,8 @@ import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { hasErrorCode } from '../../core/coded-error.ts'
 import type { MeshMessageType } from '../../membership/envelopes/mesh-envelope.ts'
 import { meshList, meshNumber } from '../database/mesh-fields.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { MESH_MAINTENANCE_INTERVAL_MS } from '../mesh-options.ts'
+import type { MeshService } from '../mesh-service.ts'
 
 const CONTROL_PROOF_TTL_MS = MESH_MAINTENANCE_INTERVAL_MS
 /** All that a device may exchange while it lacks the owner's word on a generation: how else could it get that? */
@@ -11,30 +11,25 @@ const TOWARDS_ADMISSION: ReadonlySet<MeshMessageType> = new Set(['presence', 'me
 
 export const awaitsAdmission = (error: unknown) => hasErrorCode(error, 'AWAITING_GENERATION_ADMISSION')
 
-type Dependencies = MeshContext & {
-  /** Looks in the mailbox for the owner's word on the generations of earlier key epochs. */
-  collectAdmission(): Promise<unknown>
-}
-
 /** Whether this device may talk to a peer now: both are members, and Connect knows no newer epoch or generation. */
 export class RemoteAuthority {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   #proof: { takenAt: number; check: Promise<void> } | null = null
   #newerKeyNotedAt = Number.NEGATIVE_INFINITY
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   checkRemoteAuthority(peerId: string): void {
-    this.#deps.crypto.assertMemberActive(this.#deps.identity.deviceId)
-    this.#deps.crypto.assertMemberActive(peerId)
+    this.#mesh.crypto.assertMemberActive(this.#mesh.identity.deviceId)
+    this.#mesh.crypto.assertMemberActive(peerId)
   }
 
   /** `type` is that of the message to exchange. */
   async assertRemoteAuthority(peerId: string, type?: MeshMessageType): Promise<void> {
     this.checkRemoteAuthority(peerId)
-    if (!this.#deps.connect) return
+    if (!this.#mesh.connect) return
     await this.#controlProof().catch((error) => {
       if (!type || !TOWARDS_ADMISSION.has(type) || !awaitsAdmission(error)) throw error
     })
@@ -43,7 +38,7 @@ export class RemoteAuthority {
 
   peerMembershipError(peerId: string): unknown {
     try {
-      this.#deps.crypto.assertMemberActive(peerId)
+      this.#mesh.crypto.assertMemberActive(peerId)
       return null
     } catch (error) {
       return error
@@ -57,19 +52,19 @@ export class RemoteAuthority {
 
   /** A message under a newer key can't be verified, and anyone can send one. So it counts once in a while. */
   noteNewerKey(): void {
-    const { now, defer } = this.#deps
+    const { now, defer } = this.#mesh
     if (Math.abs(now() - this.#newerKeyNotedAt) < CONTROL_PROOF_TTL_MS) return
     this.#newerKeyNotedAt = now()
     defer(() => this.checkControl())
   }
 
   async checkControl(): Promise<void> {
-    await this.#deps.connect?.assertControl()
+    await this.#mesh.connect?.assertControl()
     await this.#syncConnectGeneration()
   }
 
   #controlProof(): Promise<void> {
-    const now = this.#deps.now()
+    const now = this.#mesh.now()
     if (this.#proof && Math.abs(now - this.#proof.takenAt) < CONTROL_PROOF_TTL_MS) return this.#proof.check
     const check = this.checkControl().catch((error) => {
       if (this.#proof?.check === check) this.#proof = null
@@ -80,7 +75,7 @@ export class RemoteAuthority {
   }
 
   async #syncConnectGeneration(): Promise<void> {
-    const { connect, crypto, handlers, currentGeneration, collectAdmission } = this.#deps
+    const { connect, crypto, handlers, mailbox, currentGeneration } = this.#mesh
     if (!connect) return
     const before = currentGeneration()
     const published = meshNumber(fields(await connect.dataGenerationStatus()).generation)
@@ -93,7 +88,8 @@ export class RemoteAuthority {
     const historical = entries.some(
       ({ certificate }) => fields(certificate).membershipKeyEpoch !== crypto.workspace.epoch,
     )
-    if (historical) await collectAdmission()
+    // The owner vouches there for the generations of earlier keys.
+    if (historical) await mailbox.pollMailbox({ admissionOnly: true })
     for (const entry of entries) {
       // A message from the owner may have brought the same generation meanwhile.
       if (Number(fields(entry.certificate).generation) < currentGeneration()) continue

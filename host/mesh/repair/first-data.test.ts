@@ -15,22 +15,25 @@ test('a new device gets its data although a new version or a removal comes in be
     await using group = await MeshGroup.start(2, { options: () => ({ shapeScope: () => scope }) })
     const [owner, other] = group.abc
     const activate = async () => {
-      for (const { mesh } of group.running) mesh.localShapeAnnouncement(scope)
-      for (const { mesh } of group.running) await mesh.announceShapeActivation(scope)
+      for (const { mesh } of group.running) mesh.announcements.localShapeAnnouncement(scope)
+      for (const { mesh } of group.running) await mesh.announcements.announceShapeActivation(scope)
     }
     await activate()
     owner.write(30, { text: 'x'.repeat(200_000) })
     const joiner = await group.join()
     await joiner.start()
     await activate()
-    await owner.mesh.waitForShapeActivation(joiner.id, scope)
-    const first = await owner.mesh.prepareInitialState()
+    await owner.mesh.shapes.waitForShapeActivation(joiner.id, scope)
+    const first = await owner.mesh.initialState.prepareInitialState()
     // The manifest arrives, and none of the data.
     group.network.fate = ({ envelope }) => (envelope.ciphertext.length > 100_000 ? [] : [0])
     using _noMail = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
-    await owner.mesh.sendPreparedInitialState(joiner.id, first)
+    await owner.mesh.initialState.sendPreparedInitialState(joiner.id, first)
     group.endApproval(joiner)
-    await group.until('the beginning', () => joiner.mesh.repairStates()[0]?.state === 'receiving-snapshot')
+    await group.until(
+      'the beginning',
+      () => joiner.mesh.repairs.repairStates()[0]?.state === 'receiving-snapshot',
+    )
 
     if (event === 'removal') await group.remove(other)
     else {

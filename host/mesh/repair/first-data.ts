@@ -1,39 +1,23 @@
 import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import { KeyedFlights } from '../../core/async/keyed-flights.ts'
-import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
-import type { MeshGenerations } from '../generations/mesh-generations.ts'
-import type { MeshContext } from '../mesh-context.ts'
-import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { sameVersion } from '../shapes/shape-scope.ts'
-import type { InitialState } from './initial-state.ts'
-import type { SnapshotPins } from './snapshot-pins.ts'
-import type { SnapshotTransferRecord, SnapshotTransfers } from './snapshot-transfers.ts'
-import type { TransferJobStore } from './transfer-jobs.ts'
+import type { SnapshotTransferRecord } from './snapshot-transfers.ts'
 
 const SEND_AGAIN = { baseMs: 30_000, maxMs: 3_600_000 }
-
-type Dependencies = MeshContext & {
-  frontiers: PeerFrontiers
-  shapes: ShapeActivationStore
-  transfers: TransferJobStore
-  snapshotTransfers: SnapshotTransfers
-  generations: MeshGenerations
-  initialState: InitialState
-  pins: SnapshotPins
-}
 
 /**
  * Gives a member its first data for as long as it says that it has none. What was once sent doesn't matter: a new
  * Shape, a new key or an old backup can have come in between.
  */
 export class FirstData {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   /** A snapshot that the peer refuses can be 64 MB. */
   readonly #sent = new Map<string, { times: number; until: number }>()
   readonly #sending = new KeyedFlights<void>()
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   async supply(peerId: string): Promise<void> {
@@ -41,7 +25,7 @@ export class FirstData {
   }
 
   #isDue(peerId: string): boolean {
-    const { crypto, identity, life, frontiers, shapes, transfers, generations, appReady } = this.#deps
+    const { crypto, identity, life, frontiers, shapes, transfers, generations, appReady } = this.#mesh
     return (
       frontiers.awaitsData(peerId) &&
       // Members take first data from nobody else.
@@ -49,7 +33,7 @@ export class FirstData {
       life.started &&
       !life.quiesced &&
       appReady() &&
-      shapes.activeForPeer(peerId) &&
+      shapes.shapeActiveForPeer(peerId) &&
       // These bring it what was pinned for them.
       !transfers.isAdding(peerId) &&
       !generations.awaitsBaseline(peerId)
@@ -57,8 +41,8 @@ export class FirstData {
   }
 
   async #send(peerId: string): Promise<void> {
-    const { shapes, snapshotTransfers, initialState, pins, now } = this.#deps
-    const scope = shapes.assertActiveForPeer(peerId)
+    const { shapes, snapshotTransfers, initialState, pins, now } = this.#mesh
+    const scope = shapes.assertShapeActiveForPeer(peerId)
     const underWay = snapshotTransfers.open(peerId).filter(({ state }) => state === 'sending')
     const fits = ({ shapeJson }: SnapshotTransferRecord) =>
       scope ? sameVersion(JSON.parse(shapeJson ?? 'null'), scope) : true

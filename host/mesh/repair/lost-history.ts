@@ -1,10 +1,7 @@
 import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
-import type { MeshContext } from '../mesh-context.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
+import type { MeshService } from '../mesh-service.ts'
 
 const HEEDED_AGAIN_MS = 7 * 86_400_000
-
-type Dependencies = MeshContext & { peers: MeshPeers }
 
 /**
  * A device whose disk was set back learns it from a peer that holds later edits of it. The app then gives its edits new
@@ -13,21 +10,21 @@ type Dependencies = MeshContext & { peers: MeshPeers }
  * snapshot, for which this device asks in its greetings.
  */
 export class LostHistory {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   heeds(peerId: string): boolean {
-    const { db, crypto, peers, now } = this.#deps
+    const { db, crypto, peers, now } = this.#mesh
     if (peers.members.size === 1 || crypto.members.get(peerId)?.role === 'owner') return true
     const lastAt = db.meta(`lost-history:${peerId}`)
     return lastAt === null || Math.abs(now() - timestampMs(lastAt)) > HEEDED_AGAIN_MS
   }
 
   noteRenumbered(peerId: string): void {
-    const { db, quarantine, timestamp, currentGeneration } = this.#deps
+    const { db, quarantine, timestamp, currentGeneration } = this.#mesh
     db.setMeta(`lost-history:${peerId}`, timestamp())
     db.setMeta(`lost-edits:${peerId}`, String(currentGeneration()))
     quarantine({ senderId: peerId, envelope: null, reason: 'claimed-later-edits-of-this-device' })
@@ -35,11 +32,11 @@ export class LostHistory {
 
   /** True while the peer has edits of this device that are still lost here. */
   isWith(peerId: string): boolean {
-    const { db, currentGeneration } = this.#deps
+    const { db, currentGeneration } = this.#mesh
     return db.meta(`lost-edits:${peerId}`) === String(currentGeneration())
   }
 
   noteReturned(peerId: string): void {
-    this.#deps.db.setMeta(`lost-edits:${peerId}`, null)
+    this.#mesh.db.setMeta(`lost-edits:${peerId}`, null)
   }
 }

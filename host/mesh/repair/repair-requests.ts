@@ -4,39 +4,27 @@ import {
   type SnapshotManifest,
   validateSnapshotManifest,
 } from '../../../runtime/app-sync/snapshot-validator.mts'
-import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { meshRejected, withMeshError } from '../mesh-error.ts'
 import { answered, type Payload } from '../mesh-options.ts'
-import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
-import type { RemoteAuthority } from '../peers/remote-authority.ts'
-import type { LostHistory } from './lost-history.ts'
-import { type RepairRows, repairPhase } from './repair-rows.ts'
+import type { MeshService } from '../mesh-service.ts'
+import { repairPhase } from './repair-rows.ts'
 
 export type RepairConfirmation = { confirmed?: boolean; evidenceId?: string | null }
 
 /** Devices that joined a second time after a restore have had more than one. */
 const SPARE_ORIGINS = 64
 
-type Dependencies = MeshContext & {
-  authority: RemoteAuthority
-  incarnations: ReplicaIncarnationStore
-  outbox: MeshOutbox
-  repairs: RepairRows
-  lostHistory: LostHistory
-}
-
 /** Snapshots that peers have offered to this device. None is asked for before the person has confirmed it. */
 export class RepairRequests {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   /** False when the offer must wait for the end of a repair that is under way. */
   async onResetRequired(peerId: string, request: Payload): Promise<boolean> {
-    const { appBridge, appReady, repairs, workspaceId, currentGeneration, emit } = this.#deps
+    const { appBridge, appReady, repairs, workspaceId, currentGeneration } = this.#mesh
     const scope = { workspaceId, dataGeneration: currentGeneration() }
     const manifest = request.manifest
       ? withMeshError('INVALID_SNAPSHOT', () => validateSnapshotManifest(request.manifest, scope))
@@ -57,13 +45,13 @@ export class RepairRequests {
     if (same && repair?.evidenceId) return true
     repairs.replace(peerId, { state: 'reset-required', request, manifest })
     const { originDeviceId, retainedFloor } = request
-    emit('repair-required', { from: peerId, originDeviceId, retainedFloor, manifest })
+    this.#mesh.emit('repair-required', { from: peerId, originDeviceId, retainedFloor, manifest })
     return true
   }
 
   /** `evidenceId` names the Recovery point that keeps the data as it was before. */
   async confirmRepair(peerId: string, { confirmed, evidenceId }: RepairConfirmation = {}) {
-    const { db, appBridge, authority, repairs, outbox, timestamp } = this.#deps
+    const { db, appBridge, authority, repairs, outbox, timestamp } = this.#mesh
     if (confirmed !== true || typeof evidenceId !== 'string' || evidenceId === '') {
       throw new Error('Sync repair requires explicit confirmation and preserved Recovery evidence')
     }
@@ -86,8 +74,8 @@ export class RepairRequests {
 
   /** Closes the offers whose missing history has arrived in another way. */
   async settle(): Promise<void> {
-    const { appBridge, appReady, repairs } = this.#deps
-    const waiting = () => repairs.all().filter(({ state }) => state === 'reset-required')
+    const { appBridge, appReady, repairs } = this.#mesh
+    const waiting = () => repairs.repairStates().filter(({ state }) => state === 'reset-required')
     if (!appReady() || waiting().length === 0) return
     const frontier = await appBridge.frontier()
     for (const repair of waiting()) {
@@ -98,23 +86,26 @@ export class RepairRequests {
 
   /** A frontier never loses an origin and has room for 256, which a member could use up with invented ones. */
   #assertFewOrigins(frontier: Frontier, manifest: SnapshotManifest): void {
-    const { members, revoked } = this.#deps.crypto
+    const { members, revoked } = this.#mesh.crypto
     const origins = new Set([frontier, manifest.frontier, manifest.sparseReceipts ?? {}].flatMap(Object.keys))
     if (origins.size <= members.size + revoked.size + SPARE_ORIGINS) return
     throw meshRejected('INVALID_SNAPSHOT', 'Sync snapshot names more origins than this app can have')
   }
 
   #resetCovered(peerId: string, request: Payload, frontier: Frontier): boolean {
-    const { incarnations, lostHistory } = this.#deps
+    const { incarnations, lostHistory } = this.#mesh
     const { dataGeneration, originDeviceId, originReplicaIncarnationId, retainedFloor, missing } = request
-    if (missing && dataGeneration === this.#deps.currentGeneration()) {
-      if (lostHistory.isWith(peerId) && Object.hasOwn(fields(missing), incarnations.localOrigin()))
+    if (missing && dataGeneration === this.#mesh.currentGeneration()) {
+      if (
+        lostHistory.isWith(peerId) &&
+        Object.hasOwn(fields(missing), incarnations.localReplicaIncarnation())
+      )
         return false
       return Object.entries(fields(missing)).every(([origin, seq]) => (frontier[origin] ?? 0) >= Number(seq))
     }
     const origin = incarnations.peerOrigin(peerId)
     return (
-      dataGeneration === this.#deps.currentGeneration() &&
+      dataGeneration === this.#mesh.currentGeneration() &&
       originDeviceId === peerId &&
       origin !== null &&
       (originReplicaIncarnationId ?? originDeviceId) === origin &&

@@ -1,7 +1,7 @@
 import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
 import { meshJson } from '../database/mesh-rows.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import type { Payload } from '../mesh-options.ts'
+import type { MeshService } from '../mesh-service.ts'
 
 /** What each state of a repair means. */
 const PHASES = {
@@ -35,15 +35,18 @@ export const repairPhase = (repair: RepairState | undefined) => (repair ? PHASES
 
 /** The snapshots that come from peers, one row for each. The ledger of transfers has those that go to them. */
 export class RepairRows {
-  readonly #deps: MeshContext
+  readonly #mesh: MeshService
 
-  constructor(deps: MeshContext) {
-    this.#deps = deps
-    // Earlier versions kept both directions here.
-    deps.db.run("DELETE FROM mesh_repairs WHERE state IN ('offered-snapshot','sending-snapshot')")
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
-  all(): RepairState[] {
+  /** Earlier versions kept both directions here. */
+  dropOutgoing(): void {
+    this.#mesh.db.run("DELETE FROM mesh_repairs WHERE state IN ('offered-snapshot','sending-snapshot')")
+  }
+
+  repairStates(): RepairState[] {
     return this.#select(null)
   }
 
@@ -72,15 +75,15 @@ export class RepairRows {
       lastError = null,
     } = repair
     const json = [request, manifest, progress].map((value) => (value ? JSON.stringify(value) : null))
-    this.#deps.db.run(
+    this.#mesh.db.run(
       `INSERT OR REPLACE INTO mesh_repairs (peer_id, state, request_json, manifest_json, progress_json, evidence_id,
         confirmed_at, last_error, updated_at) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      ...[peerId, state, ...json, evidenceId, confirmedAt, lastError, this.#deps.timestamp()],
+      ...[peerId, state, ...json, evidenceId, confirmedAt, lastError, this.#mesh.timestamp()],
     )
   }
 
   #select(peerId: string | null): RepairState[] {
-    const rows = this.#deps.db.select(
+    const rows = this.#mesh.db.select(
       'mesh_repairs WHERE peer_id = COALESCE(?, peer_id) ORDER BY peer_id',
       {
         peerId: 'text',

@@ -5,17 +5,17 @@ import { DAY_MS, MeshGroup } from '../testing/mesh-group.ts'
 
 const CONFIRMED = { confirmed: true, evidenceId: 'a-recovery-point' }
 
-const repairState = (device: MeshDevice) => device.mesh.repairStates()[0]?.state
+const repairState = (device: MeshDevice) => device.mesh.repairs.repairStates()[0]?.state
 
 /** The owner has data whose history is gone, and a device joins. */
 async function joinAfter(group: MeshGroup, records: number, text = '') {
   const [owner] = group.abc
   owner.write(records, { text })
-  await owner.mesh.compactOutbound()
+  await owner.mesh.frontiers.compactOutbound()
   const joiner = await group.join()
-  const initialState = await owner.mesh.prepareInitialState()
+  const initialState = await owner.mesh.initialState.prepareInitialState()
   const send = async () => {
-    await owner.mesh.sendPreparedInitialState(joiner.id, initialState)
+    await owner.mesh.initialState.sendPreparedInitialState(joiner.id, initialState)
     group.endApproval(joiner)
   }
   return { owner, joiner, send, chunks: initialState.manifest.chunks.length }
@@ -28,7 +28,7 @@ async function driftApart(group: MeshGroup, writers: MeshDevice[]): Promise<void
     group.connect.advance(31 * DAY_MS)
     await device.start({ live: false })
     device.write(3)
-    await device.mesh.compactOutbound()
+    await device.mesh.frontiers.compactOutbound()
     await device.stop()
   }
   group.connect.advance(31 * DAY_MS)
@@ -41,7 +41,8 @@ test('20,000 records reach an empty app in chunks, though both sides are killed 
   assert(chunks > 9)
   let allowed = 0
   group.network.fate = ({ envelope }) => (envelope.ciphertext.length > 100_000 && allowed-- <= 0 ? [] : [0])
-  const received = () => Number((joiner.mesh.repairStates()[0]?.progress as { received?: number })?.received)
+  const received = () =>
+    Number((joiner.mesh.repairs.repairStates()[0]?.progress as { received?: number })?.received)
   using _noMail = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
   allowed = 2
   await send()
@@ -70,7 +71,7 @@ test('a small app goes in one message, and a large one falls back to chunks', as
     owner.write(6, { text })
     const joiner = await group.join()
     await joiner.start()
-    assert.equal('chunked' in (await owner.mesh.sendInitialState(joiner.id)), chunked)
+    assert.equal('chunked' in (await owner.mesh.initialState.sendInitialState(joiner.id)), chunked)
     group.endApproval(joiner)
     await group.settle()
   }
@@ -88,7 +89,8 @@ test('a chunk with a changed byte rejects the transfer on both sides', async (t)
   await joiner.start()
   await send()
   const idle = () =>
-    owner.mesh.diagnosticSummary().queues.outboxItems === 0 && joiner.mesh.pendingCount() === 0
+    owner.mesh.diagnostics.diagnosticSummary().queues.outboxItems === 0 &&
+    joiner.mesh.diagnostics.pendingCount() === 0
   await group.until(
     'the rejection',
     () => repairState(joiner) === 'snapshot-rejected' && owner.pins.size === 0 && idle(),
@@ -120,13 +122,17 @@ test('devices that were a month apart go on without a repair when no history is 
   await group.refresh(31 * DAY_MS)
   await group.passesUntil(
     'one mark',
-    () => a.mesh.status().repairRequired === 0 && b.mesh.status().repairRequired === 1,
+    () =>
+      a.mesh.diagnostics.status().repairRequired === 0 && b.mesh.diagnostics.status().repairRequired === 1,
   )
   a.write(1)
   await group.until('the refusal', () => a.reasons().includes('remote-rejected:STALE_MEMBER_REPAIR_REQUIRED'))
   probe.mock.restore()
   await group.settle()
-  assert.deepEqual([b.records().length, a.mesh.repairStates(), b.mesh.repairStates()], [1, [], []])
+  assert.deepEqual(
+    [b.records().length, a.mesh.repairs.repairStates(), b.mesh.repairs.repairStates()],
+    [1, [], []],
+  )
 })
 
 test('a repair is offered once, and begins only with a confirmation and a Recovery point', async () => {
@@ -137,16 +143,19 @@ test('a repair is offered once, and begins only with a confirmation and a Recove
   let offers = 0
   b.mesh.on('repair-required', () => offers++)
   for (let pass = 0; pass < 5; pass++) await group.refresh(31_000)
-  assert.deepEqual([a.pins.size, offers, a.mesh.status().state], [1, 0, 'repair required'])
+  assert.deepEqual([a.pins.size, offers, a.mesh.diagnostics.status().state], [1, 0, 'repair required'])
 
   for (const confirmation of [
     { confirmed: true },
     { confirmed: true, evidenceId: '' },
     { evidenceId: 'point' },
   ]) {
-    await assert.rejects(b.mesh.confirmRepair(a.id, confirmation), /requires explicit confirmation/)
+    await assert.rejects(
+      b.mesh.repairRequests.confirmRepair(a.id, confirmation),
+      /requires explicit confirmation/,
+    )
   }
-  const { manifest } = b.mesh.repairStates()[0]!
+  const { manifest } = b.mesh.repairs.repairStates()[0]!
   const unasked = a.seal('sync-control', {
     syncProtocol: 4,
     dataGeneration: 1,
@@ -154,11 +163,11 @@ test('a repair is offered once, and begins only with a confirmation and a Recove
     mode: 'merge',
     manifest,
   })
-  assert.equal((await b.mesh.receiveEnvelope(unasked))?.outcome, 'rejected')
+  assert.equal((await b.mesh.inbound.receiveEnvelope(unasked))?.outcome, 'rejected')
   assert.deepEqual(b.records(), [])
 
-  await b.mesh.confirmRepair(a.id, CONFIRMED)
-  await assert.rejects(b.mesh.confirmRepair(a.id, CONFIRMED), /offer is unavailable/)
+  await b.mesh.repairRequests.confirmRepair(a.id, CONFIRMED)
+  await assert.rejects(b.mesh.repairRequests.confirmRepair(a.id, CONFIRMED), /offer is unavailable/)
   await group.settle()
   assert.deepEqual([b.records().length, a.pins.size], [3, 0])
 })
@@ -171,7 +180,10 @@ test('two devices repair each other at once', async () => {
     'both offers',
     () => repairState(a) === 'reset-required' && repairState(b) === 'reset-required',
   )
-  await Promise.all([a.mesh.confirmRepair(b.id, CONFIRMED), b.mesh.confirmRepair(a.id, CONFIRMED)])
+  await Promise.all([
+    a.mesh.repairRequests.confirmRepair(b.id, CONFIRMED),
+    b.mesh.repairRequests.confirmRepair(a.id, CONFIRMED),
+  ])
   await group.settle()
   assert.deepEqual([a.records().length, a.pins.size, b.pins.size], [6, 0, 0])
 })
@@ -182,19 +194,19 @@ test('an approval is stored once, moves only forward, and ends with the removal 
   const request = {
     requestId: 'join',
     peerId: b.id,
-    payload: { initialState: await a.mesh.prepareInitialState() },
+    payload: { initialState: await a.mesh.initialState.prepareInitialState() },
   }
-  const { id } = a.mesh.prepareApprovalTransfer(request)
+  const { id } = a.mesh.transfers.prepareApprovalTransfer(request)
   for (const state of ['connect-approved', 'membership-queued', 'shape-queued'] as const)
     a.mesh.transfers.advance(id, state)
-  assert.equal(a.mesh.prepareApprovalTransfer(request).state, 'shape-queued')
+  assert.equal(a.mesh.transfers.prepareApprovalTransfer(request).state, 'shape-queued')
   assert.throws(
-    () => a.mesh.prepareApprovalTransfer({ ...request, payload: {} }),
+    () => a.mesh.transfers.prepareApprovalTransfer({ ...request, payload: {} }),
     /conflicts with its durable job/,
   )
   assert.throws(() => a.mesh.transfers.advance(id, 'abandoned'), /Invalid approvalTransfer transition/)
   await group.refresh()
-  assert.equal(a.mesh.status().state, 'adding a device')
+  assert.equal(a.mesh.diagnostics.status().state, 'adding a device')
   await group.remove(b)
   await group.passesUntil('the end', () => a.pins.size === 0 && group.inStep)
 })
@@ -205,7 +217,7 @@ test('a member’s snapshot comes in only with a confirmation, and can’t use u
   c.write(1)
   await group.settle()
   hostile.write(1, { forged: true })
-  const { manifest } = await hostile.mesh.prepareInitialState()
+  const { manifest } = await hostile.mesh.initialState.prepareInitialState()
   const snapshot = await hostile.bridge.snapshot()
   await hostile.stop()
   await hostile.start({ live: false })
@@ -226,13 +238,13 @@ test('a member’s snapshot comes in only with a confirmation, and can’t use u
   ]
   for (const message of messages) {
     for (const { mesh } of [c, joiner]) {
-      const answer = await mesh.receiveEnvelope(message).catch((error) => error)
+      const answer = await mesh.inbound.receiveEnvelope(message).catch((error) => error)
       assert.equal(answer?.code, 'INVALID_SNAPSHOT')
     }
   }
-  const offered = c.mesh.repairStates().some(({ peerId }) => peerId === hostile.id)
+  const offered = c.mesh.repairs.repairStates().some(({ peerId }) => peerId === hostile.id)
   assert.deepEqual([joiner.joining, offered], [true, false])
-  await a.mesh.sendInitialState(joiner.id)
+  await a.mesh.initialState.sendInitialState(joiner.id)
   group.endApproval(joiner)
   await group.passesUntil('the owner’s data', () => !joiner.joining)
 })
@@ -242,17 +254,17 @@ test('a member that claims later edits of a device costs the others one repair, 
   const [a, hostile, c] = group.abc
   a.write(3)
   await group.settle()
-  await a.mesh.compactOutbound()
+  await a.mesh.frontiers.compactOutbound()
   group.network.isolated.add(hostile.id)
   let offers = 0
   c.mesh.on('repair-required', () => offers++)
   for (const seq of [1e6, 2e6, 3e6]) {
     const presence = { syncProtocol: 4, online: true, dataGeneration: 1, frontier: { [a.id]: seq } }
-    await a.mesh.receiveEnvelope(hostile.seal('presence', presence))
-    await a.mesh.catchUpPeer(hostile.id)
+    await a.mesh.inbound.receiveEnvelope(hostile.seal('presence', presence))
+    await a.mesh.catchUp.catchUpPeer(hostile.id)
     a.write(1)
     const settled = async () => {
-      if (repairState(c) === 'reset-required') await c.mesh.confirmRepair(a.id, CONFIRMED)
+      if (repairState(c) === 'reset-required') await c.mesh.repairRequests.confirmRepair(a.id, CONFIRMED)
       return c.records().length === a.records().length
     }
     await group.passesUntil('the edit', settled)
@@ -262,15 +274,17 @@ test('a member that claims later edits of a device costs the others one repair, 
 
 test('a device that joins while a member edits gets those edits without a repair', async () => {
   const minute = 60_000
-  await using group = await MeshGroup.start(2, { options: () => ({ keepHistoryMs: 10 * minute }) })
+  await using group = await MeshGroup.start(2, {
+    options: () => ({ settings: { keepHistoryMs: 10 * minute } }),
+  })
   const [owner, member] = group.abc
-  const first = await owner.mesh.prepareInitialState()
+  const first = await owner.mesh.initialState.prepareInitialState()
   member.write(1)
   await group.settle()
-  await member.mesh.compactOutbound()
+  await member.mesh.frontiers.compactOutbound()
   const joiner = await group.join()
   await joiner.start()
-  await owner.mesh.sendPreparedInitialState(joiner.id, first)
+  await owner.mesh.initialState.sendPreparedInitialState(joiner.id, first)
   group.endApproval(joiner)
   await group.settle()
   assert.deepEqual([joiner.records().length, repairState(joiner)], [1, 'snapshot-applied'])

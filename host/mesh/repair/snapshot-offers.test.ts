@@ -10,11 +10,11 @@ test('an offer that is overtaken or lost doesn’t keep a device from its data',
   group.connect.advance(31 * DAY_MS)
   await a.start({ live: false })
   a.write(3)
-  await a.mesh.compactOutbound()
+  await a.mesh.frontiers.compactOutbound()
   await a.stop()
   group.connect.advance(31 * DAY_MS)
   for (const device of group.devices) await device.start()
-  const offered = () => b.mesh.repairStates().find(({ state }) => state === 'reset-required')
+  const offered = () => b.mesh.repairs.repairStates().find(({ state }) => state === 'reset-required')
   await group.passesUntil('the offer', offered)
   await b.stop()
   putBack()
@@ -25,7 +25,7 @@ test('an offer that is overtaken or lost doesn’t keep a device from its data',
 
   const older = { ...manifest, id: crypto.randomUUID(), createdAt: new Date(0).toISOString() }
   const late = a.seal('sync-control', { ...request, manifest: older })
-  assert.equal((await b.mesh.receiveEnvelope(late))?.outcome, 'committed')
+  assert.equal((await b.mesh.inbound.receiveEnvelope(late))?.outcome, 'committed')
   assert.equal(offered()?.manifest?.id, manifest.id)
 
   await a.bridge.releaseSnapshot(manifest.id)

@@ -1,53 +1,28 @@
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import { KeyedQueue } from '../../core/async/keyed-queue.ts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
-import type { OrphanedEdits } from '../catch-up/orphaned-edits.ts'
-import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
-import type { MeshGenerations } from '../generations/mesh-generations.ts'
-import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
-import type { MeshContext } from '../mesh-context.ts'
+import { OrphanedEdits } from '../catch-up/orphaned-edits.ts'
 import { answered } from '../mesh-options.ts'
-import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
-import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
-import type { SnapshotPins } from './snapshot-pins.ts'
-import type { SnapshotSender } from './snapshot-sender.ts'
-import {
-  type SnapshotTransferRecord,
-  type SnapshotTransfers,
-  transferManifest,
-} from './snapshot-transfers.ts'
-import type { TransferJobStore } from './transfer-jobs.ts'
-
-type Dependencies = MeshContext & {
-  peers: MeshPeers
-  shapes: ShapeActivationStore
-  incarnations: ReplicaIncarnationStore
-  frontiers: PeerFrontiers
-  orphans: OrphanedEdits
-  outbox: MeshOutbox
-  pins: SnapshotPins
-  generations: MeshGenerations
-  transfers: TransferJobStore
-  snapshotTransfers: SnapshotTransfers
-  snapshotSender: SnapshotSender
-}
+import type { MeshService } from '../mesh-service.ts'
+import { type SnapshotTransferRecord, transferManifest } from './snapshot-transfers.ts'
 
 /** `missing` names the edits of other devices for which the offer is made, where it isn't for this device's history. */
 type Gap = { requestId: unknown; retainedFloor: number; missing?: Frontier }
 
 /** Offers a snapshot to a peer that needs history which is gone. The app has few pins, so a peer gets one at a time. */
 export class SnapshotOffers {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
+  readonly #orphans: OrphanedEdits
   readonly #peers = new KeyedQueue()
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
+    this.#orphans = new OrphanedEdits(mesh)
   }
 
   /** The snapshot that will close the gap; null when none is needed. */
   async offer(peerId: string, gap: Gap): Promise<string | null> {
-    const { frontiers, outbox } = this.#deps
+    const { frontiers, outbox } = this.#mesh
     const snapshotId = await this.#peers.run(peerId, async () => {
       if (this.#awaitsFirstData(peerId) || frontiers.confirmed(peerId) >= gap.retainedFloor) return null
       const transfer = this.#openTransfer(peerId) ?? (await this.#pinSnapshotOffer(peerId))
@@ -60,11 +35,11 @@ export class SnapshotOffers {
 
   /** For edits that their own device can't send any more. */
   async offerOrphans(peerId: string): Promise<void> {
-    const { frontiers, identity, orphans, peers, shapes, life, appReady, currentGeneration } = this.#deps
+    const { frontiers, identity, peers, shapes, life, appReady, currentGeneration } = this.#mesh
     if (!life.started || life.quiesced || !appReady() || !peers.compatible(peerId)) return
-    const missing = orphans.missedBy(peerId)
+    const missing = this.#orphans.missedBy(peerId)
     if (Object.keys(missing).length === 0) return
-    if (!shapes.activeForPeer(peerId) || orphans.fallsToOwner(peerId, missing)) return
+    if (!shapes.shapeActiveForPeer(peerId) || this.#orphans.fallsToOwner(peerId, missing)) return
     const requestId = `${currentGeneration()}:${identity.deviceId}:${peerId}:orphans`
     // Older devices drop an offer whose floor they have reached.
     await this.offer(peerId, { requestId, retainedFloor: frontiers.confirmed(peerId) + 1, missing })
@@ -72,9 +47,9 @@ export class SnapshotOffers {
 
   /** Closes the offers whose peers have caught up by other means. */
   settle(): void {
-    const { snapshotTransfers, snapshotSender, frontiers, orphans } = this.#deps
+    const { snapshotTransfers, snapshotSender, frontiers } = this.#mesh
     for (const offer of snapshotTransfers.offers()) {
-      const missesNone = Object.keys(orphans.missedBy(offer.peerId)).length === 0
+      const missesNone = Object.keys(this.#orphans.missedBy(offer.peerId)).length === 0
       if (missesNone && frontiers.confirmed(offer.peerId) >= this.#reach(offer))
         snapshotSender.completeSnapshotTransfer(offer)
     }
@@ -82,13 +57,13 @@ export class SnapshotOffers {
 
   /** A device that is being added, or is entering a generation, gets the snapshot that was pinned for that. */
   #awaitsFirstData(peerId: string): boolean {
-    const { transfers, generations } = this.#deps
+    const { transfers, generations } = this.#mesh
     return transfers.isAdding(peerId) || generations.awaitsBaseline(peerId)
   }
 
   #openTransfer(peerId: string): SnapshotTransferRecord | undefined {
-    const { shapes, snapshotTransfers } = this.#deps
-    const shapeJson = JSON.stringify(shapes.assertActiveForPeer(peerId))
+    const { shapes, snapshotTransfers } = this.#mesh
+    const shapeJson = JSON.stringify(shapes.assertShapeActiveForPeer(peerId))
     for (const transfer of snapshotTransfers.open(peerId)) {
       // An offer that was made under another Shape could not be sent any more.
       if (transfer.shapeJson !== shapeJson) snapshotTransfers.retireOffer(transfer)
@@ -97,8 +72,8 @@ export class SnapshotOffers {
   }
 
   async #pinSnapshotOffer(peerId: string): Promise<SnapshotTransferRecord> {
-    const { appBridge, shapes, snapshotTransfers, pins } = this.#deps
-    const scope = shapes.assertActiveForPeer(peerId)
+    const { appBridge, shapes, snapshotTransfers, pins } = this.#mesh
+    const scope = shapes.assertShapeActiveForPeer(peerId)
     const manifest = answered(
       await appBridge.snapshotManifest?.(),
       'Compacted replay requires a pinned snapshot manifest',
@@ -114,7 +89,7 @@ export class SnapshotOffers {
 
   /** Once, and again when more history has gone, or when the peer has started anew: a backup may have taken it. */
   #announce(offer: SnapshotTransferRecord, { requestId, retainedFloor, missing }: Gap): void {
-    const { db, identity, incarnations, frontiers, snapshotTransfers, outbox } = this.#deps
+    const { db, identity, incarnations, frontiers, snapshotTransfers, outbox } = this.#mesh
     const { peerId, snapshotId } = offer
     const floor = Math.min(retainedFloor, this.#reach(offer))
     const cause = [snapshotId, floor, Object.keys(missing ?? {}).sort(), frontiers.greetedRun(peerId)]
@@ -123,7 +98,7 @@ export class SnapshotOffers {
     const payload = outbox.control('reset-required', {
       requestId,
       originDeviceId: identity.deviceId,
-      originReplicaIncarnationId: incarnations.localOrigin(),
+      originReplicaIncarnationId: incarnations.localReplicaIncarnation(),
       retainedFloor,
       missing,
       manifest: transferManifest(offer),
@@ -136,6 +111,9 @@ export class SnapshotOffers {
 
   /** The last of this device's operations that the snapshot holds. */
   #reach(offer: SnapshotTransferRecord): number {
-    return transferManifest(offer).frontier[this.#deps.incarnations.localOrigin()] ?? Number.POSITIVE_INFINITY
+    return (
+      transferManifest(offer).frontier[this.#mesh.incarnations.localReplicaIncarnation()] ??
+      Number.POSITIVE_INFINITY
+    )
   }
 }

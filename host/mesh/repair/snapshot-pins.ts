@@ -1,27 +1,18 @@
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { KeyedFlights } from '../../core/async/keyed-flights.ts'
-import type { SharedGenerationCoordinator } from '../generations/generation-coordinator.ts'
-import type { MeshContext } from '../mesh-context.ts'
-import type { SnapshotTransfers } from './snapshot-transfers.ts'
-import type { TransferJobStore } from './transfer-jobs.ts'
-
-type Dependencies = MeshContext & {
-  transfers: TransferJobStore
-  snapshotTransfers: SnapshotTransfers
-  generationJobs: SharedGenerationCoordinator
-}
+import type { MeshService } from '../mesh-service.ts'
 
 /** Lets the app drop pinned snapshots that nothing needs any more. */
 export class SnapshotPins {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   readonly #releases = new KeyedFlights<void>()
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   releaseUnretainedSnapshot(snapshotId: string): Promise<void> {
-    const { snapshotTransfers, appBridge } = this.#deps
+    const { snapshotTransfers, appBridge } = this.#mesh
     return this.#releases.run(snapshotId, async () => {
       if (snapshotTransfers.wasReleased(snapshotId) || this.#retained(snapshotId)) return
       await appBridge.releaseSnapshot(snapshotId)
@@ -30,7 +21,7 @@ export class SnapshotPins {
   }
 
   async releaseAll(): Promise<void> {
-    const { db, appReady, transfers, snapshotTransfers } = this.#deps
+    const { db, appReady, transfers, snapshotTransfers } = this.#mesh
     if (!appReady()) return
     for (const snapshotId of snapshotTransfers.releasable()) await this.releaseUnretainedSnapshot(snapshotId)
     // A device may be removed before the snapshot of its approval has entered the ledger.
@@ -43,7 +34,7 @@ export class SnapshotPins {
   }
 
   #retained(snapshotId: string): boolean {
-    const { snapshotTransfers, generationJobs } = this.#deps
+    const { snapshotTransfers, generationJobs } = this.#mesh
     const jobs = generationJobs.incomplete().map(({ detail }) => fields(detail))
     const isBaseline = jobs.some(
       ({ role, baseline }) => role === 'owner' && fields(fields(baseline).manifest).id === snapshotId,

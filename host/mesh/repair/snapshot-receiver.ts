@@ -8,55 +8,46 @@ import {
 import { KeyedQueue } from '../../core/async/keyed-queue.ts'
 import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import type { SnapshotFinalizeOutcome, SnapshotImportProgress } from '../app-bridge/sync-bridge-protocol.ts'
-import type { BaselineGate } from '../generations/baseline-gate.ts'
-import type { MeshContext } from '../mesh-context.ts'
+import { BaselineGate } from '../generations/baseline-gate.ts'
 import { MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
 import { answered, type Payload } from '../mesh-options.ts'
-import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
-import type { LostHistory } from './lost-history.ts'
-import { type RepairRows, type RepairState, repairPhase } from './repair-rows.ts'
+import type { MeshService } from '../mesh-service.ts'
+import { type RepairState, repairPhase } from './repair-rows.ts'
 import { invalidTransfer } from './snapshot-transfers.ts'
 
-type Dependencies = MeshContext & {
-  outbox: MeshOutbox
-  repairs: RepairRows
-  lostHistory: LostHistory
-  baselineGate: BaselineGate
-  /** Operations that came before the snapshot may be waiting for it. */
-  replayInboundSoon(): void
-}
-
 /** Only the owner's data comes in without the person's confirmation. */
-export function assertFromOwner({ crypto }: Pick<MeshContext, 'crypto'>, peerId: string): void {
+export function assertFromOwner({ crypto }: Pick<MeshService, 'crypto'>, peerId: string): void {
   if (crypto.assertMemberActive(peerId).role === 'owner') return
   throw meshRejected('INVALID_SNAPSHOT', 'Only the workspace owner sends first data')
 }
 
 /** Imports a peer's snapshot into the app, chunk by chunk. */
 export class SnapshotReceiver {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
+  readonly #baselineGate: BaselineGate
   readonly #imports = new KeyedQueue()
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
+    this.#baselineGate = new BaselineGate(mesh)
   }
 
   async onManifest(peerId: string, payload: Payload): Promise<void> {
-    const { appBridge, repairs, baselineGate } = this.#deps
+    const { appBridge, repairs } = this.#mesh
     const { mode } = payload
     if (!payload.manifest || (mode !== 'initial' && mode !== 'merge')) {
       throw meshRejected('INVALID_SYNC_CONTROL', 'Sync snapshot manifest control is invalid')
     }
-    if (mode === 'initial') assertFromOwner(this.#deps, peerId)
+    if (mode === 'initial') assertFromOwner(this.#mesh, peerId)
     const manifest = withMeshError('INVALID_SNAPSHOT', () =>
       validateSnapshotManifest(payload.manifest, this.#scope()),
     )
     if (mode === 'initial') {
       const { replicaActivation } = payload
       const offer = { senderDeviceId: peerId, snapshotId: manifest.id, replicaActivation }
-      await this.#deps.handlers.presentDataOffered?.(offer)
+      await this.#mesh.handlers.presentDataOffered?.(offer)
     }
-    baselineGate.assertSnapshot(peerId, payload)
+    this.#baselineGate.assertSnapshot(peerId, payload)
     await this.#imports.run(manifest.id, async () => {
       const confirmed = repairs.of(peerId, manifest.id)
       if (mode === 'merge' && !confirmed?.evidenceId)
@@ -81,8 +72,8 @@ export class SnapshotReceiver {
     await this.#imports.run(snapshotId, async () => {
       // Opening a chunk and importing it each hold the main loop long enough.
       await setTimeout()
-      if (this.#deps.life.stopping) throw new Error('Mesh is stopping')
-      this.#deps.baselineGate.assertSnapshot(peerId, payload)
+      if (this.#mesh.life.stopping) throw new Error('Mesh is stopping')
+      this.#baselineGate.assertSnapshot(peerId, payload)
       const progress = await this.#import(peerId, snapshotId, payload.chunk)
       if (progress.received === progress.total) await this.#finish(peerId, snapshotId, progress)
       else this.#record(peerId, snapshotId, { state: 'receiving-snapshot', progress })
@@ -91,7 +82,7 @@ export class SnapshotReceiver {
 
   /** False when the snapshot was not arriving (any more). */
   async rejectIncomingSnapshot(peerId: string, snapshotId: unknown, code: string): Promise<boolean> {
-    const { appBridge, appReady, repairs, report } = this.#deps
+    const { appBridge, appReady, repairs, report } = this.#mesh
     if (
       typeof snapshotId !== 'string' ||
       !this.#record(peerId, snapshotId, { state: 'snapshot-rejected', lastError: code })
@@ -99,7 +90,7 @@ export class SnapshotReceiver {
       return false
     await this.#imports.run(snapshotId, async () => {
       const needed = repairs
-        .all()
+        .repairStates()
         .some((repair) => repair.manifest?.id === snapshotId && repairPhase(repair) !== 'settled')
       if (appReady() && !needed) await appBridge.discardSnapshotImport(snapshotId).catch(report.noteError)
     })
@@ -107,7 +98,7 @@ export class SnapshotReceiver {
   }
 
   async #import(peerId: string, snapshotId: string, chunk: unknown): Promise<SnapshotImportProgress> {
-    const { appBridge, repairs } = this.#deps
+    const { appBridge, repairs } = this.#mesh
     const repair = repairs.of(peerId, snapshotId)
     if (repair?.state === 'snapshot-rejected') throw invalidTransfer('Snapshot was rejected')
     if (repair)
@@ -124,7 +115,7 @@ export class SnapshotReceiver {
   }
 
   async #finish(from: string, snapshotId: string, progress: SnapshotImportProgress): Promise<void> {
-    const { appBridge, handlers, faults, outbox, lostHistory, emit } = this.#deps
+    const { appBridge, handlers, faults, outbox, lostHistory } = this.#mesh
     const outcome = await this.#finalize(from, snapshotId, progress)
     if (outcome.outcome !== 'committed') {
       this.#record(from, snapshotId, { state: 'retryable', progress: outcome })
@@ -141,7 +132,7 @@ export class SnapshotReceiver {
       outbox.control('snapshot-complete', { snapshotId, frontier }),
       from,
     )
-    emit('operations', {
+    this.#mesh.emit('operations', {
       from,
       count: 0,
       queued: false,
@@ -151,7 +142,7 @@ export class SnapshotReceiver {
       snapshotId,
       frontier,
     })
-    this.#deps.replayInboundSoon()
+    this.#mesh.inbound.replaySoon()
   }
 
   async #finalize(
@@ -159,7 +150,7 @@ export class SnapshotReceiver {
     snapshotId: string,
     progress: SnapshotImportProgress,
   ): Promise<SnapshotFinalizeOutcome> {
-    const { appBridge, handlers, repairs } = this.#deps
+    const { appBridge, handlers, repairs } = this.#mesh
     const unavailable = 'Snapshot import response is unavailable'
     const outcome =
       (await handlers.generationSnapshotFinalize?.({ senderDeviceId, snapshotId, progress })) ??
@@ -178,13 +169,13 @@ export class SnapshotReceiver {
     snapshotId: string,
     changes: Pick<RepairState, 'state'> & Partial<RepairState>,
   ): boolean {
-    const repair = this.#deps.repairs.of(peerId, snapshotId)
+    const repair = this.#mesh.repairs.of(peerId, snapshotId)
     if (!repair || repairPhase(repair) !== 'arriving') return false
-    this.#deps.repairs.update(repair, changes)
+    this.#mesh.repairs.update(repair, changes)
     return true
   }
 
   #scope() {
-    return { workspaceId: this.#deps.workspaceId, dataGeneration: this.#deps.currentGeneration() }
+    return { workspaceId: this.#mesh.workspaceId, dataGeneration: this.#mesh.currentGeneration() }
   }
 }

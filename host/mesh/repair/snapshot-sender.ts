@@ -3,47 +3,26 @@ import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { KeyedFlights } from '../../core/async/keyed-flights.ts'
 import { hasErrorCode } from '../../core/coded-error.ts'
 import { checkedEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
-import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
-import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { answered, type Payload } from '../mesh-options.ts'
-import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { isQueued, type OutboxRow } from '../outbox/outbox-rows.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
-import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
-import type { SnapshotPins } from './snapshot-pins.ts'
-import {
-  invalidTransfer,
-  type SnapshotTransferRecord,
-  type SnapshotTransfers,
-  transferManifest,
-} from './snapshot-transfers.ts'
+import { invalidTransfer, type SnapshotTransferRecord, transferManifest } from './snapshot-transfers.ts'
 
 /** A receiver holds 8 MiB of one sender's control messages and drops the rest, which then waits for a retry. */
 const CHUNKS_IN_FLIGHT = 6
 const CHUNK_PATIENCE_MS = 15_000
 
-type Dependencies = MeshContext & {
-  peers: MeshPeers
-  incarnations: ReplicaIncarnationStore
-  shapes: ShapeActivationStore
-  frontiers: PeerFrontiers
-  outbox: MeshOutbox
-  pins: SnapshotPins
-  snapshotTransfers: SnapshotTransfers
-}
-
 /** Sends a pinned snapshot: first its manifest and, once the peer has acknowledged that, the chunks. */
 export class SnapshotSender {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   readonly #pumps = new KeyedFlights<void>()
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   async queueSnapshotManifest(transfer: SnapshotTransferRecord, mode: 'initial' | 'merge'): Promise<void> {
-    const { db, outbox, incarnations, snapshotTransfers } = this.#deps
+    const { db, outbox, incarnations, snapshotTransfers } = this.#mesh
     const { peerId, manifestDeliveryId, shapeJson } = transfer
     const sql = 'UPDATE mesh_outbox SET next_attempt_at = 0 WHERE id = ? AND peer_id = ?'
     db.transaction(() => {
@@ -54,7 +33,8 @@ export class SnapshotSender {
         requiredShape,
         manifest: transferManifest(transfer),
         // A device that enters the generation a second time goes on as whom the others know.
-        replicaActivation: mode === 'initial' ? (incarnations.activation(peerId) ?? undefined) : undefined,
+        replicaActivation:
+          mode === 'initial' ? (incarnations.replicaActivation(peerId) ?? undefined) : undefined,
       })
       snapshotTransfers.startRound(transfer, outbox.queueDurable('sync-control', payload, peerId).id)
     })
@@ -62,12 +42,12 @@ export class SnapshotSender {
   }
 
   async onRequest(peerId: string, { snapshotId }: Payload): Promise<void> {
-    const { shapes, snapshotTransfers } = this.#deps
+    const { shapes, snapshotTransfers } = this.#mesh
     const offer = snapshotTransfers.get(peerId, snapshotId)
     // The next catch-up offers what there is now.
     if (offer?.state !== 'offered' && offer?.state !== 'sending')
       throw invalidTransfer('Pinned sync snapshot offer is unavailable')
-    const scope = shapes.assertActiveForPeer(peerId)
+    const scope = shapes.assertShapeActiveForPeer(peerId)
     await this.queueSnapshotManifest(
       snapshotTransfers.register(peerId, transferManifest(offer), 'sending', scope),
       'merge',
@@ -75,7 +55,7 @@ export class SnapshotSender {
   }
 
   async onComplete(peerId: string, { snapshotId, frontier }: Payload, createdAt: string): Promise<void> {
-    const { snapshotTransfers, frontiers, pins, faults } = this.#deps
+    const { snapshotTransfers, frontiers, pins, faults } = this.#mesh
     const transfer = snapshotTransfers.get(peerId, snapshotId)
     if (transfer?.state === 'sending') {
       if (frontier) frontiers.saveFrontier(peerId, frontier, createdAt)
@@ -89,7 +69,7 @@ export class SnapshotSender {
   }
 
   completeSnapshotTransfer(transfer: SnapshotTransferRecord): void {
-    const { db, peers, snapshotTransfers } = this.#deps
+    const { db, peers, snapshotTransfers } = this.#mesh
     const { peerId } = transfer
     db.transaction(() => {
       snapshotTransfers.complete(transfer)
@@ -107,7 +87,7 @@ export class SnapshotSender {
   rejectOutgoingSnapshot(peerId: string, id: string, refused: Payload): string | null {
     const transfer = this.#round(peerId, refused.kind === 'snapshot-chunk' ? refused.manifestDeliveryId : id)
     if (!transfer) return null
-    this.#deps.snapshotTransfers.reject(transfer)
+    this.#mesh.snapshotTransfers.reject(transfer)
     return transfer.snapshotId
   }
 
@@ -115,20 +95,20 @@ export class SnapshotSender {
   openOwn({ envelopeJson }: OutboxRow): Payload {
     const envelope = checkedEnvelope(JSON.parse(envelopeJson))
     return fields(
-      this.#deps.crypto.open(envelope, { allowExpiredPersisted: true, admittedAt: envelope.createdAt })
+      this.#mesh.crypto.open(envelope, { allowExpiredPersisted: true, admittedAt: envelope.createdAt })
         .payload,
     )
   }
 
   #round(peerId: string, manifestDeliveryId: unknown): SnapshotTransferRecord | undefined {
-    const open = this.#deps.snapshotTransfers.open(peerId)
+    const open = this.#mesh.snapshotTransfers.open(peerId)
     return open.find(
       (transfer) => transfer.state === 'sending' && transfer.manifestDeliveryId === manifestDeliveryId,
     )
   }
 
   async #pump(current: () => SnapshotTransferRecord | undefined): Promise<void> {
-    const { db, appBridge, outbox, snapshotTransfers, life } = this.#deps
+    const { db, appBridge, outbox, snapshotTransfers, life } = this.#mesh
     const transfer = current()!
     const { peerId, snapshotId, manifestDeliveryId, shapeJson, queuedChunks } = transfer
     const requiredShape = JSON.parse(shapeJson ?? 'null') ?? undefined
@@ -165,10 +145,10 @@ export class SnapshotSender {
 
   /** False when the peer doesn't answer soon. The rest then goes unpaced, by way of the mailbox if need be. */
   async #acknowledged(peerId: string, chunkDeliveryId: string | undefined): Promise<boolean> {
-    const { db, peers, life } = this.#deps
+    const { db, peers, life } = this.#mesh
     const deadline = performance.now() + CHUNK_PATIENCE_MS
     while (chunkDeliveryId && !life.stopping && isQueued(db, chunkDeliveryId, peerId)) {
-      if (performance.now() > deadline || !peers.members.get(peerId)?.online) return false
+      if (performance.now() > deadline || !peers.members.get(peerId)?.link.online) return false
       await setTimeout(10)
     }
     return true

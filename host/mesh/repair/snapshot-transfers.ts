@@ -2,8 +2,8 @@ import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { meshList, meshNumber, meshText } from '../database/mesh-fields.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import { meshRejected } from '../mesh-error.ts'
+import type { MeshService } from '../mesh-service.ts'
 import type { ShapeScope } from '../shapes/shape-scope.ts'
 
 export interface SnapshotTransferRecord {
@@ -37,31 +37,20 @@ export const transferManifest = ({ manifestJson }: SnapshotTransferRecord) =>
 
 /** The ledger of outgoing snapshots: how far each is, and which of them the app must keep pinned. */
 export class SnapshotTransfers {
-  readonly #deps: MeshContext
+  readonly #mesh: MeshService
 
-  constructor(deps: MeshContext) {
-    this.#deps = deps
-    deps.db.run(`CREATE TABLE IF NOT EXISTS mesh_snapshot_transfers (
-      peer_id TEXT NOT NULL,
-      epoch INTEGER NOT NULL,
-      generation INTEGER NOT NULL,
-      snapshot_id TEXT NOT NULL,
-      manifest_json TEXT NOT NULL,
-      manifest_digest TEXT NOT NULL,
-      shape_json TEXT,
-      state TEXT NOT NULL,
-      released INTEGER NOT NULL DEFAULT 0,
-      manifest_delivery_id TEXT,
-      queued_chunks INTEGER NOT NULL DEFAULT 0,
-      created_at TEXT NOT NULL,
-      completed_at TEXT,
-      PRIMARY KEY (peer_id, epoch, generation, snapshot_id)
-    )`)
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   get(peerId: string, snapshotId: unknown): SnapshotTransferRecord | undefined {
     if (typeof snapshotId !== 'string') return undefined
     return this.#select('peer_id = ? AND snapshot_id = ?', peerId, snapshotId)[0]
+  }
+
+  /** Under the present key: a snapshot that was on its way when the key changed counts as not sent. */
+  hasSent(peerId: string, snapshotId: string): boolean {
+    return ['sending', 'completed'].includes(this.get(peerId, snapshotId)?.state ?? '')
   }
 
   open(peerId: string): SnapshotTransferRecord[] {
@@ -78,7 +67,7 @@ export class SnapshotTransfers {
     state: 'offered' | 'sending',
     scope: ShapeScope | null = null,
   ) {
-    const { db, currentGeneration, timestamp } = this.#deps
+    const { db, currentGeneration, timestamp } = this.#mesh
     if (!manifest.id || !Array.isArray(manifest.chunks) || manifest.dataGeneration !== currentGeneration()) {
       throw invalidTransfer('Outgoing snapshot manifest is invalid')
     }
@@ -127,7 +116,7 @@ export class SnapshotTransfers {
   }
 
   complete(transfer: SnapshotTransferRecord): void {
-    this.#update(transfer, OPEN, "state = 'completed', completed_at = ?", this.#deps.timestamp())
+    this.#update(transfer, OPEN, "state = 'completed', completed_at = ?", this.#mesh.timestamp())
   }
 
   reject(transfer: SnapshotTransferRecord): void {
@@ -135,7 +124,7 @@ export class SnapshotTransfers {
       transfer,
       "state = 'sending'",
       "state = 'rejected', completed_at = ?",
-      this.#deps.timestamp(),
+      this.#mesh.timestamp(),
     )
   }
 
@@ -156,29 +145,29 @@ export class SnapshotTransfers {
   }
 
   retains(snapshotId: string): boolean {
-    return this.#deps.db.has(`mesh_snapshot_transfers WHERE snapshot_id = ? AND ${OPEN}`, snapshotId)
+    return this.#mesh.db.has(`mesh_snapshot_transfers WHERE snapshot_id = ? AND ${OPEN}`, snapshotId)
   }
 
   wasReleased(snapshotId: string): boolean {
     const sql = 'SELECT MIN(released) AS released FROM mesh_snapshot_transfers WHERE snapshot_id = ?'
-    return this.#deps.db.one(sql, { released: 'integer?' }, snapshotId).released === 1
+    return this.#mesh.db.one(sql, { released: 'integer?' }, snapshotId).released === 1
   }
 
   releasable(): string[] {
     const sql = `SELECT DISTINCT snapshot_id FROM mesh_snapshot_transfers WHERE NOT (${OPEN}) AND released = 0`
-    return this.#deps.db.all(sql, { snapshot_id: 'text' }).map(({ snapshot_id }) => snapshot_id)
+    return this.#mesh.db.all(sql, { snapshot_id: 'text' }).map(({ snapshot_id }) => snapshot_id)
   }
 
   pendingCount(): number {
-    return this.#deps.db.count(`mesh_snapshot_transfers WHERE ${IN_SCOPE} AND ${OPEN}`, ...this.#scope())
+    return this.#mesh.db.count(`mesh_snapshot_transfers WHERE ${IN_SCOPE} AND ${OPEN}`, ...this.#scope())
   }
 
   #scope(): [epoch: number, generation: number] {
-    return [this.#deps.crypto.workspace.epoch, this.#deps.currentGeneration()]
+    return [this.#mesh.crypto.workspace.epoch, this.#mesh.currentGeneration()]
   }
 
   #select(condition: string, ...values: string[]): SnapshotTransferRecord[] {
-    return this.#deps.db.select(
+    return this.#mesh.db.select(
       `mesh_snapshot_transfers WHERE ${IN_SCOPE} AND ${condition}`,
       {
         peerId: 'text',
@@ -202,11 +191,11 @@ export class SnapshotTransfers {
     ...values: (string | number)[]
   ) {
     const sql = `UPDATE mesh_snapshot_transfers SET ${assignments} WHERE ${IN_SCOPE} AND peer_id = ? AND snapshot_id = ? AND ${from}`
-    this.#deps.db.run(sql, ...values, ...this.#scope(), peerId, snapshotId)
+    this.#mesh.db.run(sql, ...values, ...this.#scope(), peerId, snapshotId)
   }
 
   #changeAndTidy(change: string, ...values: (string | number)[]): void {
-    const { db } = this.#deps
+    const { db } = this.#mesh
     db.transaction(() => {
       db.run(`UPDATE mesh_snapshot_transfers SET ${change}`, ...values)
       db.run("DELETE FROM mesh_snapshot_transfers WHERE state = 'retired' AND released = 1")

@@ -1,26 +1,11 @@
 import { fields, matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
-import type { RangeRequests } from '../catch-up/range-requests.ts'
-import type { ReplicaIdentities } from '../generations/replica-identities.ts'
-import type { HandlerVerdict } from '../inbound/verdicts.ts'
-import type { MeshContext } from '../mesh-context.ts'
+import type { Verdict } from '../inbound/verdicts.ts'
 import { isMeshRejected, MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
 import type { Payload } from '../mesh-options.ts'
-import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { checkShapeScope } from '../shapes/shape-scope.ts'
-import type { RepairRequests } from './repair-requests.ts'
-import type { SnapshotReceiver } from './snapshot-receiver.ts'
-import type { SnapshotSender } from './snapshot-sender.ts'
-
-type Dependencies = MeshContext & {
-  shapes: ShapeActivationStore
-  identities: ReplicaIdentities
-  ranges: RangeRequests
-  repairRequests: RepairRequests
-  snapshotSender: SnapshotSender
-  snapshotReceiver: SnapshotReceiver
-}
 
 export type SyncControlKind =
   | 'generation-activated'
@@ -33,12 +18,12 @@ export type SyncControlKind =
   | 'snapshot-chunk'
   | 'snapshot-complete'
 
-type Handler = (deps: Dependencies, senderId: string, payload: Payload, createdAt: string) => unknown
+type Handler = (mesh: MeshService, senderId: string, payload: Payload, createdAt: string) => unknown
 
 const HANDLERS: Record<SyncControlKind, Handler> = {
   'generation-activated': ({ identities }, from, payload) => identities.onGenerationActivated(from, payload),
   'replica-incarnation': ({ identities }, from, payload) => identities.onAnnouncement(from, payload),
-  'shape-activated': ({ shapes }, from, payload) => shapes.record(from, payload),
+  'shape-activated': ({ shapes }, from, payload) => shapes.recordShapeActivation(from, payload),
   'range-request': ({ ranges }, from, payload) => ranges.answer(from, payload),
   'reset-required': ({ repairRequests }, from, payload) => repairRequests.onResetRequired(from, payload),
   'snapshot-request': ({ snapshotSender }, from, payload) => snapshotSender.onRequest(from, payload),
@@ -53,27 +38,24 @@ const awaitingShape = (message: string) => new MeshError('AWAITING_SHAPE_ACTIVAT
 
 /** Checks the messages with which devices arrange catch-up, repair and identity, and hands each to its part. */
 export class SyncControl {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
-  async handleSyncControl(
-    payload: Payload,
-    { senderDeviceId, createdAt }: MeshEnvelope,
-  ): Promise<HandlerVerdict> {
-    await this.#deps.shapes.prepareScope()
+  async handleSyncControl(payload: Payload, { senderDeviceId, createdAt }: MeshEnvelope): Promise<Verdict> {
+    await this.#mesh.prepareShapeScope()
     const kind = this.#checkKind(senderDeviceId, payload)
     const isSnapshot = kind === 'snapshot-manifest' || kind === 'snapshot-chunk'
     try {
       if (isSnapshot) this.#checkSnapshotShape(payload.requiredShape)
-      const taken = await HANDLERS[kind](this.#deps, senderDeviceId, payload, createdAt)
+      const taken = await HANDLERS[kind](this.#mesh, senderDeviceId, payload, createdAt)
       return taken === false ? { outcome: 'retryable', note: 'repair-in-progress' } : { outcome: 'committed' }
     } catch (error) {
       if (!isSnapshot || !isMeshRejected(error)) throw error
       const snapshotId = kind === 'snapshot-chunk' ? payload.snapshotId : fields(payload.manifest).id
-      const first = await this.#deps.snapshotReceiver.rejectIncomingSnapshot(
+      const first = await this.#mesh.snapshotReceiver.rejectIncomingSnapshot(
         senderDeviceId,
         snapshotId,
         error.code,
@@ -86,7 +68,7 @@ export class SyncControl {
 
   #checkKind(senderId: string, payload: Payload): SyncControlKind {
     const { kind, syncProtocol, dataGeneration, deviceId, replicaIncarnationId } = payload
-    const generation = this.#deps.currentGeneration()
+    const generation = this.#mesh.currentGeneration()
     const ahead = dataGeneration === generation + 1
     if (syncProtocol !== SYNC_PROTOCOL_VERSION || (dataGeneration !== generation && !ahead)) {
       throw invalidControl('Sync control protocol or generation is invalid')
@@ -104,8 +86,8 @@ export class SyncControl {
   }
 
   #checkSnapshotShape(requiredShape: unknown): void {
-    const { shapes } = this.#deps
-    const scope = shapes.currentScope()
+    const { shapes } = this.#mesh
+    const scope = shapes.currentShapeScope()
     if (shapes.localUnverified(scope))
       throw awaitingShape('Snapshot is waiting for the local Shape to be verified again')
     const required = scope && withMeshError('SHAPE_SCOPE_REQUIRED', () => checkShapeScope(requiredShape))

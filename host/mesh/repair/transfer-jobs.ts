@@ -3,8 +3,8 @@ import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { errorMessage } from '../../core/coded-error.ts'
 import { advanceDurableState, type DurableState, isDurableState } from '../../core/durable-state-machines.ts'
 import { lastErrorText } from '../database/mesh-store.ts'
-import type { MeshContext } from '../mesh-context.ts'
 import type { Payload } from '../mesh-options.ts'
+import type { MeshService } from '../mesh-service.ts'
 
 export type ApprovalTransferState = DurableState<'approvalTransfer'>
 
@@ -24,8 +24,6 @@ export interface ApprovalTransferJob {
 
 export type ApprovalRequest = { requestId: string; peerId: string; payload: unknown }
 
-type Dependencies = Pick<MeshContext, 'db' | 'timestamp'> & { crypto: { revoked: ReadonlySet<string> } }
-
 const UNFINISHED = "state NOT IN ('completed','abandoned')"
 const REVOKED = 'peer_id IN (SELECT value FROM json_each(?))'
 /** The job of a device that was removed can never end, so it doesn't count. */
@@ -35,26 +33,14 @@ export const approvalPayloadDigest = canonicalSha256
 
 /** The owner's durable record of each approved device, until that device has its Shape and data. */
 export class TransferJobStore {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
-    deps.db.run(`CREATE TABLE IF NOT EXISTS mesh_transfer_jobs (
-      id TEXT PRIMARY KEY,
-      kind TEXT NOT NULL,
-      peer_id TEXT NOT NULL,
-      state TEXT NOT NULL,
-      payload_digest TEXT NOT NULL,
-      payload_json TEXT NOT NULL,
-      last_error TEXT,
-      created_at TEXT NOT NULL,
-      updated_at TEXT NOT NULL,
-      completed_at TEXT
-    )`)
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
-  prepareApproval({ requestId, peerId, payload }: ApprovalRequest): ApprovalTransferJob {
-    const { db, timestamp } = this.#deps
+  prepareApprovalTransfer({ requestId, peerId, payload }: ApprovalRequest): ApprovalTransferJob {
+    const { db, timestamp } = this.#mesh
     const id = `approval:${requestId}`
     if (id.length > 256 || !peerId || !isPlainObject(payload))
       throw new Error('Approval transfer job is invalid')
@@ -78,8 +64,8 @@ export class TransferJobStore {
   ): ApprovalTransferJob {
     const job = this.#require(id)
     if (advanceDurableState('approvalTransfer', job.state, state) === job.state) return job
-    const now = this.#deps.timestamp()
-    this.#deps.db.run(
+    const now = this.#mesh.timestamp()
+    this.#mesh.db.run(
       'UPDATE mesh_transfer_jobs SET state = ?, last_error = ?, updated_at = ?, completed_at = ? WHERE id = ?',
       ...[state, lastError ? lastErrorText(lastError) : null, now, state === 'completed' ? now : null, id],
     )
@@ -87,24 +73,21 @@ export class TransferJobStore {
   }
 
   clearError(id: string): void {
-    this.#deps.db.run('UPDATE mesh_transfer_jobs SET last_error = NULL WHERE id = ?', id)
+    this.#mesh.db.run('UPDATE mesh_transfer_jobs SET last_error = NULL WHERE id = ?', id)
   }
 
   fail(id: string, error: unknown): void {
     const sql = 'UPDATE mesh_transfer_jobs SET last_error = ?, updated_at = ? WHERE id = ?'
-    this.#deps.db.run(sql, lastErrorText(errorMessage(error)), this.#deps.timestamp(), id)
+    this.#mesh.db.run(sql, lastErrorText(errorMessage(error)), this.#mesh.timestamp(), id)
   }
 
   get(id: string): ApprovalTransferJob | null {
     return this.#jobs('id = ?', id)[0] ?? null
   }
 
-  all(kind: string): ApprovalTransferJob[] {
-    return this.#jobs('kind = ?', kind)
-  }
-
-  incomplete(kind: string | null = null): ApprovalTransferJob[] {
-    return this.#jobs(`${INCOMPLETE} AND kind = COALESCE(?, kind)`, this.#revoked(), kind)
+  approvalTransfers({ incomplete = false } = {}): ApprovalTransferJob[] {
+    const approvals = "kind = 'approval'"
+    return incomplete ? this.#jobs(`${INCOMPLETE} AND ${approvals}`, this.#revoked()) : this.#jobs(approvals)
   }
 
   ofRevokedDevices(): ApprovalTransferJob[] {
@@ -112,7 +95,7 @@ export class TransferJobStore {
   }
 
   isAdding(peerId: string): boolean {
-    return this.#deps.db.has(
+    return this.#mesh.db.has(
       `mesh_transfer_jobs WHERE ${INCOMPLETE} AND peer_id = ?`,
       this.#revoked(),
       peerId,
@@ -120,18 +103,18 @@ export class TransferJobStore {
   }
 
   countAwaitingActivation(): number {
-    return this.#deps.db.count(
+    return this.#mesh.db.count(
       `mesh_transfer_jobs WHERE ${INCOMPLETE} AND state = 'shape-queued' AND last_error IS NULL`,
       this.#revoked(),
     )
   }
 
   countIncomplete(): number {
-    return this.#deps.db.count(`mesh_transfer_jobs WHERE ${INCOMPLETE}`, this.#revoked())
+    return this.#mesh.db.count(`mesh_transfer_jobs WHERE ${INCOMPLETE}`, this.#revoked())
   }
 
   #revoked(): string {
-    return JSON.stringify([...this.#deps.crypto.revoked])
+    return JSON.stringify([...this.#mesh.crypto.revoked])
   }
 
   #require(id: string): ApprovalTransferJob {
@@ -141,7 +124,7 @@ export class TransferJobStore {
   }
 
   #jobs(condition: string, ...values: (string | null)[]): ApprovalTransferJob[] {
-    const rows = this.#deps.db.select(
+    const rows = this.#mesh.db.select(
       `mesh_transfer_jobs WHERE ${condition} ORDER BY created_at, id`,
       {
         id: 'text',

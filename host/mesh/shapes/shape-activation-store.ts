@@ -1,8 +1,7 @@
 import { setTimeout } from 'node:timers/promises'
 import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
-import type { MeshContext } from '../mesh-context.ts'
 import { MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
-import { clearShapeDeliveries } from './shape-deliveries.ts'
+import type { MeshService } from '../mesh-service.ts'
 import {
   isAttestable,
   type LocalShape,
@@ -29,38 +28,25 @@ export type ShapeActivationAttestation = Omit<ShapeActivationRecord, 'accepted'>
 
 export type ShapeWaitOptions = { timeoutMs?: number; signal?: AbortSignal }
 
-type Dependencies = MeshContext & {
-  shapeScope(): unknown
-  prepareScope(): Promise<void>
-  isMember(deviceId: string): boolean
-  onLocalActivated(): void
-  onPeerActivated(deviceId: string): void
-}
-
 const invalidActivation = (message: string) => meshRejected('INVALID_SHAPE_ACTIVATION', message)
 
 /** The barrier that keeps data written under a Shape from a peer until the peer has confirmed that it runs it. */
 export class ShapeActivationStore {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   readonly #rows: ShapeRows
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
-    this.#rows = new ShapeRows(deps)
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
+    this.#rows = new ShapeRows(mesh)
   }
 
-  /** For callers that can wait: `currentScope` then answers at once. */
-  prepareScope(): Promise<void> {
-    return this.#deps.prepareScope()
-  }
-
-  currentScope(): ShapeScope | null {
-    const scope = this.#deps.shapeScope()
+  currentShapeScope(): ShapeScope | null {
+    const scope = this.#mesh.shapeScope()
     return scope ? checkShapeScope(scope) : null
   }
 
   /** True when the source was a Shape and has been changed since. */
-  localUnverified(scope: ShapeVersion | null = this.currentScope()): boolean {
+  localUnverified(scope: ShapeVersion | null = this.currentShapeScope()): boolean {
     return !scope && this.activeShapeId() !== null
   }
 
@@ -69,18 +55,28 @@ export class ShapeActivationStore {
     return this.#rows.activeLocalId()
   }
 
+  /** Brings the queues in line with the Shape that the app's source is now. */
+  adoptSource(): void {
+    const { db, peers } = this.#mesh
+    const scope = this.currentShapeScope()
+    if (scope) this.activateLocalShape(scope)
+    // Catch-up brings them their edits once they run this Shape.
+    for (const peerId of peers.ids().filter((peerId) => !this.shapeActiveForPeer(peerId, scope)))
+      db.run('DELETE FROM mesh_pending_operations WHERE peer_id = ?', peerId)
+  }
+
   /** Queued operations of the same sync schema follow the new Shape. */
-  activateLocal(activation: unknown): ShapeScope & { state: 'active'; activatedAt: string } {
+  activateLocalShape(activation: unknown): ShapeScope & { state: 'active'; activatedAt: string } {
     const scope = checkShapeScope(activation)
     const { sourceDigest, runtimeReady } = fields(activation)
     const source = typeof sourceDigest === 'string' ? sourceDigest : null
     const { activatedAt } = this.#rows.activateLocal(scope, source, runtimeReady === true)
-    this.#deps.db.run(
+    this.#mesh.db.run(
       'UPDATE mesh_pending_operations SET shape_id = ?1 WHERE sync_schema_version = ?2 AND shape_id <> ?1',
       scope.shapeId,
       scope.syncSchemaVersion,
     )
-    this.#deps.onLocalActivated()
+    this.#mesh.inbound.replaySoon()
     return { ...scope, state: 'active', activatedAt }
   }
 
@@ -88,46 +84,49 @@ export class ShapeActivationStore {
     return this.#rows.local(shapeId) ?? null
   }
 
-  localAttestation(scope: ShapeVersion | null = this.currentScope()): ShapeActivationAttestation | null {
+  localShapeAttestation(
+    scope: ShapeVersion | null = this.currentShapeScope(),
+  ): ShapeActivationAttestation | null {
     const shape = scope && this.localState(scope.shapeId)
     if (!scope || !shape || !isAttestable(shape) || !sameVersion(shape, scope)) return null
-    const record = this.#rows.record(this.#deps.identity.deviceId)
+    const record = this.#rows.record(this.#mesh.identity.deviceId)
     if (!record || !sameScope(record, shape)) return null
     return { ...record, sourceDigest: shape.shapeId, runtimeReady: true, activatedAt: shape.activatedAt }
   }
 
   /** After a start: a peer may know this device by a later Shape, which a backup has taken from it. */
   renewAttestation(): ShapeActivationAttestation | null {
-    if (this.localAttestation()) this.#rows.renewRecord()
-    return this.localAttestation()
+    if (this.localShapeAttestation()) this.#rows.renewRecord()
+    return this.localShapeAttestation()
   }
 
   /** Notes that a Shape is on its way to the peer. */
-  expect(peerId: string, value: unknown): ShapeBarrier {
-    if (!this.#deps.isMember(peerId)) throw new Error('Shape activation target is not an active member')
+  expectShapeActivation(peerId: string, value: unknown): ShapeBarrier {
+    if (!this.#mesh.peers.members.has(peerId))
+      throw new Error('Shape activation target is not an active member')
     const scope = checkShapeScope(value, true)
-    if (this.activeForPeer(peerId, scope)) return this.#rows.barrier(peerId)!
+    if (this.shapeActiveForPeer(peerId, scope)) return this.#rows.barrier(peerId)!
     const barrier = this.#rows.setBarrier(peerId, scope, 'expected')
-    this.#deps.emit('shape-barrier', { peerId, state: 'expected', ...scope })
+    this.#mesh.emit('shape-barrier', { peerId, state: 'expected', ...scope })
     return barrier
   }
 
   /** From here on the peer counts as having no Shape, and as having been sent none. */
-  forget(peerId: string): void {
-    const { db } = this.#deps
+  forgetPeerShape(peerId: string): void {
+    const { db, shapeDeliveries } = this.#mesh
     db.transaction(() => {
       this.#rows.clearBarrier(peerId)
-      clearShapeDeliveries(db, peerId)
+      shapeDeliveries.clear(peerId)
     })
   }
 
   /** Takes a peer's attestation. */
-  record(peerId: string, attestation: unknown): ShapeBarrier {
-    const { db, isMember, emit, onPeerActivated } = this.#deps
-    if (!isMember(peerId)) throw new Error('Shape activation sender is not an active member')
+  recordShapeActivation(peerId: string, attestation: unknown): ShapeBarrier {
+    const { db, peers, catchUp } = this.#mesh
+    if (!peers.members.has(peerId)) throw new Error('Shape activation sender is not an active member')
     const record = checkAttestation(attestation)
     const scope = checkShapeScope(record)
-    const current = this.currentScope()
+    const current = this.currentShapeScope()
     if (current?.shapeId === scope.shapeId && current.syncSchemaVersion > scope.syncSchemaVersion) {
       throw invalidActivation('Shape activation refers to a superseded local schema')
     }
@@ -138,23 +137,24 @@ export class ShapeActivationStore {
     } else if (record.activationRevision < stored.activationRevision || !sameScope(stored, scope)) {
       throw invalidActivation('Shape activation revision is stale or conflicts with its attested scope')
     }
-    this.#assertAcceptable(scope, this.peerState(peerId))
+    this.#assertAcceptable(scope, this.shapeActivationState(peerId))
     const barrier = db.transaction(() => {
       this.#rows.setRecord(peerId, { ...record, accepted: true })
       return this.#rows.setBarrier(peerId, scope, 'active')
     })
-    emit('shape-barrier', { peerId, state: 'active', ...scope })
-    onPeerActivated(peerId)
+    this.#mesh.emit('shape-barrier', { peerId, state: 'active', ...scope })
+    peers.noteClosed(peerId, false)
+    catchUp.resume(peerId)
     return barrier
   }
 
-  peerState(peerId: string): ShapeBarrier | null {
+  shapeActivationState(peerId: string): ShapeBarrier | null {
     return this.#rows.barrier(peerId) ?? null
   }
 
-  activeForPeer(peerId: string, scope: ShapeVersion | null = this.currentScope()): boolean {
+  shapeActiveForPeer(peerId: string, scope: ShapeVersion | null = this.currentShapeScope()): boolean {
     if (!scope) return !this.localUnverified(null)
-    const barrier = this.peerState(peerId)
+    const barrier = this.shapeActivationState(peerId)
     if (barrier?.state !== 'active' || !sameVersion(barrier, scope)) return false
     const record = this.#rows.record(peerId)
     return record?.accepted === true && sameScope(record, barrier)
@@ -162,7 +162,9 @@ export class ShapeActivationStore {
 
   /** True when the peer has said that it runs another Shape than the one it had confirmed. */
   leftItsShape(peerId: string): boolean {
-    return this.peerState(peerId)?.state === 'active' && this.#rows.record(peerId)?.accepted === false
+    return (
+      this.shapeActivationState(peerId)?.state === 'active' && this.#rows.record(peerId)?.accepted === false
+    )
   }
 
   /** The peer has left the Shape that it had confirmed for one that never ran here: this device may be the older one. */
@@ -171,13 +173,16 @@ export class ShapeActivationStore {
     return record?.accepted === false && this.localState(record.shapeId) === null
   }
 
-  assertActiveForPeer(peerId: string, scope: ShapeVersion | null = this.currentScope()): ShapeScope | null {
-    if (this.activeForPeer(peerId, scope)) return scope && checkShapeScope(scope)
+  assertShapeActiveForPeer(
+    peerId: string,
+    scope: ShapeVersion | null = this.currentShapeScope(),
+  ): ShapeScope | null {
+    if (this.shapeActiveForPeer(peerId, scope)) return scope && checkShapeScope(scope)
     if (!scope) throw shapeActivationRequired()
     throw shapeActivationRequired('Receiver-confirmed Shape activation is required before data transfer')
   }
 
-  async waitForActivation(
+  async waitForShapeActivation(
     peerId: string,
     scope: ShapeVersion | null,
     { timeoutMs = 300_000, signal }: ShapeWaitOptions = {},
@@ -185,7 +190,7 @@ export class ShapeActivationStore {
     if (!isSafeInteger(timeoutMs, 1)) throw new Error('Shape activation timeout is invalid')
     for (const deadline = performance.now() + timeoutMs; performance.now() < deadline; ) {
       if (signal?.aborted) throw signal.reason ?? new Error('Shape activation wait was aborted')
-      if (this.activeForPeer(peerId, scope)) return this.peerState(peerId)
+      if (this.shapeActiveForPeer(peerId, scope)) return this.shapeActivationState(peerId)
       await setTimeout(SHAPE_WAIT_POLL_MS)
     }
     throw new MeshError(
@@ -215,7 +220,7 @@ export class ShapeActivationStore {
       // It is what the peer was sent, even if this device has moved on for the sake of another.
       return
     }
-    if (retired || (otherScope && !sameScope(this.localAttestation(), scope))) {
+    if (retired || (otherScope && !sameScope(this.localShapeAttestation(), scope))) {
       throw new MeshError(
         'AWAITING_SHAPE_ACTIVATION',
         'Awaiting local Shape activation before accepting peer activation',

@@ -1,38 +1,32 @@
 import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
-import type { MeshContext } from '../mesh-context.ts'
-import type { MeshOutbox } from '../outbox/mesh-outbox.ts'
-import { holdsShapeFrames } from '../outbox/shape-frames.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
-import type { ShapeActivationStore } from './shape-activation-store.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { checkShapeScope, type ShapeScope, sameScope } from './shape-scope.ts'
 
 const SHAPE_CONFIRMATION_OVERDUE_MS = 60_000
 
-type Dependencies = MeshContext & { shapes: ShapeActivationStore; peers: MeshPeers; outbox: MeshOutbox }
-
 /** Tells the peers which Shape runs here, and notices those that don't answer in kind. */
 export class ShapeAnnouncements {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   /** Activates the Shape as running here, and gives the message that says so. */
   localShapeAnnouncement(value: unknown) {
     const scope = checkShapeScope(value, true)
-    this.#deps.shapes.activateLocal({ ...scope, sourceDigest: scope.shapeId, runtimeReady: true })
+    this.#mesh.shapes.activateLocalShape({ ...scope, sourceDigest: scope.shapeId, runtimeReady: true })
     return this.#announcement(scope)
   }
 
   async announceLocalShapeActivation(deviceId: string, scope: unknown) {
     const payload = this.localShapeAnnouncement(scope)
-    await this.#deps.outbox.sendDurable('sync-control', payload, deviceId)
+    await this.#mesh.outbox.sendDurable('sync-control', payload, deviceId)
     return payload
   }
 
   async announceShapeActivation(value: unknown): Promise<ShapeScope & { recipients: string[] }> {
-    const { peers, outbox } = this.#deps
+    const { peers, outbox } = this.#mesh
     const scope = checkShapeScope(value, true)
     const recipients = peers.ids()
     await outbox.sendToAll('sync-control', this.#announcement(scope), recipients)
@@ -40,10 +34,11 @@ export class ShapeAnnouncements {
   }
 
   awaitingShapeConfirmation(deviceId: string): boolean {
-    const { life, shapes, peers, now } = this.#deps
+    const { life, shapes, peers, now } = this.#mesh
     const member = peers.members.get(deviceId)
-    if (!life.started || !member || !shapes.currentScope() || shapes.activeForPeer(deviceId)) return false
-    const times = [shapes.peerState(deviceId)?.updatedAt, member.firstKnownAt].map(
+    if (!life.started || !member || !shapes.currentShapeScope() || shapes.shapeActiveForPeer(deviceId))
+      return false
+    const times = [shapes.shapeActivationState(deviceId)?.updatedAt, member.firstKnownAt].map(
       (time) => timestampMs(time) || 0,
     )
     return now() - Math.max(life.startedAtMs, ...times) > SHAPE_CONFIRMATION_OVERDUE_MS
@@ -51,21 +46,21 @@ export class ShapeAnnouncements {
 
   /** True for a peer that runs another Shape than this device, while none is on its way to it. */
   missesShape(deviceId: string): boolean {
-    const { db, shapes, peers } = this.#deps
-    const scope = shapes.currentScope()
-    if (!scope || !peers.protocolCurrent(deviceId) || shapes.activeForPeer(deviceId, scope)) return false
+    const { shapeDeliveries, shapes, peers } = this.#mesh
+    const scope = shapes.currentShapeScope()
+    if (!scope || !peers.protocolCurrent(deviceId) || shapes.shapeActiveForPeer(deviceId, scope)) return false
     // What the peer was last given may be newer than the source here, which its owner has not shared again.
-    const given = shapes.peerState(deviceId)
+    const given = shapes.shapeActivationState(deviceId)
     if (shapes.runsUnknownShape(deviceId)) return false
-    if (holdsShapeFrames(db, deviceId) || (given && given.shapeId !== scope.shapeId)) return false
-    const silent = peers.members.get(deviceId)?.online && this.awaitingShapeConfirmation(deviceId)
+    if (shapeDeliveries.holdsShapeFrames(deviceId) || (given && given.shapeId !== scope.shapeId)) return false
+    const silent = peers.members.get(deviceId)?.link.online && this.awaitingShapeConfirmation(deviceId)
     return silent || shapes.leftItsShape(deviceId)
   }
 
   #announcement(scope: ShapeScope) {
-    const attestation = this.#deps.shapes.localAttestation(scope)
+    const attestation = this.#mesh.shapes.localShapeAttestation(scope)
     if (!attestation || !sameScope(attestation, scope))
       throw new Error('Local Shape activation is not ready to announce')
-    return this.#deps.outbox.control('shape-activated', attestation)
+    return this.#mesh.outbox.control('shape-activated', attestation)
   }
 }

@@ -15,27 +15,31 @@ const options = ({ id }: MeshDevice) => ({ shapeScope: () => sources.get(id) })
 
 async function run(device: MeshDevice, scope: ShapeScope): Promise<void> {
   sources.set(device.id, scope)
-  device.mesh.localShapeAnnouncement(scope)
-  await device.mesh.announceShapeActivation(scope)
+  device.mesh.announcements.localShapeAnnouncement(scope)
+  await device.mesh.announcements.announceShapeActivation(scope)
 }
 
-const pending = (device: MeshDevice) => device.mesh.diagnosticSummary().queues.pendingOperations
+const pending = (device: MeshDevice) => device.mesh.diagnostics.diagnosticSummary().queues.pendingOperations
 
 test('edits wait for each peer until it runs their Shape, also across a new schema', async () => {
   await using group = await MeshGroup.start(3, { options })
   const [a, b, c] = group.abc
   await run(a, shape('a'))
   await run(b, shape('a'))
-  await a.mesh.waitForShapeActivation(b.id, shape('a'))
+  await a.mesh.shapes.waitForShapeActivation(b.id, shape('a'))
   a.write(1)
   await group.until('the edit on one peer', () => b.records().length === 1)
   await group.refresh(61_000)
   assert.equal(pending(a), 0, 'edits that nobody can take yet')
   assert.deepEqual(
-    [a.mesh.awaitingShapeConfirmation(b.id), a.mesh.awaitingShapeConfirmation(c.id), c.records()],
+    [
+      a.mesh.announcements.awaitingShapeConfirmation(b.id),
+      a.mesh.announcements.awaitingShapeConfirmation(c.id),
+      c.records(),
+    ],
     [false, true, []],
   )
-  await assert.rejects(a.mesh.sendInitialState(c.id), { code: 'SHAPE_ACTIVATION_REQUIRED' })
+  await assert.rejects(a.mesh.initialState.sendInitialState(c.id), { code: 'SHAPE_ACTIVATION_REQUIRED' })
 
   // The third device never runs the Shape under which the edit was queued.
   for (const device of group.devices) await run(device, shape('b', 2))
@@ -52,10 +56,13 @@ test('nothing travels while the source is no verified Shape, and all of it after
   a.write(1)
   b.write(1)
   await group.until('the waiting batch', () =>
-    a.mesh.inboundQueue().some(({ lastError }) => lastError === 'local-shape-unverified'),
+    a.mesh.diagnostics.inboundQueue().some(({ lastError }) => lastError === 'local-shape-unverified'),
   )
   await group.refresh()
-  assert.deepEqual([a.records().length, b.records().length, a.mesh.status().state], [1, 1, 'syncing'])
+  assert.deepEqual(
+    [a.records().length, b.records().length, a.mesh.diagnostics.status().state],
+    [1, 1, 'syncing'],
+  )
   await run(a, shape('a'))
   await group.settle()
   assert.equal(b.records().length, 2)
@@ -104,9 +111,9 @@ test('a peer’s word on its Shape is judged against its earlier words and the S
   await using group = await MeshGroup.start(2, { options })
   const [a, b] = group.abc
   for (const scope of [shape('a'), shape('b', 2)]) await run(a, scope)
-  a.mesh.expectShapeActivation(b.id, shape('b', 2))
+  a.mesh.shapes.expectShapeActivation(b.id, shape('b', 2))
   const attest = (activationRevision: number, scope: ShapeScope, changes = {}) =>
-    a.mesh.recordShapeActivation(b.id, {
+    a.mesh.shapes.recordShapeActivation(b.id, {
       activationVersion: 1,
       activationRevision,
       ...scope,
@@ -124,9 +131,9 @@ test('a peer’s word on its Shape is judged against its earlier words and the S
     [() => attest(3, shape('b', 2)), /stale or conflicts/],
   ]
   for (const [attempt, message] of refusals) assert.throws(attempt, message)
-  assert.equal(a.mesh.shapeActiveForPeer(b.id), false)
+  assert.equal(a.mesh.shapes.shapeActiveForPeer(b.id), false)
   attest(4, shape('b', 2))
-  assert.equal(a.mesh.shapeActiveForPeer(b.id), true)
+  assert.equal(a.mesh.shapes.shapeActiveForPeer(b.id), true)
   assert.throws(() => attest(5, shape('c', 2)), { code: 'AWAITING_SHAPE_ACTIVATION' })
-  assert.equal(a.mesh.shapeActiveForPeer(b.id), false)
+  assert.equal(a.mesh.shapes.shapeActiveForPeer(b.id), false)
 })

@@ -1,5 +1,5 @@
 import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
-import type { MeshContext } from '../mesh-context.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { checkShapeScope, type ShapeScope, sameScope, sameVersion } from './shape-scope.ts'
 
 /** A device's word that it runs a Shape. Revisions order its words; `accepted` is kept for peers only. */
@@ -29,14 +29,14 @@ export function isAttestable(shape: LocalShape): boolean {
 
 /** Stores this device's Shapes, the peers' barriers and every device's activation record. */
 export class ShapeRows {
-  readonly #deps: MeshContext
+  readonly #mesh: MeshService
 
-  constructor(deps: MeshContext) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   local(shapeId: string) {
-    return this.#deps.db.selectOne(
+    return this.#mesh.db.selectOne(
       'mesh_local_shapes WHERE shape_id = ?',
       { ...SCOPE_COLUMNS, activatedAt: 'text', runtimeReady: 'integer', retiredAt: 'text?' },
       shapeId,
@@ -45,11 +45,11 @@ export class ShapeRows {
 
   activeLocalId(): string | null {
     const sql = "SELECT shape_id FROM mesh_local_shapes WHERE state = 'active'"
-    return this.#deps.db.get(sql, { shape_id: 'text' })?.shape_id ?? null
+    return this.#mesh.db.get(sql, { shape_id: 'text' })?.shape_id ?? null
   }
 
   activateLocal(scope: ShapeScope, sourceDigest: string | null, runtimeReady: boolean): LocalShape {
-    const { db, identity, timestamp } = this.#deps
+    const { db, identity, timestamp } = this.#mesh
     const now = timestamp()
     return db.transaction(() => {
       const stored = this.local(scope.shapeId)
@@ -82,7 +82,7 @@ export class ShapeRows {
 
   /** The device's last word, as said now. */
   renewRecord(): void {
-    const { db, identity } = this.#deps
+    const { db, identity } = this.#mesh
     const record = this.record(identity.deviceId)
     if (!record) return
     db.transaction(() =>
@@ -91,7 +91,7 @@ export class ShapeRows {
   }
 
   barrier(peerId: string) {
-    return this.#deps.db.selectOne(
+    return this.#mesh.db.selectOne(
       'mesh_shape_barriers WHERE peer_id = ?',
       { ...SCOPE_COLUMNS, peerId: 'text', activatedAt: 'text?', lastError: 'text?', updatedAt: 'text' },
       peerId,
@@ -99,8 +99,8 @@ export class ShapeRows {
   }
 
   setBarrier(peerId: string, scope: ShapeScope, state: 'expected' | 'active'): ShapeBarrier {
-    const now = this.#deps.timestamp()
-    this.#deps.db.run(
+    const now = this.#mesh.timestamp()
+    this.#mesh.db.run(
       `INSERT OR REPLACE INTO mesh_shape_barriers
         (peer_id, shape_id, sync_schema_version, manifest_digest, state, source_digest, activated_at, updated_at)
         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
@@ -117,16 +117,16 @@ export class ShapeRows {
   }
 
   clearBarrier(peerId: string): void {
-    this.#deps.db.run('DELETE FROM mesh_shape_barriers WHERE peer_id = ?', peerId)
+    this.#mesh.db.run('DELETE FROM mesh_shape_barriers WHERE peer_id = ?', peerId)
   }
 
   record(deviceId: string): ShapeActivationRecord | null {
-    const text = this.#deps.db.meta(this.#recordKey(deviceId))
+    const text = this.#mesh.db.meta(this.#recordKey(deviceId))
     if (text === null) return null
     try {
       const record = fields(JSON.parse(text))
       checkShapeScope(record, true)
-      const whole = deviceId === this.#deps.identity.deviceId || typeof record.accepted === 'boolean'
+      const whole = deviceId === this.#mesh.identity.deviceId || typeof record.accepted === 'boolean'
       if (record.activationVersion === 1 && isSafeInteger(record.activationRevision, 1) && whole) {
         return record as ShapeActivationRecord
       }
@@ -137,12 +137,12 @@ export class ShapeRows {
   }
 
   setRecord(deviceId: string, record: ShapeActivationRecord): void {
-    this.#deps.db.setMeta(this.#recordKey(deviceId), JSON.stringify(record))
+    this.#mesh.db.setMeta(this.#recordKey(deviceId), JSON.stringify(record))
   }
 
   /** A record holds for one key epoch and one data generation. */
   #recordKey(deviceId: string): string {
-    const { workspaceId, crypto, currentGeneration } = this.#deps
+    const { workspaceId, crypto, currentGeneration } = this.#mesh
     return JSON.stringify([
       'shape-activation',
       workspaceId,
@@ -153,13 +153,13 @@ export class ShapeRows {
   }
 
   #nextRevision(): number {
-    const last = this.#deps.db.meta(COUNTER_KEY)
+    const last = this.#mesh.db.meta(COUNTER_KEY)
     if (last !== null && !/^[1-9][0-9]*$/.test(last))
       throw new Error('Stored Shape activation counter is invalid')
     // By the clock: peers remember the revisions of a device that joined again, or was put back to a backup.
-    const revision = Math.max(Math.floor(this.#deps.now()), Number(last) + 1)
+    const revision = Math.max(Math.floor(this.#mesh.now()), Number(last) + 1)
     if (!isSafeInteger(revision, 1)) throw new Error('Shape activation revision is exhausted')
-    this.#deps.db.setMeta(COUNTER_KEY, String(revision))
+    this.#mesh.db.setMeta(COUNTER_KEY, String(revision))
     return revision
   }
 }

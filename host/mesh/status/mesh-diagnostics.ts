@@ -1,18 +1,10 @@
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { type Frontier, SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import type { ReceiptState } from '../app-bridge/sync-bridge-protocol.ts'
-import type { PeerFrontiers } from '../catch-up/peer-frontiers.ts'
-import type { ReplayCoordinator } from '../catch-up/replay-coordinator.ts'
 import { queueUsage } from '../database/queue-indexes.ts'
 import type { FileSyncStatus } from '../files/mesh-file-sync.ts'
-import type { SharedGenerationCoordinator } from '../generations/generation-coordinator.ts'
-import type { ReplicaIncarnationStore } from '../generations/replica-incarnations.ts'
-import type { MeshContext } from '../mesh-context.ts'
-import type { MeshPeers } from '../peers/mesh-peers.ts'
+import type { MeshService } from '../mesh-service.ts'
 import { OPEN_REPAIR_SQL } from '../repair/repair-rows.ts'
-import type { SnapshotTransfers } from '../repair/snapshot-transfers.ts'
-import type { TransferJobStore } from '../repair/transfer-jobs.ts'
-import type { ShapeActivationStore } from '../shapes/shape-activation-store.ts'
 import type { MeshState } from './status-reporter.ts'
 
 export type MeshStatus = {
@@ -30,19 +22,7 @@ export type MeshStatus = {
   files: FileSyncStatus | null
 }
 
-export type MeshDiagnosticSummary = ReturnType<MeshDiagnostics['summary']>
-
-type Dependencies = MeshContext & {
-  peers: MeshPeers
-  replay: ReplayCoordinator
-  transfers: TransferJobStore
-  snapshotTransfers: SnapshotTransfers
-  generationJobs: SharedGenerationCoordinator
-  incarnations: ReplicaIncarnationStore
-  frontiers: PeerFrontiers
-  shapes: ShapeActivationStore
-  fileStatus(): FileSyncStatus | null
-}
+export type MeshDiagnosticSummary = ReturnType<MeshDiagnostics['diagnosticSummary']>
 
 const PENDING_ROWS = `SELECT
   (SELECT COALESCE(SUM(rows), 0) FROM queue_totals WHERE queue <> 'quarantine')
@@ -57,7 +37,7 @@ const totalLength = (lists: Record<string, unknown[]> = {}) =>
 
 /** Reads the Mesh's tables for the status and the diagnostics export. It changes nothing in them. */
 export class MeshDiagnostics {
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
   #ranges = {
     origins: 0,
     sparseReceipts: 0,
@@ -67,13 +47,13 @@ export class MeshDiagnostics {
     retainedFloorMax: 0,
   }
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   status(): MeshStatus {
-    const { db, peers, report, currentGeneration, fileStatus } = this.#deps
-    const members = peers.protocolStates()
+    const { db, peers, report, files, currentGeneration } = this.#mesh
+    const members = peers.peerProtocolStates()
     const others = members.filter(({ syncProtocol }) => syncProtocol !== SYNC_PROTOCOL_VERSION)
     const incompatible = others.some(({ syncProtocol }) => syncProtocol !== null)
       ? 'upgrade required'
@@ -90,12 +70,12 @@ export class MeshDiagnostics {
       dataGeneration: currentGeneration(),
       quarantined: queueUsage(db, 'quarantine').rows,
       error: report.lastError,
-      files: fileStatus(),
+      files: files?.status() ?? null,
     }
   }
 
   derivedState(): MeshState {
-    const { peers, transfers, frontiers, shapes, fileStatus } = this.#deps
+    const { peers, transfers, frontiers, shapes, files } = this.#mesh
     if (peers.upgradeRequiredCount() > 0) return 'upgrade required'
     if (peers.repairRequiredCount() > 0) return 'repair required'
     if (transfers.countAwaitingActivation() > 0) return 'adding a device'
@@ -103,7 +83,7 @@ export class MeshDiagnostics {
     if (this.#isOwner && peers.ids().some((peerId) => shapes.runsUnknownShape(peerId)))
       return 'another device runs a newer version of this app than this one'
     const busy =
-      this.pendingCount() > 0 || frontiers.unacknowledgedLocalEdits() || Boolean(fileStatus()?.pending)
+      this.pendingCount() > 0 || frontiers.unacknowledgedLocalEdits() || Boolean(files?.status().pending)
     if (!busy) return 'up to date'
     return peers.members.size === 0 || peers.onlineCount() > 0
       ? 'syncing'
@@ -111,7 +91,7 @@ export class MeshDiagnostics {
   }
 
   pendingCount(): number {
-    const { db, transfers, snapshotTransfers } = this.#deps
+    const { db, transfers, snapshotTransfers } = this.#mesh
     return (
       snapshotTransfers.pendingCount() +
       transfers.countIncomplete() +
@@ -119,9 +99,9 @@ export class MeshDiagnostics {
     )
   }
 
-  summary() {
-    const { db, peers, replay, transfers, snapshotTransfers, generationJobs, incarnations } = this.#deps
-    const dataGeneration = this.#deps.currentGeneration()
+  diagnosticSummary() {
+    const { db, peers, replay, transfers, snapshotTransfers, generationJobs, incarnations } = this.#mesh
+    const dataGeneration = this.#mesh.currentGeneration()
     const members = [...peers.members.values()]
     const pending = queueUsage(db, 'pending')
     const outbox = queueUsage(db, 'outbox')
@@ -130,7 +110,7 @@ export class MeshDiagnostics {
         COALESCE(MIN(contiguous_seq) FILTER (WHERE origin_device_id = ?), 0) AS minimumLocal
         FROM mesh_checkpoints WHERE generation = ?`,
       { entries: 'integer', members: 'integer', minimumLocal: 'integer' },
-      incarnations.localOrigin(),
+      incarnations.localReplicaIncarnation(),
       dataGeneration,
     )
     return {
@@ -187,7 +167,7 @@ export class MeshDiagnostics {
   }
 
   inboundQueue() {
-    return this.#deps.db.select('mesh_inbound ORDER BY persisted_at', {
+    return this.#mesh.db.select('mesh_inbound ORDER BY persisted_at', {
       id: 'text',
       senderId: 'text',
       persistedAt: 'text',
@@ -202,7 +182,7 @@ export class MeshDiagnostics {
   }
 
   quarantine() {
-    return this.#deps.db.select('mesh_quarantine ORDER BY id', {
+    return this.#mesh.db.select('mesh_quarantine ORDER BY id', {
       generation: 'integer?',
       senderId: 'text?',
       reason: 'text',
@@ -211,20 +191,20 @@ export class MeshDiagnostics {
   }
 
   get #isOwner(): boolean {
-    const { crypto, identity } = this.#deps
+    const { crypto, identity } = this.#mesh
     return crypto.members.get(identity.deviceId)?.role === 'owner'
   }
 
   #countByState(table: string): Record<string, number> {
     const sql = `SELECT state, COUNT(*) AS n FROM ${table} GROUP BY state ORDER BY state`
-    const rows = this.#deps.db.all(sql, { state: 'text', n: 'integer' })
+    const rows = this.#mesh.db.all(sql, { state: 'text', n: 'integer' })
     return Object.fromEntries(rows.map(({ state, n }) => [state, n]))
   }
 
   #repairSizes(): { snapshotRecords: number; snapshotChunks: number } {
     const sql = 'SELECT manifest_json FROM mesh_repairs WHERE json_valid(manifest_json) LIMIT 256'
     const sizes = { snapshotRecords: 0, snapshotChunks: 0 }
-    for (const { manifest_json } of this.#deps.db.all(sql, { manifest_json: 'text' })) {
+    for (const { manifest_json } of this.#mesh.db.all(sql, { manifest_json: 'text' })) {
       const { recordCount, chunks } = fields(JSON.parse(manifest_json))
       sizes.snapshotRecords += Number(recordCount) || 0
       sizes.snapshotChunks += Array.isArray(chunks) ? chunks.length : 0

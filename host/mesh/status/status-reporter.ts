@@ -1,5 +1,6 @@
 import { errorMessage } from '../../core/coded-error.ts'
 import { isOfflineLike } from '../../membership/connect/connect-errors.ts'
+import type { MeshService } from '../mesh-service.ts'
 
 export const OFFLINE = 'offline—saved locally'
 
@@ -18,28 +19,23 @@ export type MeshState =
 
 export type Failure = { state: MeshState; error: unknown }
 
-interface Dependencies {
-  closed(): boolean
-  derivedState(): MeshState
-  changed(): void
-}
-
 /** The status word and the last error. A failure stays in place of the derived word until it is cleared. */
 export class StatusReporter {
   state: MeshState = OFFLINE
   lastError: string | null = null
   failure: Failure | null = null
-  readonly #deps: Dependencies
+  readonly #mesh: MeshService
 
-  constructor(deps: Dependencies) {
-    this.#deps = deps
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
   }
 
   status(state: MeshState, error?: unknown): void {
-    if (this.#deps.closed()) return
+    if (this.#mesh.life.closed) return
     this.state = state
     this.lastError = error ? errorMessage(error) : null
-    this.#deps.changed()
+    const { diagnostics } = this.#mesh
+    if (this.#mesh.listenerCount('status') > 0) this.#mesh.emit('status', diagnostics.status())
   }
 
   readonly fail = (error: unknown): void => {
@@ -48,9 +44,9 @@ export class StatusReporter {
   }
 
   settle(error?: unknown): void {
-    if (this.#deps.closed()) return
+    if (this.#mesh.life.closed) return
     if (this.failure) this.status(this.failure.state, this.failure.error)
-    else this.status(this.#deps.derivedState(), error)
+    else this.status(this.#mesh.diagnostics.derivedState(), error)
   }
 
   readonly noteError = (error: unknown): void => {

@@ -1,4 +1,4 @@
-import type { MeshMessage } from '../peers/peer-links.ts'
+import type { MeshMessage } from '../peers/peer-link.ts'
 import {
   type FileRequestHandler,
   SYNC_MESSAGE_ALPN,

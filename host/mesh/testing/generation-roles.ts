@@ -24,7 +24,7 @@ export async function prepareGeneration({ mesh, bridge, membership }: MeshDevice
   const currentGeneration = mesh.quiesceForGeneration().generation
   const replicaIncarnationId = newIncarnation()
   await bridge.activateGeneration(currentGeneration + 1, { replicaIncarnationId, preserveRecords: true })
-  const { manifest } = await mesh.prepareInitialState()
+  const { manifest } = await mesh.initialState.prepareInitialState()
   const baseline: GenerationBaseline = {
     id: manifest.id,
     digest: canonicalSha256(manifest),
@@ -46,11 +46,12 @@ export async function prepareGeneration({ mesh, bridge, membership }: MeshDevice
 export async function publishGeneration(owner: MeshDevice, transition: Transition): Promise<void> {
   const { mesh } = owner
   openJob(owner, transition, { role: 'owner' })
-  mesh.activateGeneration(transition)
+  mesh.generations.activateGeneration(transition)
   await mesh.connect?.commitDataGeneration(transition.certificate, transition.baseline)
-  await mesh.retainGenerationBaseline(transition)
-  const { recipients } = await mesh.distributeGeneration(transition)
-  for (const peerId of recipients) await mesh.sendPreparedInitialState(peerId, transition.baseline.manifest)
+  await mesh.generations.retainGenerationBaseline(transition)
+  const { recipients } = await mesh.generations.distributeGeneration(transition)
+  for (const peerId of recipients)
+    await mesh.initialState.sendPreparedInitialState(peerId, transition.baseline.manifest)
   await finishAsOwner(owner)
 }
 
@@ -59,7 +60,9 @@ export function generationRoles(device: MeshDevice): Partial<MeshServiceOptions>
   const handlers: MeshServiceHandlers = {
     initialEnrollmentPending: () => device.joining,
     membership: ({ generationAdmission }) =>
-      device.joining && generationAdmission && device.mesh.acceptGenerationAdmission(generationAdmission),
+      device.joining &&
+      generationAdmission &&
+      device.mesh.generations.acceptGenerationAdmission(generationAdmission),
     'data-generation': (payload) => turns.run(() => accept(device, payload)),
     generationSnapshotFinalize: ({ snapshotId }) => turns.run(() => finalizeBaseline(device, snapshotId)),
     generationAcknowledged: () => turns.run(() => finishAsOwner(device)),
@@ -79,21 +82,21 @@ function openJob({ mesh }: MeshDevice, transition: Transition, detail: Payload):
 
 async function finishAsOwner({ mesh }: MeshDevice): Promise<void> {
   const [job] = mesh.generationJobs.incomplete()
-  if (!job || mesh.generationAcknowledgements().length <= mesh.members.size) return
+  if (!job || mesh.generations.generationAcknowledgements().length <= mesh.peers.members.size) return
   mesh.generationJobs.advance(job.id, 'complete')
   await mesh.completeGenerationActivation()
-  await mesh.releaseGenerationBaseline((job.detail as Transition).baseline.id)
+  await mesh.generations.releaseGenerationBaseline((job.detail as Transition).baseline.id)
 }
 
 async function accept(device: MeshDevice, payload: Payload): Promise<void> {
   const { mesh, bridge, joining: initialEnrollment } = device
-  const certificate = mesh.verifyGenerationTransition(payload, { allowCurrent: true })
+  const certificate = mesh.verifier.verifyGenerationTransition(payload, { allowCurrent: true })
   if (certificate.generation === mesh.currentGeneration()) return
   const transition = { certificate, baseline: payload.baseline as GenerationBaseline }
   const replicaIncarnationId = newIncarnation()
   if (!initialEnrollment) mesh.quiesceForGeneration()
   await bridge.activateGeneration(certificate.generation, { replicaIncarnationId })
-  mesh.activateGeneration({ ...transition, replicaIncarnationId })
+  mesh.generations.activateGeneration({ ...transition, replicaIncarnationId })
   if (!initialEnrollment) openJob(device, transition, { role: 'recipient' })
 }
 
@@ -108,13 +111,13 @@ async function finalizeBaseline({ mesh, bridge, id: deviceId }: MeshDevice, snap
     version: 1,
     dataGeneration: generation,
     manifestDigest: baselineDigest,
-    previousReplicaIncarnationId: mesh.localReplicaIncarnation(),
+    previousReplicaIncarnationId: mesh.incarnations.localReplicaIncarnation(),
     replicaIncarnationId: newIncarnation(),
   }
   const outcome = await bridge.finalizeSnapshotImport(snapshotId, { replicaActivation })
   assert.equal(outcome.outcome, 'committed')
-  mesh.commitReplicaActivation(replicaActivation)
-  await mesh.sendGenerationActivated(issuerDeviceId, transition)
+  mesh.identities.commitReplicaActivation(replicaActivation)
+  await mesh.generations.sendGenerationActivated(issuerDeviceId, transition)
   mesh.generationJobs.advance(job.id, 'complete')
   await mesh.completeGenerationActivation()
   return outcome

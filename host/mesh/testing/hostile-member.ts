@@ -14,7 +14,10 @@ export async function sendLie(
 ): Promise<void> {
   const pick = <Item>(items: readonly Item[]): Item => items[random(items.length)]!
   const { mesh } = pick(victims)
-  const ids = [...victims, hostile].flatMap(({ id, mesh }) => [id, mesh.localReplicaIncarnation()])
+  const ids = [...victims, hostile].flatMap(({ id, mesh }) => [
+    id,
+    mesh.incarnations.localReplicaIncarnation(),
+  ])
   const anyId = () =>
     pick([
       ...ids,
@@ -26,7 +29,7 @@ export async function sendLie(
   const number = () => pick([0, 1, 2, 5, 1_000, 1e9, 1e15])
   const entries = (size: number) => Array.from({ length: size }, () => [anyId(), number()])
   const frontier = () => Object.fromEntries(entries(pick([1, 3, 250])))
-  const { manifest } = await hostile.mesh.prepareInitialState()
+  const { manifest } = await hostile.mesh.initialState.prepareInitialState()
   const forged = { ...manifest, frontier: pick([manifest.frontier, frontier()]) }
   const origin = { originDeviceId: anyId(), originReplicaIncarnationId: anyId() }
   const head = { syncProtocol: 4, dataGeneration: 1 }
@@ -50,7 +53,7 @@ export async function sendLie(
     ...controls.map((control): [MeshMessageType, object] => ['sync-control', { ...head, ...control }]),
   ]
   const send = (type: MeshMessageType, payload: object) =>
-    mesh.receiveEnvelope(hostile.seal(type, payload)).catch(() => {})
+    mesh.inbound.receiveEnvelope(hostile.seal(type, payload)).catch(() => {})
   await send(...pick(messages))
   for (const { index } of manifest.chunks) {
     const chunk = await hostile.bridge.snapshotChunk(manifest.id, index)

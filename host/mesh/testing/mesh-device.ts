@@ -14,7 +14,7 @@ import { SyncBridgeClient } from '../app-bridge/sync-bridge-client.ts'
 import { ensureLocalReplicaIncarnation } from '../generations/replica-incarnations.ts'
 import type { MeshServiceOptions } from '../mesh-options.ts'
 import { MeshService } from '../mesh-service.ts'
-import { meshMessage } from '../peers/peer-links.ts'
+import { meshMessage } from '../peers/peer-link.ts'
 import type { SyncTransport } from '../transport/sync-transport.ts'
 import { SYNC_DECLARATION } from './app-files.ts'
 
@@ -74,7 +74,7 @@ export class MeshDevice {
   }
 
   reasons(): string[] {
-    return this.mesh.quarantine().map(({ reason }) => reason)
+    return this.mesh.diagnostics.quarantine().map(({ reason }) => reason)
   }
 
   write(count: number, fields: Record<string, unknown> = {}): void {
@@ -123,10 +123,7 @@ export class MeshDevice {
     const given = { ...this.#surroundings.options?.(this), ...this.options }
     this.outdated = false
     const mesh: MeshService = new MeshService({
-      ...{ dbPath, identity, crypto: membership.crypto(), appBridge: bridge, transportTimeoutMs: 120_000 },
-      keepHistoryMs: 0,
-      // A test says when a pass runs.
-      maintenanceIntervalMs: 2 ** 31 - 1,
+      ...{ dbPath, identity, crypto: membership.crypto(), appBridge: bridge },
       transport,
       members: [...authority.members].map(([deviceId, certificate]) => ({ deviceId, certificate })),
       now: () => new Date(this.#surroundings.now()),
@@ -137,6 +134,13 @@ export class MeshDevice {
         },
       }),
       ...given,
+      settings: {
+        transportTimeoutMs: 120_000,
+        keepHistoryMs: 0,
+        // A test says when a pass runs.
+        maintenanceIntervalMs: 2 ** 31 - 1,
+        ...given.settings,
+      },
       handlers: {
         deliveryPolicy: (policy) => membership.authority().adoptDeliveryPolicy(policy),
         ...given.handlers,

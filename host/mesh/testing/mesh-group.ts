@@ -21,7 +21,7 @@ export const overIroh: Omit<Surroundings, 'now'> = {
       secretPath: membership.workspace.paths.syncTransportSecretPath,
       relayMode: 'disabled',
     }),
-  options: () => ({ transportTimeoutMs: 10_000, maintenanceIntervalMs: 30_000 }),
+  options: () => ({ settings: { transportTimeoutMs: 10_000, maintenanceIntervalMs: 30_000 } }),
 }
 
 /** The devices of one shared app in one process, with Connect and one clock for all. The first is the owner. */
@@ -70,11 +70,15 @@ export class MeshGroup {
     const joiner = new MeshDevice(await this.sharing.addMember(device), this.#surroundings)
     joiner.joining = true
     this.devices.push(joiner)
-    this.abc[0].mesh.prepareApprovalTransfer({ requestId: joiner.id, peerId: joiner.id, payload: {} })
+    this.abc[0].mesh.transfers.prepareApprovalTransfer({
+      requestId: joiner.id,
+      peerId: joiner.id,
+      payload: {},
+    })
     for (const device of this.devices) {
       for (const certificate of this.sharing.owner.authority().members.values()) {
         device.membership.authority().addMember(certificate)
-        if (device.running) device.mesh.addMember(certificate, { syncProtocol: 4 })
+        if (device.running) device.mesh.memberChanges.addMember(certificate, { syncProtocol: 4 })
       }
     }
     return joiner
@@ -114,8 +118,10 @@ export class MeshGroup {
   get inStep(): boolean {
     const [first, ...others] = this.running
     return (
-      this.running.every(({ mesh }) => mesh.status().state === 'up to date' && mesh.pendingCount() === 0) &&
-      others.every((device) => isDeepStrictEqual(device.records(), first?.records()))
+      this.running.every(
+        ({ mesh }) =>
+          mesh.diagnostics.status().state === 'up to date' && mesh.diagnostics.pendingCount() === 0,
+      ) && others.every((device) => isDeepStrictEqual(device.records(), first?.records()))
     )
   }
 
@@ -149,9 +155,13 @@ export class MeshGroup {
 
   async confirmRepairs(): Promise<void> {
     for (const { mesh } of this.running) {
-      for (const { peerId } of mesh.repairStates().filter(({ state }) => state === 'reset-required')) {
+      for (const { peerId } of mesh.repairs
+        .repairStates()
+        .filter(({ state }) => state === 'reset-required')) {
         // Connect may be away, or the offer be overtaken; the person then tries again.
-        await mesh.confirmRepair(peerId, { confirmed: true, evidenceId: 'a-recovery-point' }).catch(() => {})
+        await mesh.repairRequests
+          .confirmRepair(peerId, { confirmed: true, evidenceId: 'a-recovery-point' })
+          .catch(() => {})
       }
     }
   }
@@ -163,9 +173,9 @@ export class MeshGroup {
 
   #describe(): string {
     const states = this.running.map((device) => {
-      const { state, error, pending } = device.mesh.status()
-      const { queues, repairs } = device.mesh.diagnosticSummary()
-      const waiting = device.mesh
+      const { state, error, pending } = device.mesh.diagnostics.status()
+      const { queues, repairs } = device.mesh.diagnostics.diagnosticSummary()
+      const waiting = device.mesh.diagnostics
         .inboundQueue()
         .filter(({ state }) => state !== 'acked' && state !== 'rejected')
       const [records, reasons, errors] = [

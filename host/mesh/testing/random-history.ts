@@ -43,7 +43,7 @@ class History {
     [2, (device) => this.#backUp(device)],
     [3, (device) => this.#changeVersion(device)],
     [2, ({ id }) => this.#loseAnswers(id)],
-    [3, ({ mesh }) => mesh.compactOutbound()],
+    [3, ({ mesh }) => mesh.frontiers.compactOutbound()],
     [8, () => this.#group.refresh(31_000)],
     [3, () => this.#group.refresh((20 + this.#random(40)) * DAY_MS)],
     [3, () => this.#group.confirmRepairs()],
@@ -120,8 +120,8 @@ class History {
     if (this.#version === (this.#versions.get(id) ?? 0)) return
     this.#versions.set(id, this.#version)
     const scope = shapeOf(this.#version)
-    mesh.localShapeAnnouncement(scope)
-    await mesh.announceShapeActivation(scope)
+    mesh.announcements.localShapeAnnouncement(scope)
+    await mesh.announcements.announceShapeActivation(scope)
   }
 
   async #backUp(device: MeshDevice): Promise<void> {

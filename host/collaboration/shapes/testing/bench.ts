@@ -28,7 +28,7 @@ export async function publishingAShape(): Promise<string> {
     // They share this process, and their receiving would be counted.
     for (const other of others) await other.stop()
     // Nor is delivery: the Connect service, which would take the frames into its mailbox, runs here too.
-    mesh.flushSoon = () => {}
+    mesh.outbox.flushSoon = () => {}
     const { paths } = membership.workspace
     source = new SourceShape(paths)
     writeTree(paths.sourceDir, randomTree(100, 20))

@@ -1,0 +1,158 @@
+import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
+import { runWithDeadline } from '../../core/async/deadline.ts'
+import { SingleFlight } from '../../core/async/single-flight.ts'
+import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
+import { MeshError } from '../mesh-error.ts'
+import type { MeshService } from '../mesh-service.ts'
+
+export type MeshMessage = { kind: 'mesh-envelope'; envelope: MeshEnvelope }
+
+export const meshMessage = (envelope: MeshEnvelope): MeshMessage => ({ kind: 'mesh-envelope', envelope })
+
+const DIAL_PATIENCE_MS = 1_000
+const DIAL_BACKOFF = { baseMs: 10_000, maxMs: 300_000 }
+const CONNECT_FORGETS_MS = 90_000
+
+const unreachable = () =>
+  new MeshError('MESH_PEER_UNREACHABLE', 'Mesh peer is unreachable; retrying its direct route later')
+
+/** The direct way to one peer: all that says whether it can be reached. */
+export class PeerLink {
+  readonly #mesh: MeshService
+  readonly #deviceId: string
+  #online = false
+  /** A connection carries messages one way, so a peer can be online without having been dialled. */
+  #dialled = false
+  readonly #dials = new SingleFlight<void>()
+  /** Its senders have given up on the dial that goes on. */
+  #dialOverdue = false
+  #failedDials = 0
+  #dialAgainAt = 0
+  /** The run of the peer's Mesh that has greeted last. */
+  #run: string | null = null
+  /** When the peer said goodbye, unless it has come back since. */
+  #leftAtMs: number | null = null
+
+  constructor(mesh: MeshService, deviceId: string) {
+    this.#mesh = mesh
+    this.#deviceId = deviceId
+  }
+
+  /** The last exchange went well, whoever began it. */
+  get online(): boolean {
+    return this.#online
+  }
+
+  /** For as long as Connect may still call it online. Afterwards Connect knows better: it may be back, and out of reach. */
+  get hasJustLeft(): boolean {
+    return this.#leftAtMs !== null && Math.abs(this.#mesh.now() - this.#leftAtMs) < CONNECT_FORGETS_MS
+  }
+
+  dial(): Promise<void> {
+    const { life, peers, links, transport, now } = this.#mesh
+    return this.#dials.run(async () => {
+      try {
+        await links.ensureTransportStarted()
+        // The transport would start itself for the dial.
+        if (!life.started) throw new MeshError('MESH_PEER_UNREACHABLE', 'Mesh is not running')
+        await this.#withTimeout('connect', () => transport.connect(peers.recipient(this.#deviceId)))
+      } catch (error) {
+        this.#dialAgainAt = now() + backOffMs(this.#failedDials, DIAL_BACKOFF)
+        this.#failedDials += 1
+        throw error
+      }
+      this.#dialled = true
+      this.#forgetFailures()
+    })
+  }
+
+  /** `patienceMs` is what a slow line may need in addition. */
+  async send(message: MeshMessage, patienceMs = 0): Promise<void> {
+    const { authority, transport } = this.#mesh
+    const deviceId = this.#deviceId
+    const { type } = message.envelope
+    try {
+      if (!this.#dialled && this.#mustWait) throw unreachable()
+      await authority.assertRemoteAuthority(deviceId, type)
+      if (!this.#dialled) {
+        await (this.#online ? this.dial() : this.#dialBriefly())
+        await authority.assertRemoteAuthority(deviceId, type)
+      }
+      const send = () => {
+        authority.checkRemoteAuthority(deviceId)
+        return transport.send(deviceId, message)
+      }
+      await this.#withTimeout('send', send, patienceMs)
+      this.markOnline()
+    } catch (error) {
+      if (!this.#dials.current) this.markOffline()
+      throw error
+    }
+  }
+
+  /**
+   * Takes the peer's word on where it can be dialled, and which run of its Mesh this is. True when what was sent to it
+   * may be lost: it has only now started or learnt of this device, or no connection leads there.
+   */
+  noteGreeting({ transport, run }: { transport: unknown; run: string }): boolean {
+    this.#mesh.peers.recipient(this.#deviceId).transport = transport
+    const earlier = this.#run
+    this.#run = run
+    // A connection to a killed process looks open, and swallows messages.
+    if (earlier && earlier !== run && this.#dialled) this.#dropConnection()
+    return earlier !== run || !this.#dialled
+  }
+
+  markOnline(): void {
+    this.#online = true
+    this.#leftAtMs = null
+    this.#forgetFailures()
+  }
+
+  markOffline(): void {
+    this.#online = false
+    this.#dropConnection()
+  }
+
+  noteGoodbye(): void {
+    this.markOffline()
+    this.#leftAtMs = this.#mesh.now()
+  }
+
+  get #mustWait(): boolean {
+    return this.#dialOverdue || isBackedOff(this.#dialAgainAt, this.#mesh.now(), DIAL_BACKOFF)
+  }
+
+  /** A device that is away costs a whole timeout, for which the messages to all others would wait too. */
+  #dialBriefly(): Promise<void> {
+    const dial = this.dial()
+    const ended = () => {
+      const wasOverdue = this.#dialOverdue
+      this.#dialOverdue = false
+      return wasOverdue
+    }
+    dial.then(() => ended() && this.#mesh.presence.welcome(this.#deviceId), ended)
+    const giveUp = () => {
+      this.#dialOverdue = true
+      return unreachable()
+    }
+    return runWithDeadline(() => dial, { ms: DIAL_PATIENCE_MS, error: giveUp })
+  }
+
+  #forgetFailures(): void {
+    this.#failedDials = 0
+    this.#dialAgainAt = 0
+  }
+
+  #dropConnection(): void {
+    this.#dialled = false
+    this.#mesh.transport.invalidatePeer?.(this.#deviceId)
+  }
+
+  #withTimeout(step: 'connect' | 'send', action: () => Promise<unknown>, patienceMs = 0): Promise<unknown> {
+    const ms = this.#mesh.settings.transportTimeoutMs + patienceMs
+    const error = () =>
+      new MeshError('MESH_TRANSPORT_TIMEOUT', `Mesh transport ${step} timed out after ${ms}ms`)
+    return runWithDeadline(action, { ms, error })
+  }
+}
