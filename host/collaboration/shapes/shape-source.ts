@@ -1,10 +1,10 @@
 import { hash } from 'node:crypto'
-import { type BigIntStats, copyFileSync, mkdirSync, readFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { type BigIntStats, mkdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
+import { copyTree } from '../../core/files/copy-tree.ts'
 import { fileSha256Sync } from '../../core/files/file-digest.ts'
-import { encodePath } from '../../core/files/file-names.ts'
 import { SourceFolder } from '../../core/files/source-folder.ts'
 
 const SHAPE_EXCLUDED_NAMES = new Set(['node_modules', '.git', 'dist', '.vite-cache'])
@@ -39,13 +39,13 @@ const unsafeLink = (path: string) =>
 const statusOf = ({ path, stats }: Entry) =>
   [path, stats.size, stats.ino, stats.nlink, stats.mtimeNs, stats.ctimeNs].join(':')
 
-/** Visits all but folders, excluded names and what vanishes meanwhile. */
+/** Visits all but folders, excluded names and what vanishes meanwhile. Folders that the app has locked are unlocked. */
 function walk(root: string, visit: (entry: Entry) => void): void {
   const descend = (folder: SourceFolder, prefix: string) => {
     for (const { name, kind } of folder.entries()) {
       if (isExcluded(name)) continue
       if (kind === 'folder') {
-        using child = folder.folder(name)
+        using child = folder.folder(name, { unlock: true })
         if (child) descend(child, `${prefix}${name}/`)
       } else {
         const stats = folder.exactStat(name)
@@ -53,7 +53,7 @@ function walk(root: string, visit: (entry: Entry) => void): void {
       }
     }
   }
-  using source = SourceFolder.open(root)
+  using source = SourceFolder.open(root, { unlock: true })
   descend(source, '')
 }
 
@@ -102,11 +102,13 @@ export function shapeSourceSignature(root: string): string {
 export const signatureOf = (statuses: Iterable<string>) => [...statuses].sort().join('\0')
 
 export function copyShapeSource(from: string, to: string): void {
+  // Made here, it can be moved, whatever the app lets its owner do with `from`.
   mkdirSync(to, { recursive: true })
-  walk(from, (entry) => {
-    const target = join(to, entry.path)
-    mkdirSync(encodePath(dirname(target)), { recursive: true })
-    withRegularFile(entry, (file) => copyFileSync(file, encodePath(target)))
+  copyTree(from, to, {
+    accepts: (name) => !isExcluded(name),
+    check(path, kind, stats) {
+      if (kind === 'link' || kind === 'other' || (stats && stats.nlink > 1)) throw unsafeLink(path)
+    },
   })
 }
 
