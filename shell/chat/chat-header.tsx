@@ -10,16 +10,23 @@ function DesignButton() {
   const { packs, active, applying } = useDesignPackStore()
   const design = packs.find((pack) => pack.id === active?.id)?.label
   return (
-    <IconButton
-      label={applying ? headerTexts.updatingDesign : headerTexts.designLabel(design)}
-      tooltip={applying ? headerTexts.updatingDesign : headerTexts.designTooltip(design)}
-      disabled={applying}
-      onClick={useShellUiStore.getState().openDesignChooser}
-      // Its tooltip says why it can't be pressed, so it goes on hearing the pointer.
-      className="disabled:pointer-events-auto! disabled:bg-transparent disabled:opacity-100!"
-    >
-      {applying ? <Spinner size={16} /> : <Palette size={16} aria-hidden />}
-    </IconButton>
+    <>
+      {applying && (
+        <span aria-hidden className="min-w-0 truncate text-[13px] text-soft">
+          {headerTexts.updatingDesign}
+        </span>
+      )}
+      <IconButton
+        label={applying ? headerTexts.updatingDesign : headerTexts.designLabel(design)}
+        tooltip={applying ? headerTexts.updatingDesign : headerTexts.designTooltip(design)}
+        disabled={applying}
+        onClick={useShellUiStore.getState().openDesignChooser}
+        // Its tooltip says why it can't be pressed, so it goes on hearing the pointer.
+        className="disabled:pointer-events-auto! disabled:bg-transparent disabled:opacity-100!"
+      >
+        {applying ? <Spinner size={16} /> : <Palette size={16} aria-hidden />}
+      </IconButton>
+    </>
   )
 }
 
