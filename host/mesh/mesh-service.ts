@@ -20,7 +20,6 @@ import { MeshContext } from './mesh-context.ts'
 import { isMatterOfSender } from './mesh-error.ts'
 import type { MeshServiceOptions } from './mesh-options.ts'
 import { Broadcast } from './outbox/broadcast.ts'
-import { InFlight } from './outbox/in-flight.ts'
 import { MeshOutbox } from './outbox/mesh-outbox.ts'
 import { PendingOperations } from './outbox/pending-operations.ts'
 import { MemberChanges } from './peers/member-changes.ts'
@@ -68,7 +67,6 @@ export class MeshService extends MeshContext {
   readonly broadcast = new Broadcast(this)
   readonly pending = new PendingOperations(this)
   readonly outbox = new MeshOutbox(this)
-  readonly inFlight = new InFlight(this)
 
   /** What comes in. */
   readonly inboundRows = new InboundRows(this)

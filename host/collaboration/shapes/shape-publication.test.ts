@@ -221,7 +221,7 @@ test('a publication that is refused saves nothing', async (t) => {
   type App = ReturnType<typeof openApp>
   const cases: [prepare: (app: App) => unknown, userMessage: RegExp][] = [
     [({ session }) => Object.assign(session, { isOwner: false }), /Only a verified owner/],
-    [({ mesh }) => Object.assign(mesh, { started: false }), /Start the app/],
+    [({ mesh }) => Object.assign(mesh.life, { started: false }), /Start the app/],
     [
       ({ session }) => session.openApprovals.push({ peerId: 'laptop', state: 'prepared' }),
       /Finish pending device approval/,

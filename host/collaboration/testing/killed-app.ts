@@ -9,7 +9,7 @@ import { until } from '../../../tests/support/until.ts'
 import { Device } from '../../membership/testing/sharing-devices.ts'
 import { SyncBridgeClient } from '../../mesh/app-bridge/sync-bridge-client.ts'
 import { SharedGenerationCoordinator } from '../../mesh/generations/generation-coordinator.ts'
-import { MeshService } from '../../mesh/mesh-service.ts'
+import { MeshGenerations } from '../../mesh/generations/mesh-generations.ts'
 import { TransferJobStore } from '../../mesh/repair/transfer-jobs.ts'
 import { WorkspaceRegistry } from '../../workspaces/registry/workspace-registry.ts'
 import { BootstrapMarker } from '../joining/bootstrap-marker.ts'
@@ -51,7 +51,7 @@ const jobStep = (_id: string, state: string, patch = {}) => [state, ...Object.ke
 const RECORDS: [owner: object, method: string, steps: (...args: never[]) => string[]][] = [
   [TransferJobStore.prototype, 'advance', jobStep],
   [SharedGenerationCoordinator.prototype, 'advance', jobStep],
-  [MeshService.prototype, 'activateGeneration', () => ['Mesh generation']],
+  [MeshGenerations.prototype, 'activateGeneration', () => ['Mesh generation']],
   [BootstrapMarker.prototype, 'walkTo', (phase: string) => [phase]],
   [StagedChunks.prototype, 'write', () => ['Shape chunk']],
   [WorkspaceRegistry.prototype, 'setSourceState', () => ['source state']],
@@ -62,7 +62,7 @@ const RECORDS: [owner: object, method: string, steps: (...args: never[]) => stri
 
 function dieBefore(step: string): void {
   for (const [owner, method, stepsOf] of RECORDS) {
-    const record = Reflect.get(owner, method)
+    const record = Reflect.get(owner, method) ?? assert.fail(`There is no ${method}`)
     Reflect.set(owner, method, function (this: object, ...args: never[]) {
       if (stepsOf(...args).includes(step)) process.kill(process.pid, 'SIGKILL')
       return Reflect.apply(record, this, args)

@@ -3,29 +3,11 @@ import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
 import type { MailboxEntry } from '../../membership/connect/connect-mesh-adapter.ts'
 import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
-import { queueUsage } from '../database/queue-indexes.ts'
 import { errorCodeOf, isMeshRejected, meshRejected } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { meshMessage } from '../peers/peer-link.ts'
-import type { InboundRow } from './inbound-rows.ts'
+import { inboundPriority } from './inbound-rows.ts'
 import type { Verdict } from './verdicts.ts'
-
-const INBOUND_CONTROL_EXTRA_ROWS = 1_000
-const INBOUND_CONTROL_BYTES_SHARE = 0.25
-const INBOUND_SENDER_SHARE = 0.5
-
-const PRIORITIES = new Map([
-  ['membership', 0],
-  ['data-generation', 0],
-  ['shape', 1],
-  ['sync-control', 2],
-])
-const ORDINARY = 3
-
-/** Lower goes first. All but the last class are control messages, which others may be waiting for. */
-export const inboundPriority = (type: unknown) => PRIORITIES.get(String(type)) ?? ORDINARY
-
-export const isControlType = (type: string) => inboundPriority(type) < ORDINARY
 
 export type IntakeResult = { acknowledged: string[]; deferred: boolean; applied: number; rejected: number }
 
@@ -38,30 +20,6 @@ export class InboundIntake {
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
-  }
-
-  /** Whether a delivery fits; one that replaces an unsettled row costs only the difference. */
-  room(envelope: MeshEnvelope, text: string, stored?: InboundRow): boolean {
-    const { db, settings } = this.#mesh
-    const { maxPendingInboundRows, maxPendingInboundBytes } = settings
-    const replaced = stored && stored.state !== 'acked' && stored.state !== 'rejected' ? stored : null
-    const cost = {
-      rows: replaced ? 0 : 1,
-      bytes: Buffer.byteLength(text) - Buffer.byteLength(replaced?.envelopeJson ?? ''),
-    }
-    const ordinary = { rows: maxPendingInboundRows, bytes: maxPendingInboundBytes }
-    const reserve = {
-      rows: INBOUND_CONTROL_EXTRA_ROWS,
-      bytes: maxPendingInboundBytes * INBOUND_CONTROL_BYTES_SHARE,
-    }
-    const control = isControlType(envelope.type)
-    const used = [queueUsage(db, 'inbound-control'), queueUsage(db, 'inbound-ordinary')] as const
-    const own = queueUsage(db, control ? 'inbound-control' : 'inbound-ordinary', envelope.senderDeviceId)
-    return (['rows', 'bytes'] as const).every(
-      (unit) =>
-        used[0][unit] + used[1][unit] + cost[unit] <= ordinary[unit] + (control ? reserve[unit] : 0) &&
-        own[unit] + cost[unit] <= INBOUND_SENDER_SHARE * (control ? reserve : ordinary)[unit],
-    )
   }
 
   /** Stores a page unopened. What it returns as acknowledged is on the disk, so Connect may forget it. */
@@ -113,7 +71,7 @@ export class InboundIntake {
     if (stored && stored.type !== envelope.type) return this.#refuse(entry, 'MESH_DELIVERY_CONFLICT')
     const text = JSON.stringify(envelope)
     if (stored?.envelopeJson === text && stored.state !== 'rejected') return 'stored'
-    if (!this.room(envelope, text, stored)) return 'retryable'
+    if (!rows.hasRoom(envelope, text, stored)) return 'retryable'
     if (stored) rows.replaceUnadmitted(envelope, text)
     else rows.insert(envelope, text, false)
     return 'stored'

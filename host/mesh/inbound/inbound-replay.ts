@@ -4,8 +4,13 @@ import { errorMessage } from '../../core/coded-error.ts'
 import { errorCodeOf, isMeshRejected } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { meshMessage } from '../peers/peer-link.ts'
-import { inboundPriority, isControlType } from './inbound-intake.ts'
-import { DURABLE_INBOUND_TYPES, type InboundKey, REPLAYABLE_INBOUND_STATES } from './inbound-rows.ts'
+import {
+  DURABLE_INBOUND_TYPES,
+  type InboundKey,
+  inboundPriority,
+  isControlType,
+  REPLAYABLE_INBOUND_STATES,
+} from './inbound-rows.ts'
 
 const INBOUND_RETRY_BASE_MS = 1_000
 const INBOUND_RETRY_MAX_MS = 300_000

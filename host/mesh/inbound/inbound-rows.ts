@@ -1,7 +1,7 @@
 import type { SQLInputValue } from 'node:sqlite'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { lastErrorText } from '../database/mesh-store.ts'
-import { UNSETTLED_INBOUND_SQL } from '../database/queue-indexes.ts'
+import { queueUsage, UNSETTLED_INBOUND_SQL } from '../database/queue-indexes.ts'
 import type { MeshService } from '../mesh-service.ts'
 
 export type InboundState = 'received' | 'applying' | 'app-committed' | 'ack-pending' | 'acked' | 'rejected'
@@ -31,6 +31,23 @@ const ANY_STATE: InboundState[] = ['received', 'applying', ...COMMITTED_INBOUND_
 const SETTLED_INBOUND_MAX_AGE_MS = 30 * 86_400_000
 const SETTLED_INBOUND_KEEP = 10_000
 
+const INBOUND_CONTROL_EXTRA_ROWS = 1_000
+const INBOUND_CONTROL_BYTES_SHARE = 0.25
+const INBOUND_SENDER_SHARE = 0.5
+
+const PRIORITIES = new Map([
+  ['membership', 0],
+  ['data-generation', 0],
+  ['shape', 1],
+  ['sync-control', 2],
+])
+const ORDINARY = 3
+
+/** Lower goes first. All but the last class are control messages, which others may be waiting for. */
+export const inboundPriority = (type: unknown) => PRIORITIES.get(String(type)) ?? ORDINARY
+
+export const isControlType = (type: string) => inboundPriority(type) < ORDINARY
+
 /**
  * Every change of a stored delivery. Each names the states that it applies to, so that two receives of one message
  * can't undo each other. Only a commit or a rejection waits for the disk: until then the sender keeps the message.
@@ -49,6 +66,30 @@ export class InboundRows {
       senderDeviceId,
       id,
     ) as InboundRow | undefined
+  }
+
+  /** Whether a delivery fits; one that replaces an unsettled row costs only the difference. */
+  hasRoom(envelope: MeshEnvelope, text: string, stored?: InboundRow): boolean {
+    const { db, settings } = this.#mesh
+    const { maxPendingInboundRows, maxPendingInboundBytes } = settings
+    const replaced = stored && stored.state !== 'acked' && stored.state !== 'rejected' ? stored : null
+    const cost = {
+      rows: replaced ? 0 : 1,
+      bytes: Buffer.byteLength(text) - Buffer.byteLength(replaced?.envelopeJson ?? ''),
+    }
+    const ordinary = { rows: maxPendingInboundRows, bytes: maxPendingInboundBytes }
+    const reserve = {
+      rows: INBOUND_CONTROL_EXTRA_ROWS,
+      bytes: maxPendingInboundBytes * INBOUND_CONTROL_BYTES_SHARE,
+    }
+    const control = isControlType(envelope.type)
+    const used = [queueUsage(db, 'inbound-control'), queueUsage(db, 'inbound-ordinary')] as const
+    const own = queueUsage(db, control ? 'inbound-control' : 'inbound-ordinary', envelope.senderDeviceId)
+    return (['rows', 'bytes'] as const).every(
+      (unit) =>
+        used[0][unit] + used[1][unit] + cost[unit] <= ordinary[unit] + (control ? reserve[unit] : 0) &&
+        own[unit] + cost[unit] <= INBOUND_SENDER_SHARE * (control ? reserve : ordinary)[unit],
+    )
   }
 
   /** A mailbox copy is stored unopened, and so not admitted. */
@@ -118,6 +159,15 @@ export class InboundRows {
 
   makeDue(key: InboundKey): void {
     this.#note(key, REPLAYABLE_INBOUND_STATES, 'next_attempt_at = 0')
+  }
+
+  /** The peer's committed messages for which no acknowledgement waits in the outbox. */
+  makeUnansweredDue(peerId: string): void {
+    this.#mesh.db.run(
+      `UPDATE mesh_inbound SET next_attempt_at = 0 WHERE sender_id = ?1 AND state IN ('app-committed','ack-pending')
+        AND id NOT IN (SELECT reply_to FROM outbox_index WHERE peer_id = ?1 AND type = 'ack' AND reply_to NOT NULL)`,
+      peerId,
+    )
   }
 
   deleteReceived({ senderDeviceId, id }: InboundKey): void {

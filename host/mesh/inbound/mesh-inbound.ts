@@ -1,33 +1,41 @@
-import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { fields, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import { type Frontier, SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import { CoalescedRun } from '../../core/async/coalesced-run.ts'
+import { stableStringify } from '../../core/canonical-json.ts'
 import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
-import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
+import {
+  checkedEnvelope,
+  invalidEnvelope,
+  type MeshEnvelope,
+} from '../../membership/envelopes/mesh-envelope.ts'
 import { isMeshRejected, meshRejected } from '../mesh-error.ts'
 import type { Payload } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { SyncControl } from '../repair/sync-control.ts'
-import { AckHandler } from './ack-handler.ts'
-import { Admission, type Route } from './admission.ts'
 import { InboundReplay, type ReplayCounts } from './inbound-replay.ts'
-import { DURABLE_INBOUND_TYPES, type InboundRow } from './inbound-rows.ts'
+import { COMMITTED_INBOUND_STATES, DURABLE_INBOUND_TYPES, type InboundRow } from './inbound-rows.ts'
 import { LOCAL_SHAPE_UNVERIFIED, OperationsHandler } from './operations-handler.ts'
-import { INBOUND_BUSY, isRefusedForGood, type Verdict } from './verdicts.ts'
+import { INBOUND_BUSY, INBOUND_FULL, isRefusedForGood, type Verdict } from './verdicts.ts'
+
+/** `replay`: the stored row itself. `mailbox`: a further copy of a message that was admitted before. */
+export type Route = 'direct' | 'mailbox' | 'replay'
+
+/** `prior` is the stored row of a message that had been admitted before. */
+export type Admitted = { payload: Payload; prior: InboundRow | null }
+
+const conflict = (message: string) => meshRejected('MESH_DELIVERY_CONFLICT', message)
 
 /** The receiving half. A durable message is stored, applied at most once, and answered until the answer arrives. */
 export class MeshInbound {
   readonly #mesh: MeshService
-  readonly #admission: Admission
-  readonly #acks: AckHandler
   readonly #operations: OperationsHandler
   readonly #syncControl: SyncControl
   readonly #replay: InboundReplay
+  #adoptedPolicy: string | null = null
   readonly #replays = new CoalescedRun(() => this.replayInbound())
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
-    this.#admission = new Admission(mesh)
-    this.#acks = new AckHandler(mesh)
     this.#operations = new OperationsHandler(mesh)
     this.#syncControl = new SyncControl(mesh)
     this.#replay = new InboundReplay(mesh)
@@ -69,7 +77,7 @@ export class MeshInbound {
   }
 
   async #dispatch(envelope: MeshEnvelope, peerId: string, route: Route): Promise<Verdict | undefined> {
-    const admitted = await this.#admission.admit(envelope, route).catch(async (error) => {
+    const admitted = await this.#admit(envelope, route).catch(async (error) => {
       // Only a member's signed message gets this far, and unanswered it would be sent for ever.
       if (hasErrorCode(error, 'MESH_DELIVERY_CONFLICT') && DURABLE_INBOUND_TYPES.has(envelope.type)) {
         await this.#mesh.outbox.sendAck(envelope, { outcome: 'rejected', code: 'MESH_DELIVERY_CONFLICT' })
@@ -81,7 +89,7 @@ export class MeshInbound {
     if (envelope.type === 'mailbox') return
     if (envelope.type === 'presence' || envelope.type === 'ack') {
       await (envelope.type === 'ack'
-        ? this.#acks.receive(envelope, payload)
+        ? this.#mesh.outbox.receiveAck(envelope, payload)
         : this.#mesh.presence.receive(envelope, payload))
       return { outcome: 'committed' }
     }
@@ -91,6 +99,83 @@ export class MeshInbound {
     const verdict = await this.#handle(envelope, payload, peerId)
     if (prior && route === 'direct') await this.#slowDown(envelope, verdict)
     return this.#settle(envelope, payload, verdict)
+  }
+
+  /** Opens a message and stores it. One that doesn't open leaves no trace here: any stranger can send such a thing. */
+  async #admit(envelope: MeshEnvelope, route: Route): Promise<Admitted | Verdict> {
+    const { inboundRows: rows, peers, authority, crypto } = this.#mesh
+    const text = JSON.stringify(envelope)
+    const replayed = route === 'replay' ? rows.get(envelope) : undefined
+    if (route === 'replay' && replayed?.envelopeJson !== text) {
+      throw new Error('Historical Mesh replay requires the exact persisted local record')
+    }
+    if (replayed?.admittedAt) authority.checkRemoteAuthority(envelope.senderDeviceId)
+    else await authority.assertRemoteAuthority(envelope.senderDeviceId, envelope.type)
+    if (envelope.keyEpoch > crypto.workspace.epoch) authority.noteNewerKey()
+    const payload = await this.#open(envelope, route)
+
+    // Nothing is awaited from here on, so the row stays as it is read.
+    const stored = rows.get(envelope)
+    if (route === 'replay' && stored?.envelopeJson !== text)
+      return { outcome: 'retryable', code: 'INBOUND_RECORD_CHANGED' }
+    if (stored?.admittedAt) {
+      if (stored.envelopeJson !== text) this.#assertSameMessage(stored, envelope, payload)
+    } else if (stored) {
+      if (stored.type !== envelope.type)
+        throw conflict('Mesh delivery identity conflicts with its pending record')
+      if (stored.envelopeJson !== text || stored.state === 'rejected') {
+        if (!rows.hasRoom(envelope, text, stored)) return INBOUND_FULL
+        rows.replaceUnadmitted(envelope, text)
+      }
+      rows.admit(envelope)
+    }
+    // Whoever left a message in the mailbox may be off by now, and answering it directly would take a whole timeout.
+    if (route === 'direct') peers.members.get(envelope.senderDeviceId)?.link.markOnline()
+    if (!stored && DURABLE_INBOUND_TYPES.has(envelope.type)) {
+      if (!rows.hasRoom(envelope, text)) return INBOUND_FULL
+      rows.insert(envelope, text, true)
+    }
+    return { payload, prior: stored?.admittedAt ? stored : null }
+  }
+
+  async #open(envelope: MeshEnvelope, route: Route): Promise<Payload> {
+    const { crypto, identity, handlers } = this.#mesh
+    // An envelope names no recipient, so whoever carries one can hand it back. It could never be answered.
+    if (envelope.senderDeviceId === identity.deviceId) throw invalidEnvelope('Mesh envelope scope is invalid')
+    const admittedAt = this.#admissionTime(envelope, route)
+    const { payload } = crypto.open(envelope, { admittedAt, allowExpiredPersisted: admittedAt !== null })
+    const policy = envelope.deliveryPolicy
+    if (policy && policy.signature !== this.#adoptedPolicy) {
+      await handlers.deliveryPolicy?.(policy)
+      this.#adoptedPolicy = policy.signature
+    }
+    return fields(payload)
+  }
+
+  /** A message that was in time once stays readable when its envelope has expired. */
+  #admissionTime(envelope: MeshEnvelope, route: Route): string | null {
+    const stored = route === 'direct' ? undefined : this.#mesh.inboundRows.get(envelope)
+    if (!stored?.admittedAt) return null
+    if (route === 'replay') return stored.admittedAt
+    const expired = timestampMs(envelope.expiresAt) <= this.#mesh.now()
+    return expired && COMMITTED_INBOUND_STATES.includes(stored.state) ? envelope.createdAt : null
+  }
+
+  #assertSameMessage(
+    { envelopeJson, admittedAt }: InboundRow,
+    envelope: MeshEnvelope,
+    payload: Payload,
+  ): void {
+    const first = this.#mesh.crypto.open(checkedEnvelope(JSON.parse(envelopeJson)), {
+      admittedAt,
+      allowExpiredPersisted: true,
+    })
+    // A batch's id stands for its operations. When they are batched again, the sender's frontier has moved on.
+    const content = (value: unknown) =>
+      stableStringify(envelope.type === 'operations' ? { ...fields(value), frontier: null } : fields(value))
+    if (first.envelope.type !== envelope.type || content(first.payload) !== content(payload)) {
+      throw conflict('Mesh delivery identity conflicts with its admitted payload')
+    }
   }
 
   /**

@@ -1,11 +1,21 @@
+import { hash } from 'node:crypto'
+import { fields, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
-import { isOfflineLike } from '../../membership/connect/connect-errors.ts'
+import { backOffMs } from '../../core/async/back-off.ts'
+import { errorMessage } from '../../core/coded-error.ts'
+import { connectErrorCode, isOfflineLike } from '../../membership/connect/connect-errors.ts'
+import { MESH_CLOCK_SKEW_MS } from '../../membership/envelopes/mesh-crypto.ts'
+import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
+import { lastErrorText } from '../database/mesh-store.ts'
+import { MESH_MAINTENANCE_INTERVAL_MS } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
+import { meshMessage } from '../peers/peer-link.ts'
 import { OFFLINE } from '../status/status-reporter.ts'
 import { type OutboxRow, outboxRow } from './outbox-rows.ts'
-import type { RowDelivery } from './row-delivery.ts'
 
 const OUTBOX_FLUSH_PAGE = 500
+const OUTBOX_UNACKED_RETRY_MS = 10_000
+const LONGEST_ATTEMPT_MS = 30_000
 /** They wait while a peer has as much on its way as its line carries. */
 const BULKY_TYPES = new Set(['operations', 'shape', 'sync-control'])
 const BULKY_TYPES_SQL = `(${[...BULKY_TYPES].map((type) => `'${type}'`).join()})`
@@ -15,16 +25,14 @@ type RowKey = { id: string; peerId: string }
 /** One pass over the outbox. It goes on while a batch can be formed or an online peer has rows that it has not tried. */
 export class FlushPass {
   readonly #mesh: MeshService
-  readonly #delivery: RowDelivery
   readonly #onAckLeft: (row: OutboxRow) => void
   readonly #slice = new TimeSlice()
   /** A row that was tried is due after this time, so no page selects it again. */
   #dueBy: number
   #connectAway = false
 
-  constructor(mesh: MeshService, delivery: RowDelivery, onAckLeft: (row: OutboxRow) => void) {
+  constructor(mesh: MeshService, onAckLeft: (row: OutboxRow) => void) {
     this.#mesh = mesh
-    this.#delivery = delivery
     this.#onAckLeft = onAckLeft
     this.#dueBy = mesh.now()
   }
@@ -55,10 +63,11 @@ export class FlushPass {
 
   /** What a peer can't take now is left out, or it would fill every page. */
   #dueRows(firstPage: boolean): RowKey[] {
-    const { db, peers, inFlight, now } = this.#mesh
+    const { db, peers, now } = this.#mesh
     this.#dueBy = Math.min(this.#dueBy, now())
     const taking = peers.ids().filter((deviceId) => peers.takesOperations(deviceId))
     const online = peers.online().map(({ deviceId }) => deviceId)
+    const full = peers.ids().filter((deviceId) => peers.members.get(deviceId)?.link.isFull)
     return db.all(
       `SELECT id, mesh_outbox.peer_id AS peerId FROM (
         SELECT row, attempts FROM outbox_index WHERE next_attempt_at <= ?
@@ -70,7 +79,7 @@ export class FlushPass {
       { id: 'text', peerId: 'text' },
       this.#dueBy,
       JSON.stringify(taking),
-      JSON.stringify(inFlight.full()),
+      JSON.stringify(full),
       Number(firstPage),
       JSON.stringify(online),
     )
@@ -94,19 +103,19 @@ export class FlushPass {
   }
 
   async #deliver({ id, peerId }: RowKey): Promise<void> {
-    const { db, peers, authority, inFlight } = this.#mesh
+    const { db, peers, authority } = this.#mesh
     const allowed = await this.#mayReach(peerId)
     // Read only now: an acknowledgement or a new generation may have taken the row meanwhile.
     const row = outboxRow(db, id, peerId)
     if (!row) return
     if (!allowed) {
       const error = authority.peerMembershipError(peerId)
-      if (error) this.#delivery.scheduleOutboxRetry(row, { error })
+      if (error) this.#scheduleRetry(row, { error })
       return
     }
     if (row.type === 'operations' && !peers.takesOperations(peerId)) return
-    if (BULKY_TYPES.has(row.type) && inFlight.isFull(peerId)) return
-    if ((await this.#delivery.deliverOutboxRow(row)) && row.type === 'ack') this.#onAckLeft(row)
+    if (BULKY_TYPES.has(row.type) && peers.members.get(peerId)?.link.isFull) return
+    if ((await this.#attempt(row)) && row.type === 'ack') this.#onAckLeft(row)
   }
 
   async #mayReach(peerId: string): Promise<boolean> {
@@ -124,5 +133,103 @@ export class FlushPass {
       else throw error
       return false
     }
+  }
+
+  /** True when the envelope left. The row is due later in both cases. */
+  async #attempt(row: OutboxRow): Promise<boolean> {
+    const { peers, now } = this.#mesh
+    const link = peers.members.get(row.peerId)?.link
+    const { envelope, mailboxExpiresAt } = this.#resealIfStale(row)
+    const patienceMs = link?.noteSending(row.id, row.envelopeJson.length) ?? 0
+    // All other peers wait for the end of this attempt.
+    const limitMs = Math.min(patienceMs, LONGEST_ATTEMPT_MS)
+    const failure = await peers.sendDirect(row.peerId, meshMessage(envelope), limitMs).then(
+      () => null,
+      (error: unknown) => ({ error }),
+    )
+    if (failure) link?.forgetSent()
+    let copy = (mailboxExpiresAt ?? 0) > now() ? { expiresAt: mailboxExpiresAt } : null
+    if (!copy && (failure !== null || row.attempts > 0)) copy = await this.#uploadMailboxCopy(row, envelope)
+    const options = { mailboxExpiresAt: copy?.expiresAt, patienceMs: failure ? 0 : patienceMs }
+    this.#scheduleRetry(row, copy ? null : failure, options)
+    return copy !== null || !failure
+  }
+
+  #scheduleRetry(
+    row: OutboxRow,
+    failure: { error: unknown } | null,
+    {
+      mailboxExpiresAt = null,
+      patienceMs = 0,
+    }: { mailboxExpiresAt?: number | null; patienceMs?: number } = {},
+  ): void {
+    const { db, settings, random, now } = this.#mesh
+    const attempts = row.attempts + 1
+    const base = backOffMs(Math.min(attempts, 10), {
+      baseMs: settings.retryBaseMs,
+      maxMs: MESH_MAINTENANCE_INTERVAL_MS,
+    })
+    const delay = failure
+      ? base + Math.floor(random() * Math.max(1, Math.floor(base / 3)))
+      : Math.max(OUTBOX_UNACKED_RETRY_MS, base, patienceMs)
+    const lastError = failure && lastErrorText(errorMessage(failure.error))
+    db.unsynced(() =>
+      this.#update(
+        row,
+        `attempts = ?, next_attempt_at = ?, last_error = ?,
+          mailbox_expires_at = COALESCE(?, mailbox_expires_at)`,
+        attempts,
+        now() + delay,
+        lastError,
+        mailboxExpiresAt,
+      ),
+    )
+  }
+
+  #resealIfStale(row: OutboxRow): { envelope: MeshEnvelope; mailboxExpiresAt: number | null } {
+    const { crypto, identity, now } = this.#mesh
+    const stored = checkedEnvelope(JSON.parse(row.envelopeJson))
+    const oldPolicy = (stored.deliveryPolicy?.revision ?? 0) < (crypto.deliveryPolicy()?.revision ?? 0)
+    // Peers refuse what was written in their future, as by a clock that has been set back since.
+    const timely =
+      timestampMs(stored.createdAt) <= now() + MESH_CLOCK_SKEW_MS && timestampMs(stored.expiresAt) > now()
+    if (!oldPolicy && timely) return { ...row, envelope: stored }
+    const envelope = crypto.resealLocal(stored, identity)
+    this.#update(row, 'envelope_json = ?, mailbox_expires_at = NULL', JSON.stringify(envelope))
+    return { envelope, mailboxExpiresAt: null }
+  }
+
+  /** Null when there is no copy; one that names no expiry is uploaded again with the next attempt. */
+  async #uploadMailboxCopy(
+    row: OutboxRow,
+    envelope: MeshEnvelope,
+  ): Promise<{ expiresAt: number | null } | null> {
+    const { connect, authority, replay, report, life } = this.#mesh
+    if (life.stopping || !connect?.mailboxDelivery()) return null
+    try {
+      authority.checkRemoteAuthority(row.peerId)
+      const idempotencyKey = hash('sha256', JSON.stringify(envelope))
+      const { expiresAt } = fields(
+        await connect.uploadMailbox({ recipientDeviceId: row.peerId, envelope, idempotencyKey }),
+      )
+      const expiry = timestampMs(expiresAt)
+      if (!Number.isFinite(expiry)) return { expiresAt: null }
+      replay.markMailbox(row.replayPageId, new Date(expiry).toISOString())
+      return { expiresAt: expiry }
+    } catch (error) {
+      // The owner's new policy comes with the next control check.
+      if (connectErrorCode(error) === 'MAILBOX_DELIVERY_OFF') authority.refreshAuthority()
+      else report.noteError(error)
+      return null
+    }
+  }
+
+  #update({ id, peerId }: OutboxRow, assignments: string, ...values: (string | number | null)[]): void {
+    this.#mesh.db.run(
+      `UPDATE mesh_outbox SET ${assignments} WHERE id = ? AND peer_id = ?`,
+      ...values,
+      id,
+      peerId,
+    )
   }
 }

@@ -3,20 +3,33 @@ import { CoalescedRun } from '../../core/async/coalesced-run.ts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { isOfflineLike } from '../../membership/connect/connect-errors.ts'
 import type { MeshEnvelope, MeshMessageType } from '../../membership/envelopes/mesh-envelope.ts'
+import { meshText } from '../database/mesh-fields.ts'
+import { upgradeRequired } from '../inbound/operations-handler.ts'
 import type { Verdict } from '../inbound/verdicts.ts'
-import { MeshError } from '../mesh-error.ts'
+import { MeshError, meshRejected } from '../mesh-error.ts'
+import type { Payload } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { meshMessage } from '../peers/peer-link.ts'
 import type { SyncControlKind } from '../repair/sync-control.ts'
 import { FlushPass } from './flush-pass.ts'
-import { deleteOutboxRow, insertOutboxRow, isQueued, type OutboxRow } from './outbox-rows.ts'
-import { RowDelivery } from './row-delivery.ts'
+import { deleteOutboxRow, insertOutboxRow, isQueued, type OutboxRow, outboxRow } from './outbox-rows.ts'
 
 export type OutgoingMessage = { type: MeshMessageType; payload: unknown; peerId: string }
 export type QueuedMessage = { id: string; peerId: string }
 
 /** What a sender is told. */
 type Answer = Exclude<Verdict, { outcome: 'retryable' }>
+
+function checkDisposition({ id, outcome = 'committed', code }: Payload): {
+  id: string
+  refusal: string | null
+} {
+  const validCode = code === undefined || (typeof code === 'string' && code.length <= 80)
+  if (!validCode || (outcome !== 'committed' && outcome !== 'idempotent' && outcome !== 'rejected')) {
+    throw meshRejected('INVALID_DISPOSITION', 'Mesh delivery disposition is invalid')
+  }
+  return { id: meshText(id), refusal: outcome === 'rejected' ? code || 'REJECTED' : null }
+}
 
 /**
  * The sending half. A message is stored before its first attempt. It then waits for its next attempt, is on its way
@@ -28,16 +41,12 @@ type Answer = Exclude<Verdict, { outcome: 'retryable' }>
  */
 export class MeshOutbox {
   readonly #mesh: MeshService
-  readonly #delivery: RowDelivery
-  readonly #flushes = new CoalescedRun(() =>
-    new FlushPass(this.#mesh, this.#delivery, (row) => this.#ackLeft(row)).run(),
-  )
+  readonly #flushes = new CoalescedRun(() => new FlushPass(this.#mesh, (row) => this.#ackLeft(row)).run())
   /** Peers for which an acknowledgement found no room. */
   readonly #overflowed = new Set<string>()
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
-    this.#delivery = new RowDelivery(mesh)
   }
 
   /** The payload of a `sync-control` message. */
@@ -119,6 +128,74 @@ export class MeshOutbox {
     return !isQueued(db, envelope.id, peerId)
   }
 
+  /** Settles a message that a peer has answered. */
+  async receiveAck(envelope: MeshEnvelope, payload: Payload): Promise<void> {
+    const { db, report, quarantine, currentGeneration } = this.#mesh
+    const { senderDeviceId: senderId } = envelope
+    const setAside = (reason: string) =>
+      quarantine({ generation: payload.dataGeneration, senderId, envelope, reason })
+    if (payload.syncProtocol !== SYNC_PROTOCOL_VERSION) {
+      setAside('incompatible-ack-protocol')
+      report.status('upgrade required')
+      throw upgradeRequired()
+    }
+    if (payload.dataGeneration && payload.dataGeneration !== currentGeneration()) return setAside('stale-ack')
+    const { id, refusal } = checkDisposition(payload)
+    const row = outboxRow(db, id, senderId)
+    if (this.#mesh.peers.members.get(senderId)?.link.noteAnswer(id)) this.#mesh.defer(() => this.flush())
+    if (refusal === null) await this.#accepted(envelope, row, payload.frontier)
+    else await this.#refused(senderId, id, row, refusal)
+  }
+
+  async #accepted(
+    { senderDeviceId: peerId, createdAt }: MeshEnvelope,
+    row: OutboxRow | undefined,
+    frontier: unknown,
+  ): Promise<void> {
+    const { db, snapshotSender, frontiers, replay, catchUp, report, defer } = this.#mesh
+    // A manifest stays in the outbox until its chunks are queued: after a restart, its next acknowledgement goes on.
+    if (row?.type === 'sync-control') await snapshotSender.releaseSnapshotChunks(row)
+    if (row) db.unsynced(() => deleteOutboxRow(db, row.id, peerId))
+    if (frontier) {
+      const known = frontiers.saveFrontier(peerId, frontier, createdAt)
+      if (replay.acknowledge(peerId, known).schedule) defer(() => catchUp.catchUpPeer(peerId))
+      await frontiers.compactOutbound()
+    }
+    report.settle()
+  }
+
+  async #refused(peerId: string, id: string, row: OutboxRow | undefined, code: string): Promise<void> {
+    const { db, identity, replay, refusedPages, pins, snapshotSender, snapshotReceiver, report } = this.#mesh
+    const control = row?.type === 'sync-control' ? snapshotSender.openOwn(row) : {}
+    const snapshotId = db.transaction(() => {
+      deleteOutboxRow(db, id, peerId)
+      this.#mesh.shapeDeliveries.forgetRejected(peerId, id)
+      replay.clear(peerId)
+      // Catch-up sends a refused page again and again, and a rejected snapshot has hundreds of chunks under way.
+      const rejected = snapshotSender.rejectOutgoingSnapshot(peerId, id, control)
+      const repeated = row?.replayPageId
+        ? !refusedPages.note(peerId)
+        : control.kind === 'snapshot-chunk' && !rejected
+      if (!repeated) {
+        const envelope = row ? JSON.parse(row.envelopeJson) : { id }
+        const generation = this.#mesh.currentGeneration()
+        this.#mesh.quarantine({
+          generation,
+          senderId: identity.deviceId,
+          envelope,
+          reason: `remote-rejected:${code}`,
+        })
+      }
+      return rejected
+    })
+    if (control.kind === 'snapshot-request') {
+      await snapshotReceiver.rejectIncomingSnapshot(peerId, control.snapshotId, `remote-rejected:${code}`)
+    }
+    // The next refresh pass releases it otherwise.
+    if (snapshotId) await pins.releaseUnretainedSnapshot(snapshotId).catch(() => {})
+    report.settle(snapshotId ? `Peer rejected snapshot ${snapshotId}: ${code}` : report.lastError)
+  }
+
   /** The roster is said again at each start. For a device that is away for months, it must not pile up. */
   #membershipId(payload: unknown, peerId: string): string {
     return `membership-${canonicalSha256({ payload, peerId, epoch: this.#mesh.crypto.workspace.epoch })}`
@@ -144,21 +221,11 @@ export class MeshOutbox {
   }
 
   #ackLeft({ id, peerId, replyTo }: OutboxRow): void {
-    const { db, timestamp } = this.#mesh
+    const { db, inboundRows } = this.#mesh
     db.unsynced(() => {
       deleteOutboxRow(db, id, peerId)
-      db.run(
-        "UPDATE mesh_inbound SET state = 'acked', acked_at = ? WHERE sender_id = ? AND id = ? AND state IN ('app-committed','ack-pending')",
-        timestamp(),
-        peerId,
-        replyTo,
-      )
-      if (!this.#overflowed.delete(peerId)) return
-      db.run(
-        `UPDATE mesh_inbound SET next_attempt_at = 0 WHERE sender_id = ?1 AND state IN ('app-committed','ack-pending')
-          AND id NOT IN (SELECT reply_to FROM outbox_index WHERE peer_id = ?1 AND type = 'ack' AND reply_to NOT NULL)`,
-        peerId,
-      )
+      if (replyTo !== null) inboundRows.acked({ senderDeviceId: peerId, id: replyTo })
+      if (this.#overflowed.delete(peerId)) inboundRows.makeUnansweredDue(peerId)
     })
   }
 }

@@ -1,7 +1,8 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { stableStringify } from '../../core/canonical-json.ts'
-import { formBatch, OUTBOX_BATCH_MAX_BYTES } from './operation-batch.ts'
+import { OUTBOX_BATCH_MAX_BYTES } from './operation-batch.ts'
+import { formBatch } from './pending-operations.ts'
 
 const scope = { workspaceId: 'app', senderDeviceId: 'a', peerId: 'b', generation: 1, requiredShape: null }
 

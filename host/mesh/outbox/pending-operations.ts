@@ -1,9 +1,15 @@
-import type { Frontier, SyncOperation } from '../../../runtime/app-sync/protocol.mts'
+import { hash } from 'node:crypto'
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import {
+  type Frontier,
+  SYNC_PROTOCOL_VERSION,
+  type SyncOperation,
+} from '../../../runtime/app-sync/protocol.mts'
 import type { MeshStore } from '../database/mesh-store.ts'
 import { queueUsage } from '../database/queue-indexes.ts'
 import type { MeshService } from '../mesh-service.ts'
 import type { ShapeVersion } from '../shapes/shape-scope.ts'
-import { formBatch, OUTBOX_BATCH_MAX_BYTES, OUTBOX_BATCH_MAX_OPERATIONS } from './operation-batch.ts'
+import { OUTBOX_BATCH_MAX_BYTES, OUTBOX_BATCH_MAX_OPERATIONS } from './operation-batch.ts'
 import { insertOutboxRow, outboxHasRoom } from './outbox-rows.ts'
 
 export const MESH_PENDING_OPERATIONS_MAX = 100_000
@@ -15,6 +21,16 @@ export interface QueuedOperations {
   shapeScope: ShapeVersion | null
   replayPageId?: string
 }
+
+export interface BatchScope {
+  workspaceId: string
+  senderDeviceId: string
+  peerId: string
+  generation: number
+  requiredShape: ShapeVersion | null
+}
+
+export type PendingOperation = { operationId: string; operationJson: string; frontierJson: string }
 
 /** Local operations that wait, for each peer, to be sealed into batches. */
 export class PendingOperations {
@@ -170,4 +186,60 @@ function pendingRow(db: MeshStore, rowid: number) {
 function sameGroup(left: PendingRow, right: PendingRow): boolean {
   const columns = ['generation', 'replayPageId', 'shapeId', 'syncSchemaVersion'] as const
   return columns.every((column) => left[column] === right[column])
+}
+
+/** The same operations for the same peer always get the same id, so a batch that is formed twice is applied once. */
+export function batchId(scope: BatchScope, operationIds: string[]): string {
+  const { workspaceId, senderDeviceId, peerId, generation, requiredShape } = scope
+  const identity = {
+    protocol: SYNC_PROTOCOL_VERSION,
+    workspaceId,
+    senderDeviceId,
+    peerId,
+    generation,
+    requiredShape,
+    operationIds,
+  }
+  return `sync-batch-${hash('sha256', JSON.stringify(identity))}`
+}
+
+/** The payload that holds as many of the first operations as fit: none when the first alone is too large. */
+export function formBatch(scope: BatchScope, pending: Iterable<PendingOperation>) {
+  const head = {
+    syncProtocol: SYNC_PROTOCOL_VERSION,
+    // Every id has the same length.
+    batchId: batchId(scope, []),
+    dataGeneration: scope.generation,
+    ...(scope.requiredShape && { requiredShape: scope.requiredShape }),
+  }
+  const frameBytes = (frontier: Frontier) =>
+    Buffer.byteLength(JSON.stringify({ ...head, operations: [], frontier }))
+  const taken: PendingOperation[] = []
+  let frontier: Frontier = {}
+  let frame = 0
+  let listBytes = -1
+  for (const operation of pending) {
+    const repeated = operation.frontierJson === taken.at(-1)?.frontierJson
+    const merged: Frontier = repeated ? frontier : raisedFrontier(frontier, operation.frontierJson)
+    if (!repeated) frame = frameBytes(merged)
+    listBytes += 1 + Buffer.byteLength(operation.operationJson)
+    if (frame + listBytes > OUTBOX_BATCH_MAX_BYTES) break
+    frontier = merged
+    taken.push(operation)
+  }
+  const operationIds = taken.map(({ operationId }) => operationId)
+  const operations: SyncOperation[] = taken.map(({ operationJson }) => JSON.parse(operationJson))
+  return { operationIds, payload: { ...head, batchId: batchId(scope, operationIds), operations, frontier } }
+}
+
+function raisedFrontier(frontier: Frontier, otherJson: string): Frontier {
+  const raised = { ...frontier }
+  try {
+    for (const [origin, seq] of Object.entries(fields(JSON.parse(otherJson)))) {
+      if (typeof seq === 'number') raised[origin] = Math.max(raised[origin] ?? 0, seq)
+    }
+  } catch {
+    // The frontier is only a hint to the peer; the operation goes without it.
+  }
+  return raised
 }

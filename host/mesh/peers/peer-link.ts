@@ -13,10 +13,20 @@ const DIAL_PATIENCE_MS = 1_000
 const DIAL_BACKOFF = { baseMs: 10_000, maxMs: 300_000 }
 const CONNECT_FORGETS_MS = 90_000
 
+const WINDOW = { first: 262_144, least: 131_072, most: 16 * 1_048_576 }
+const QUICK_ANSWER_MS = 1_000
+const SLOW_ANSWER_MS = 4_000
+/** 100 kbit/s. What a slower line still carries is sent again. */
+const SLOWEST_LINE_BYTES_PER_MS = 12.5
+
 const unreachable = () =>
   new MeshError('MESH_PEER_UNREACHABLE', 'Mesh peer is unreachable; retrying its direct route later')
 
-/** The direct way to one peer: all that says whether it can be reached. */
+/**
+ * The direct way to one peer: whether it can be reached, and how much is on its way. The peer gets only so much at once,
+ * and more the faster it answers: a slow line would otherwise carry the same messages again and again, and hardly any
+ * new ones.
+ */
 export class PeerLink {
   readonly #mesh: MeshService
   readonly #deviceId: string
@@ -32,6 +42,10 @@ export class PeerLink {
   #run: string | null = null
   /** When the peer said goodbye, unless it has come back since. */
   #leftAtMs: number | null = null
+
+  /** By message id, what the peer has been sent and has not answered yet. */
+  readonly #unanswered = new Map<string, { bytes: number; sentAt: number; until: number }>()
+  #window = WINDOW.first
 
   constructor(mesh: MeshService, deviceId: string) {
     this.#mesh = mesh
@@ -119,6 +133,36 @@ export class PeerLink {
     this.#leftAtMs = this.#mesh.now()
   }
 
+  get isFull(): boolean {
+    return this.#bytesOnTheWay() >= this.#window
+  }
+
+  /** Returns how long the line may need for this message and all before it. */
+  noteSending(id: string, bytes: number): number {
+    const patienceMs = Math.ceil((this.#bytesOnTheWay() + bytes) / SLOWEST_LINE_BYTES_PER_MS)
+    const sentAt = this.#mesh.now()
+    this.#unanswered.set(id, { bytes, sentAt, until: sentAt + patienceMs })
+    return patienceMs
+  }
+
+  /** True when the peer can be sent more only now. */
+  noteAnswer(id: string): boolean {
+    const message = this.#unanswered.get(id)
+    if (!message) return false
+    const wasFull = this.isFull
+    const took = this.#mesh.now() - message.sentAt
+    if (took < QUICK_ANSWER_MS) this.#window = Math.min(2 * this.#window, WINDOW.most)
+    if (took > SLOW_ANSWER_MS) this.#window = Math.max(this.#window / 2, WINDOW.least)
+    this.#unanswered.delete(id)
+    return wasFull && !this.isFull
+  }
+
+  /** The connection is gone, and all that was on its way. */
+  forgetSent(): void {
+    this.#unanswered.clear()
+    this.#window = WINDOW.first
+  }
+
   get #mustWait(): boolean {
     return this.#dialOverdue || isBackedOff(this.#dialAgainAt, this.#mesh.now(), DIAL_BACKOFF)
   }
@@ -137,6 +181,17 @@ export class PeerLink {
       return unreachable()
     }
     return runWithDeadline(() => dial, { ms: DIAL_PATIENCE_MS, error: giveUp })
+  }
+
+  #bytesOnTheWay(): number {
+    const now = this.#mesh.now()
+    let total = 0
+    for (const [id, { bytes, sentAt, until }] of this.#unanswered) {
+      // Lost, or from before the clock was set back.
+      if (now >= until || now < sentAt) this.#unanswered.delete(id)
+      else total += bytes
+    }
+    return total
   }
 
   #forgetFailures(): void {

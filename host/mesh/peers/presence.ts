@@ -121,9 +121,9 @@ export class Presence {
 
   /** A peer that was out of reach can be sent to again. */
   welcome(peerId: string): void {
-    const { db, inFlight, memberChanges, catchUp, files, report, now, defer } = this.#mesh
+    const { db, peers, memberChanges, catchUp, files, report, now, defer } = this.#mesh
     defer(() => {
-      inFlight.forget(peerId)
+      peers.members.get(peerId)?.link.forgetSent()
       makeOutboxDue(db, peerId, now())
       // A backup may have taken from the peer what this device told it in the present generation. A peer that greets
       // anew all the time, and takes nothing, must not fill the queue of all with it.
