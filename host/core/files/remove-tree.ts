@@ -1,8 +1,9 @@
-import { chmodSync, rmSync } from 'node:fs'
-import { chmod, readdir, rename, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { chmodSync, renameSync, rmSync } from 'node:fs'
+import { chmod, readdir, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { hasErrorCode } from '../coded-error.ts'
 import { runProgram } from '../run-program.ts'
+import { flushFolderSync } from './atomic-file.ts'
 import { decodeName, encodePath, listFolder } from './file-names.ts'
 
 function makeWritable(folder: string): void {
@@ -58,11 +59,17 @@ export async function removeTreeInPieces(folder: string): Promise<void> {
 }
 
 /**
- * Removes a folder that must never be found half gone, by way of `aside`. What a kill leaves there goes with the next
- * removal.
+ * The first step of removing a folder that must never be found half gone: what is left of it lies at `aside` from now
+ * on, also after a power cut.
  */
+export function moveAside(folder: string, aside: string): void {
+  renameSync(folder, aside)
+  flushFolderSync(dirname(aside))
+}
+
+/** Removes such a folder. What a kill leaves at `aside` goes with the next removal. */
 export async function removeTreeAtOnce(folder: string, aside: string): Promise<void> {
   await removeTreeInPieces(aside)
-  await rename(folder, aside)
+  moveAside(folder, aside)
   await removeTreeInPieces(aside)
 }

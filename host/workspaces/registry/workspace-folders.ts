@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { moveAside } from '../../core/files/remove-tree.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import { type GlobalPaths, UUID_PATTERN, workspacePaths } from '../paths.ts'
 
@@ -13,7 +14,7 @@ export function folderOf(paths: GlobalPaths, { localWorkspaceId, lifecycle }: Id
   return workspacePaths(paths, localWorkspaceId, { lifecycle }).workspaceRoot
 }
 
-/** Where a deleted app's folder waits for its removal; the name keeps the id, so that it can come back. */
+/** Where a deleted app's folder waits for its removal. Its move there deletes the app, also while the list names it. */
 export function doomedFolder(paths: GlobalPaths, id: string): string {
   return join(paths.trashDir, `${DOOMED_PREFIX}${id}`)
 }
@@ -38,7 +39,7 @@ function idsAfter(prefix: string, folder: string): string[] {
 
 /**
  * Puts folders back where the registry says, after a process that ended between moving one and
- * writing the other. Returns the ids whose folders no record names any more.
+ * writing the other. Returns the ids of the apps that are deleted but not removed yet.
  */
 export function reconcileFolders(paths: GlobalPaths, records: readonly Identified[]): string[] {
   const listed = new Set(records.map((record) => record.localWorkspaceId))
@@ -49,18 +50,14 @@ export function reconcileFolders(paths: GlobalPaths, records: readonly Identifie
       ...record,
       lifecycle: record.lifecycle === 'active' ? 'trash' : 'active',
     })
-    const found = [elsewhere, doomedFolder(paths, record.localWorkspaceId)].find(existsSync)
-    if (found) renameSync(found, place)
+    if (existsSync(elsewhere)) renameSync(elsewhere, place)
   }
   for (const id of idsAfter(UNFINISHED_PREFIX, paths.workspacesDir)) {
     const folder = folderOf(paths, { localWorkspaceId: id, lifecycle: 'active' })
-    if (!listed.has(id) && existsSync(folder)) {
-      rmSync(doomedFolder(paths, id), { recursive: true, force: true })
-      renameSync(folder, doomedFolder(paths, id))
-    }
+    if (!listed.has(id) && existsSync(folder)) moveAside(folder, doomedFolder(paths, id))
     rmSync(unfinishedMark(paths, id), { force: true })
   }
-  return idsAfter(DOOMED_PREFIX, paths.trashDir).filter((id) => !listed.has(id))
+  return idsAfter(DOOMED_PREFIX, paths.trashDir)
 }
 
 /** The size of a folder and of all below it, following no link. What the app has locked counts as nothing. */

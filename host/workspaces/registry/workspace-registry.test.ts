@@ -224,21 +224,15 @@ test('an imported app and its private copy keep files whose names are no UTF-8',
 test('a folder left at the wrong place by a crash goes back where the registry says', async () => {
   using root = dataRoot()
   const registry = root.open()
-  const [active, trashed, deleted] = [
-    await registry.create(),
-    await registry.create(),
-    await registry.create(),
-  ]
+  const [active, trashed] = [await registry.create(), await registry.create()]
   registry.trash(trashed.localWorkspaceId)
-  registry.trash(deleted.localWorkspaceId)
   const { workspacesDir, trashDir } = registry.paths
   renameSync(active.paths.workspaceRoot, join(trashDir, active.localWorkspaceId))
   renameSync(join(trashDir, trashed.localWorkspaceId), join(workspacesDir, trashed.localWorkspaceId))
-  renameSync(join(trashDir, deleted.localWorkspaceId), join(trashDir, `.deleted-${deleted.localWorkspaceId}`))
 
   const reopened = root.open()
-  assert.equal(reopened.list({ includeTrash: true }).length, 3)
-  for (const app of [active, trashed, deleted]) {
+  assert.equal(reopened.list({ includeTrash: true }).length, 2)
+  for (const app of [active, trashed]) {
     assert.ok(existsSync(reopened.get(app.localWorkspaceId).paths.sourceDir))
   }
 })
@@ -334,7 +328,9 @@ test('on a full disk only the deletion of an app succeeds, and no change is half
   mkdirSync(root.globalRoot)
   execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', root.globalRoot])
   try {
-    const registry = root.open()
+    // The deletion gets no further than a kill right after its beginning lets it.
+    const removeRuntimeData = () => Promise.reject(new Error('killed'))
+    const registry = root.open({ removeRuntimeData })
     const [kept, trashed] = [await registry.create(), await registry.create()]
     registry.trash(trashed.localWorkspaceId)
     const before = registry.list({ includeTrash: true })
@@ -350,7 +346,12 @@ test('on a full disk only the deletion of an app succeeds, and no change is half
     assert.throws(() => registry.requireRoom(), { code: 'ENOSPC' })
     assert.deepEqual(root.open().list({ includeTrash: true }), before)
     await registry.permanentlyDelete(trashed.localWorkspaceId)
-    assert.deepEqual(root.open().list({ includeTrash: true }), root.open().list())
+    const left = before.filter((record) => record.localWorkspaceId === kept.localWorkspaceId)
+    const next = root.open()
+    assert.deepEqual(next.list({ includeTrash: true }), left)
+    await next.finishDeletions()
+    assert.deepEqual(readdirSync(next.paths.trashDir), [])
+    assert.deepEqual(root.open().list({ includeTrash: true }), left)
   } finally {
     execFileSync('umount', [root.globalRoot])
   }

@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, lstatSync, readdirSync, readFileSync, renameSync, statfsSync } from 'node:fs'
-import { isAbsolute, join, resolve } from 'node:path'
+import { existsSync, lstatSync, readdirSync, readFileSync, renameSync, rmdirSync, statfsSync } from 'node:fs'
+import { basename, isAbsolute, join, resolve } from 'node:path'
 import { isDesignPackId } from '../../core/app-config/design-pack-id.ts'
 import { CodedError, errorMessage, hasErrorCode, userError } from '../../core/coded-error.ts'
-import { environmentFaultOf } from '../../core/environment-fault.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
-import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
+import { moveAside, removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { treeWork } from '../../core/files/tree-work.ts'
 import { UNTITLED_APP_NAME } from '../../core/product.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
@@ -84,7 +83,7 @@ function unreadable(reason: string, cause?: unknown): CodedError {
 /**
  * The list of every app below the data root, and its only writer. Each operation reads the file, checks it
  * whole and writes it back; a folder that moves does so before the file, and the next start puts it back
- * where the file says when the process ended in between.
+ * where the file says when the process ended in between. Only a deletion goes on then.
  */
 export class WorkspaceRegistry {
   readonly paths: GlobalPaths
@@ -104,8 +103,9 @@ export class WorkspaceRegistry {
     if (!existsSync(this.paths.registryPath)) {
       this.#write({ version: 2, workspaces: [], joinRequests: [] })
     }
-    this.#doomed = reconcileFolders(this.paths, this.#parse().workspaces)
-    this.#read()
+    const doomed = reconcileFolders(this.paths, this.#parse().workspaces)
+    const { workspaces } = this.#read()
+    this.#doomed = doomed.filter((id) => !workspaces.some((record) => record.localWorkspaceId === id))
   }
 
   list({ includeTrash = false }: { includeTrash?: boolean } = {}): WorkspaceRecord[] {
@@ -336,28 +336,13 @@ export class WorkspaceRegistry {
   async permanentlyDelete(
     localWorkspaceId: string,
   ): Promise<{ localWorkspaceId: string; deletedBytes: number }> {
-    try {
-      return await this.#deleteTrashed(localWorkspaceId)
-    } catch (error) {
-      if (environmentFaultOf(error)?.kind !== 'full-disk') throw error
-      // The new list takes some room, which this app can give.
-      const { workspaceRoot } = this.get(localWorkspaceId).paths
-      const deletedBytes = await folderBytes(workspaceRoot)
-      for (const name of readdirSync(workspaceRoot)) await removeTreeInPieces(join(workspaceRoot, name))
-      return { ...(await this.#deleteTrashed(localWorkspaceId)), deletedBytes }
-    }
-  }
-
-  async #deleteTrashed(localWorkspaceId: string) {
-    const file = this.#read()
-    const record = this.#find(file, localWorkspaceId)
+    const record = this.#find(this.#read(), localWorkspaceId)
     if (record.lifecycle !== 'trash') {
       throw userError('WORKSPACE_LIFECYCLE', 'Only trashed workspaces can be permanently deleted')
     }
     const id = record.localWorkspaceId
     const doomed = doomedFolder(this.paths, id)
-    file.workspaces = file.workspaces.filter((other) => other !== record)
-    this.#moveThenWrite(folderOf(this.paths, record), doomed, file)
+    moveAside(folderOf(this.paths, record), doomed)
     const deletedBytes = await folderBytes(doomed)
     await this.#removeDoomed(id)
     return { localWorkspaceId: id, deletedBytes }
@@ -369,11 +354,15 @@ export class WorkspaceRegistry {
   }
 
   async #removeDoomed(id: string): Promise<void> {
+    const doomed = doomedFolder(this.paths, id)
     try {
       await this.#options.removeRuntimeData?.(id)
-      await removeTreeInPieces(doomedFolder(this.paths, id))
+      for (const name of readdirSync(doomed)) await removeTreeInPieces(join(doomed, name))
+      // On a full disk there is room for the list only now, and until then this folder tells that the app is deleted.
+      this.#write(this.#read())
+      rmdirSync(doomed)
     } catch {
-      // The app is gone from the list; what is left of it is removed at the next start.
+      // The app is deleted; what is left of it is removed at the next start.
     }
   }
 
@@ -532,13 +521,17 @@ export class WorkspaceRegistry {
     writeJsonAtomic(this.paths.registryPath, file)
   }
 
-  /** The file's content, checked whole; the caller may change what it gets. */
+  /** The file's content without deleted apps, checked whole; the caller may change what it gets. */
   #read(): WorkspaceRegistryFile {
     const file = this.#parse()
     const folders = {
       active: new Set(readdirSync(this.paths.workspacesDir)),
       trash: new Set(readdirSync(this.paths.trashDir)),
     }
+    file.workspaces = file.workspaces.filter(
+      ({ localWorkspaceId: id, lifecycle }) =>
+        folders[lifecycle].has(id) || !folders.trash.has(basename(doomedFolder(this.paths, id))),
+    )
     const seen = new Set<string>()
     for (const { localWorkspaceId, lifecycle, name } of file.workspaces) {
       if (seen.has(localWorkspaceId)) throw new CodedError('INVALID_FILE', 'Duplicate local workspace ID')
