@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import {
   linkSync,
+  mkdirSync,
   mkdtempDisposableSync,
   readdirSync,
   readFileSync,
@@ -72,8 +73,9 @@ const fingerprint = dependencyFingerprint(
   guestImage,
 )
 
-test('an archive that the application has lost is only missed', async () => {
+test('an archive that the application has lost is only missed, and a killed installation leaves nothing', async () => {
   using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-starters-'))
+  mkdirSync(join(folder.path, 'unfinished/node_modules'), { recursive: true })
   const archives = new PackageArchives({
     folder: folder.path,
     starters: () => [{ files, archive: join(folder.path, 'lost') }],
@@ -81,6 +83,7 @@ test('an archive that the application has lost is only missed', async () => {
     emptyGuest: () => assert.fail('not asked for'),
   })
   await assert.rejects(archives.provide(fingerprint), { code: 'ENOENT' })
+  assert.deepEqual(readdirSync(folder.path), [])
 })
 
 test('what an install script leaves in place of the packed packages is no archive', async () => {
@@ -114,6 +117,7 @@ test('what an install script leaves in place of the packed packages is no archiv
       emptyGuest: async () => new Guest(),
     })
     await assert.rejects(archives.provide(fingerprint), /ELOOP|were not packed/, name)
+    assert.deepEqual(readdirSync(folder.path), ['secret'])
   }
 })
 

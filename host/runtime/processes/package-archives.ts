@@ -47,13 +47,17 @@ export interface PackageArchivesOptions {
  */
 export class PackageArchives {
   readonly #options: PackageArchivesOptions
+  readonly #workplace: string
 
   constructor(options: PackageArchivesOptions) {
     this.#options = options
+    this.#workplace = join(options.folder, 'unfinished')
   }
 
   /** Where a guest finds the packages with this fingerprint. Null for all but those of a starter. */
   async provide(fingerprint: string, signal?: AbortSignal): Promise<string | null> {
+    // A killed installation leaves its own.
+    await removeTreeInPieces(this.#workplace)
     const { folder, starters, guestImage } = this.#options
     const known = new Map(
       starters().map((starter) => [
@@ -67,7 +71,7 @@ export class PackageArchives {
     const archive = join(folder, name)
     if (!existsSync(archive)) {
       if (starter.archive) await expand(starter.archive, archive)
-      else await this.#install(starter, archive, signal)
+      else await this.#install(starter, archive, signal).finally(() => removeTreeInPieces(this.#workplace))
       await this.#removeOld([...known.keys()].map((current) => `${current}.tar`))
     }
     const now = new Date()
@@ -81,8 +85,7 @@ export class PackageArchives {
   }
 
   async #install(starter: Starter, archive: string, signal?: AbortSignal): Promise<void> {
-    const workplace = join(this.#options.folder, 'unfinished')
-    await removeTreeInPieces(workplace)
+    const workplace = this.#workplace
     await mkdir(workplace, { mode: 0o700 })
     for (const [name, content] of Object.entries(starter.files))
       await writeFile(join(workplace, name), content)
@@ -100,7 +103,6 @@ export class PackageArchives {
     const packed = join(workplace, PACKED)
     await flushGuestFile(packed)
     await rename(packed, archive)
-    await removeTreeInPieces(workplace)
   }
 
   /** Keeps those of the present starters and image, and of them what was used last. */
