@@ -11,7 +11,7 @@ await enterClosedWorld()
 
 /** Confirms the repairs that the devices offer each other, as the person does. */
 async function confirmRepairs({ collaboration }: OpenApp): Promise<void> {
-  for (const { peerId, state } of collaboration.mesh?.repairs.repairStates() ?? []) {
+  for (const { peerId, state } of collaboration.mesh?.repairs.all() ?? []) {
     if (state === 'reset-required') await collaboration.confirmSharingRepair(peerId)
   }
 }
@@ -147,7 +147,7 @@ test('an owner whose backup is older than its last shared restore keeps that dat
   putBack()
   await run(await owner.open())
   await eventually('the offer', () =>
-    owner.collaboration.mesh?.repairs.repairStates().some(({ state }) => state === 'reset-required'),
+    owner.collaboration.mesh?.repairs.all().some(({ state }) => state === 'reset-required'),
   )
   assert.match(owner.collaboration.mesh?.diagnostics.status().state ?? '', /^waiting for this app’s data/)
   const points = await owner.recovery.list()

@@ -103,7 +103,7 @@ function buildReceiver(
     async onActivated(marker) {
       const { shapeId, syncSchemaVersion } = marker
       shapes.activeShapeScope = { shapeId, syncSchemaVersion }
-      getMesh().shapes.activateLocalShape(marker)
+      getMesh().shapes.activateLocal(marker)
       await getMesh().announcements.announceShapeActivation(marker)
     },
   })

@@ -208,7 +208,7 @@ test('a repair waits for the person, and takes a Recovery point before it change
 
   await eventually(
     'the first data confirmed',
-    () => owner.collaboration.mesh?.diagnostics.diagnosticSummary().repairs.outgoingSnapshots === 0,
+    () => owner.collaboration.mesh?.diagnostics.summary().repairs.outgoingSnapshots === 0,
   )
   {
     using _down = devices.service.misbehave('*', { status: 503 })

@@ -216,7 +216,7 @@ export class WorkspaceCollaboration {
       throw userError('SHARED_RECOVERY_UNAVAILABLE', 'Sync repair requires Recovery/state backup support')
     if (
       !session.mesh.repairs
-        .repairStates()
+        .all()
         .some((repair) => repair.peerId === peerId && repair.state === 'reset-required')
     ) {
       throw userError('REPAIR_NOT_NEEDED', 'Sync repair is no longer required')

@@ -188,13 +188,13 @@ export class MeshLifecycle {
   /** A kill between a Shape's marker and its entry in the Mesh leaves only the marker. */
   async #recoverShapeActivation({ mesh, receiver }: BuiltMesh): Promise<void> {
     const { shapes } = this.#options
-    const scope = mesh.shapes.currentShapeScope()
-    if (!scope || mesh.shapes.localShapeAttestation()) return
+    const scope = mesh.shapes.currentScope()
+    if (!scope || mesh.shapes.localAttestation()) return
     try {
       const marker = await receiver.recoverActivation(scope.shapeId, (bundleDir) =>
         shapes.verifySharedShape(bundleDir, { earlierEpoch: true }),
       )
-      if (marker) mesh.shapes.activateLocalShape(marker)
+      if (marker) mesh.shapes.activateLocal(marker)
     } catch (error) {
       if (this.#session.mesh === mesh) this.#session.report('mesh-shape', error, 'warning')
     }

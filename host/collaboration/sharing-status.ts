@@ -41,7 +41,7 @@ export function completeSharingStatus(
           isOnline(member) === true && syncing.announcements.awaitingShapeConfirmation(member.deviceId),
       }),
   })
-  const repairs = access.detached ? [] : (mesh?.repairs.repairStates() ?? [])
+  const repairs = access.detached ? [] : (mesh?.repairs.all() ?? [])
   return {
     ...base,
     members: base.members.map(memberView),

@@ -23,7 +23,7 @@ const batch = (operations: unknown[], more = {}) => ({
   frontier: {},
   ...more,
 })
-const queues = (device: MeshDevice) => device.mesh.diagnostics.diagnosticSummary().queues
+const queues = (device: MeshDevice) => device.mesh.diagnostics.summary().queues
 
 test('an edit reaches every device without a refresh pass, and then nothing is left to do', async () => {
   await using group = await MeshGroup.start(3, { clockStands: true })

@@ -24,9 +24,7 @@ async function play(seed: number): Promise<void> {
   const settle = (what: string) =>
     group.passesUntil(what, async () => {
       for (const { mesh } of honest) {
-        for (const { peerId } of mesh.repairs
-          .repairStates()
-          .filter(({ state }) => state === 'reset-required'))
+        for (const { peerId } of mesh.repairs.all().filter(({ state }) => state === 'reset-required'))
           await mesh.repairRequests
             .confirmRepair(peerId, { confirmed: true, evidenceId: 'a-recovery-point' })
             .catch(() => {})

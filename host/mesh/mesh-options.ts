@@ -23,6 +23,7 @@ import type { PeerIntroduction } from './peers/mesh-peers.ts'
 import type { SyncTransport } from './transport/sync-transport.ts'
 
 export const MESH_MAINTENANCE_INTERVAL_MS = 30_000
+export const MESH_TRANSPORT_TIMEOUT_MS = 10_000
 
 export type Payload = Record<string, unknown>
 
@@ -124,7 +125,7 @@ export interface MeshSettings {
 
 export const MESH_SETTINGS: MeshSettings = {
   maintenanceIntervalMs: MESH_MAINTENANCE_INTERVAL_MS,
-  transportTimeoutMs: 10_000,
+  transportTimeoutMs: MESH_TRANSPORT_TIMEOUT_MS,
   retryBaseMs: 50,
   batchDelayMs: 25,
   maxConcurrentSends: 8,

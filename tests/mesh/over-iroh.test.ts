@@ -34,7 +34,7 @@ test('edits, a picture and a newcomer’s first data travel over Iroh, and go on
   await group.passesUntil('the first data', () => !joiner.joining)
   await group.passesUntil('all devices in step', async () => {
     // The restarted device may have dropped its last edit from its history before it knew the newcomer.
-    for (const { peerId, state } of joiner.mesh.repairs.repairStates()) {
+    for (const { peerId, state } of joiner.mesh.repairs.all()) {
       if (state === 'reset-required')
         await joiner.mesh.repairRequests.confirmRepair(peerId, { confirmed: true, evidenceId: 'point' })
     }

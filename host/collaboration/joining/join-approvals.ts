@@ -137,7 +137,7 @@ export class JoinApprovals {
       const approval = await connect.prepareJoinApproval(session.record, requestId)
       const peerId = approval.request.deviceId
       // Every member holds it to the incarnation of that restore, and would refuse the edits of a new copy.
-      if (session.activeMesh.incarnations.replicaActivation(peerId)) {
+      if (session.activeMesh.incarnations.activation(peerId)) {
         throw userError(
           'JOIN_DEVICE_RESTORED',
           'This device is a member already and took part in the last restore, so it can’t join a second time.',
@@ -150,8 +150,8 @@ export class JoinApprovals {
       initialState = await this.#pinInitialState()
       const payload = { requestId, approval, shape: { shapeId, syncSchemaVersion, root }, initialState }
       // A member that asks again has usually deleted its copy.
-      session.activeMesh.shapes.forgetPeerShape(peerId)
-      return session.activeMesh.transfers.prepareApprovalTransfer({ requestId, peerId, payload })
+      session.activeMesh.shapes.forget(peerId)
+      return session.activeMesh.transfers.prepareApproval({ requestId, peerId, payload })
     } catch (error) {
       if (initialState) await this.#releasePin(initialState.manifest.id)
       throw error
@@ -223,7 +223,7 @@ export class JoinApprovals {
     }
     /** What the device was sent last. The owner's source may have changed since, and can't be shared before the end. */
     const sentShape = () => {
-      const { shapeId, syncSchemaVersion } = mesh.shapes.shapeActivationState(peerId) ?? shape
+      const { shapeId, syncSchemaVersion } = mesh.shapes.peerState(peerId) ?? shape
       return { shapeId, syncSchemaVersion }
     }
 
@@ -244,7 +244,7 @@ export class JoinApprovals {
         // Also when it was queued before: a change of the key, as by a removal, drops what was on its way.
         if (
           mesh.shapeDeliveries.shapeDelivery(peerId) === null &&
-          !mesh.shapes.shapeActiveForPeer(peerId, sentShape())
+          !mesh.shapes.activeForPeer(peerId, sentShape())
         ) {
           // A newer version may have been shared since.
           const bundleDir = join(
@@ -255,7 +255,7 @@ export class JoinApprovals {
           await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir })
         }
         advance('shape-queued')
-        await mesh.shapes.waitForShapeActivation(peerId, sentShape(), { signal })
+        await mesh.shapes.waitForActivation(peerId, sentShape(), { signal })
         advance('shape-activated')
       }
       if (job.state === 'shape-activated') {
@@ -283,7 +283,7 @@ export class JoinApprovals {
   async #present(pinned: ApprovalPayload['initialState'], mesh: MeshService, peerId: string) {
     const generation = mesh.currentGeneration()
     if (pinned.manifest.dataGeneration === generation) return pinned
-    mesh.generations.acknowledgeGeneration(generation, peerId)
+    mesh.generations.acknowledge(generation, peerId)
     return mesh.initialState.prepareInitialState()
   }
 
@@ -299,6 +299,6 @@ export class JoinApprovals {
       capabilitySource: 'authenticated-join',
     })
     // It gets the present data, and needs no baseline of an earlier restore.
-    mesh.generations.acknowledgeGeneration(mesh.currentGeneration(), certificate.deviceId)
+    mesh.generations.acknowledge(mesh.currentGeneration(), certificate.deviceId)
   }
 }

@@ -50,7 +50,7 @@ export async function queueMembershipFor(session: SharingSession, deviceId: stri
   if (!certificate || certificate.role === 'owner') {
     throw userError('INVALID_INPUT', 'Select an active workspace member')
   }
-  const admission = await mesh.verifier.prepareGenerationAdmission(deviceId)
+  const admission = await mesh.verifier.prepareAdmission(deviceId)
   mesh.outbox.queueDurableAll([
     ...membershipAnnouncements(certificate, session.peerIds),
     ...membershipRosterMessages(session.authority, deviceId, admission),
@@ -68,7 +68,7 @@ export async function distributeMembershipRosterUpgrade(session: SharingSession)
   if (mesh && isOwner && keyEpoch > 1) {
     // Connect may not answer. The roster must reach the others even so.
     for (const peerId of mesh.peers.members.keys())
-      admissions.set(peerId, await mesh.verifier.prepareGenerationAdmission(peerId).catch(() => null))
+      admissions.set(peerId, await mesh.verifier.prepareAdmission(peerId).catch(() => null))
   }
   if (session.mesh !== mesh) return
   queueAsOwner(session, (peerId) => [

@@ -44,9 +44,9 @@ function offlineMesh() {
     shapes: {
       activeShapeId: () => null,
       runsUnknownShape: () => false,
-      activateLocalShape() {},
-      expectShapeActivation() {},
-      shapeActivationState: () => null,
+      activateLocal() {},
+      expect() {},
+      peerState: () => null,
     },
     outbox: {
       queueDurableAll(messages) {
@@ -197,7 +197,7 @@ test('only the present version and one on its way take space, and an earlier one
     return shapes.publishSharingShape()
   }
   const onItsWay = { state: 'expected', shapeId: first.shapeId }
-  mesh.shapes.shapeActivationState = (peerId) => (peerId === 'tablet' ? onItsWay : null)
+  mesh.shapes.peerState = (peerId) => (peerId === 'tablet' ? onItsWay : null)
   const second = await publish('two')
   const third = await publish('three')
   assert.deepEqual([first, second, third].map(isWhole), [true, false, true])

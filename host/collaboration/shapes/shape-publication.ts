@@ -35,8 +35,8 @@ export interface PublishingMesh extends ShapeSendingMesh {
   shapes: ShapeSendingMesh['shapes'] & {
     activeShapeId(): string | null
     runsUnknownShape(peerId: string): boolean
-    activateLocalShape(scope: ShapeVersion): unknown
-    shapeActivationState(peerId: string): { state: string; shapeId: string } | null
+    activateLocal(scope: ShapeVersion): unknown
+    peerState(peerId: string): { state: string; shapeId: string } | null
   }
 }
 
@@ -142,7 +142,7 @@ export class ShapePublication {
       if (isJoining(peerId) && mesh.shapeDeliveries.shapeDelivery(peerId) === null) return false
       // A source with a link in it is no Shape, so no member has it. The attempt to share it says so.
       if (!shapeId || mesh.shapes.runsUnknownShape(peerId)) return true
-      const barrier = mesh.shapes.shapeActivationState(peerId)
+      const barrier = mesh.shapes.peerState(peerId)
       const runsIt = barrier?.state === 'active' && barrier.shapeId === shapeId
       return !runsIt && mesh.shapeDeliveries.shapeDelivery(peerId) !== shapeId
     })
@@ -178,7 +178,7 @@ export class ShapePublication {
       await this.sourceDigest()
       const scope = { shapeId: shape.shapeId, syncSchemaVersion: shape.syncSchemaVersion }
       this.activeShapeScope = scope
-      if (session.mesh && !session.mesh.life.closed) session.mesh.shapes.activateLocalShape(scope)
+      if (session.mesh && !session.mesh.life.closed) session.mesh.shapes.activateLocal(scope)
       return shape
     })
   }
@@ -345,7 +345,7 @@ export class ShapePublication {
       const needed = JSON.stringify([
         this.activeShapeScope,
         mesh?.shapes.activeShapeId(),
-        peerIds.map((peerId) => mesh?.shapes.shapeActivationState(peerId)),
+        peerIds.map((peerId) => mesh?.shapes.peerState(peerId)),
         openApprovals,
         openGenerationJobs,
       ])

@@ -27,7 +27,7 @@ type Delivery = { id: string; peerId: string }
 
 export interface ShapeSendingMesh {
   currentGeneration(): number
-  shapes: { expectShapeActivation(peerId: string, scope: ShapeTransferManifest): unknown }
+  shapes: { expect(peerId: string, scope: ShapeTransferManifest): unknown }
   announcements: {
     localShapeAnnouncement(scope: ShapeTransferManifest): { activationRevision: number }
   }
@@ -99,7 +99,7 @@ export function sendShapeBundle({
     // Digesting a long manifest and sealing it are a turn of the loop each.
     await setTimeout()
     const { shapeId, syncSchemaVersion, manifestDigest } = manifest
-    for (const peerId of peerIds) mesh.shapes.expectShapeActivation(peerId, manifest)
+    for (const peerId of peerIds) mesh.shapes.expect(peerId, manifest)
     const announcement = mesh.announcements.localShapeAnnouncement(manifest)
     const stillWaiting = (peerId: string) =>
       mesh.shapeDeliveries.shapeDelivery(peerId) === shapeId && mesh.shapeDeliveries.holdsShapeFrames(peerId)

@@ -55,7 +55,7 @@ export class MemberGeneration {
     }
     const initialEnrollment = initialEnrollmentPending()
     const baseline = payload.baseline as GenerationBaseline
-    const certificate = mesh.verifier.verifyGenerationTransition(
+    const certificate = mesh.verifier.verifyTransition(
       { certificate: payload.certificate, baseline },
       { allowCurrent: true },
     )
@@ -95,8 +95,8 @@ export class MemberGeneration {
     if (waiting?.state !== 'waiting-for-peers' || waiting.detail.ownerDeviceId !== senderDeviceId) return
     if ([waiting.detail.baseline.id, waiting.detail.presentSnapshotId].includes(snapshotId)) return
     await runs.run(waiting.id, async ({ mesh }) => {
-      if (replicaActivation) mesh.incarnations.resumeReplicaActivation(replicaActivation)
-      const replicaIncarnationId = mesh.incarnations.localReplicaIncarnation()
+      if (replicaActivation) mesh.incarnations.resumeActivation(replicaActivation)
+      const replicaIncarnationId = mesh.incarnations.localOrigin()
       const progress = { presentSnapshotId: snapshotId, replicaIncarnationId, replicaActivation: undefined }
       mesh.generationJobs.advance(waiting.id, waiting.state, progress)
       this.#session.replica = { dataGeneration: waiting.generation, replicaIncarnationId }
@@ -110,7 +110,7 @@ export class MemberGeneration {
     return this.#withWaitingJob(source, async (run, waiting) => {
       const session = this.#session
       const { mesh, assertCurrent } = run
-      mesh.verifier.verifyGenerationTransition(waiting.detail, { allowCurrent: true })
+      mesh.verifier.verifyTransition(waiting.detail, { allowCurrent: true })
       if (source.senderDeviceId !== waiting.detail.ownerDeviceId) {
         throw new Error('Generation baseline sender does not match its owner')
       }
@@ -188,7 +188,7 @@ export class MemberGeneration {
       }
       assertCurrent()
       if (mesh.currentGeneration() === parentGeneration) {
-        mesh.generations.activateGeneration({
+        mesh.generations.activate({
           certificate,
           baseline,
           replicaIncarnationId: ownerReplicaIncarnationId,
@@ -222,11 +222,11 @@ export class MemberGeneration {
       mesh.generationJobs.advance(transitionId, 'rolled-back', { rollbackReason })
     }
     if (mesh.currentGeneration() === parentGeneration) {
-      mesh.generations.activateGeneration(transition)
+      mesh.generations.activate(transition)
     }
     this.#session.replica = {
       dataGeneration: mesh.currentGeneration(),
-      replicaIncarnationId: mesh.incarnations.localReplicaIncarnation(),
+      replicaIncarnationId: mesh.incarnations.localOrigin(),
     }
     if (mesh.generationJobs.incomplete().length === 0) mesh.resumeAfterGeneration()
   }
@@ -248,7 +248,7 @@ export class MemberGeneration {
       }
       assertCurrent()
       if (mesh.currentGeneration() === job.parentGeneration) {
-        mesh.generations.activateGeneration({ certificate, baseline, replicaIncarnationId })
+        mesh.generations.activate({ certificate, baseline, replicaIncarnationId })
       }
       this.#session.replica = next
     }
@@ -318,10 +318,7 @@ export class MemberGeneration {
       throw new Error('Generation baseline completed before its required Shape')
     }
     const { replicaIncarnationId } = replicaActivation ?? job.detail
-    if (
-      senderDeviceId !== ownerDeviceId ||
-      mesh.incarnations.localReplicaIncarnation() !== replicaIncarnationId
-    ) {
+    if (senderDeviceId !== ownerDeviceId || mesh.incarnations.localOrigin() !== replicaIncarnationId) {
       throw new Error('Generation completion does not match its committed recipient identity')
     }
     await mesh.identities.announceReplicaIncarnation()
@@ -334,7 +331,7 @@ export class MemberGeneration {
       throw new Error('Connect did not acknowledge generation activation')
     }
     assertCurrent()
-    await mesh.generations.sendGenerationActivated(ownerDeviceId, {
+    await mesh.generations.sendActivated(ownerDeviceId, {
       certificate,
       baseline,
       replicaIncarnationId,

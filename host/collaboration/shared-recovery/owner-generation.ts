@@ -101,7 +101,7 @@ export class OwnerGeneration implements GenerationActions {
     if (!this.#detail.baseline) await this.#certifyBaseline(replicaIncarnationId)
     assertCurrent()
     if (mesh.currentGeneration() === job.parentGeneration) {
-      mesh.generations.activateGeneration({ ...this.#transition, replicaIncarnationId })
+      mesh.generations.activate({ ...this.#transition, replicaIncarnationId })
     }
     session.replica = { dataGeneration: job.generation, replicaIncarnationId }
     await recovery.completeGenerationRestore(await recovery.verify(this.#stored('targetRecoveryId')))
@@ -134,12 +134,12 @@ export class OwnerGeneration implements GenerationActions {
     onPublished()
     // A device that is being added gets the present data.
     for (const { peerId } of session.openApprovals)
-      if (mesh.peers.members.has(peerId)) mesh.generations.acknowledgeGeneration(job.generation, peerId)
+      if (mesh.peers.members.has(peerId)) mesh.generations.acknowledge(job.generation, peerId)
     // A change of the key drops what was on its way.
     const { id } = this.#stored('baseline')
     const lacking = membersBehind(mesh).filter((peerId) => !mesh.snapshotTransfers.hasSent(peerId, id))
     if (lacking.length > 0 && (await this.#keepsBaseline())) {
-      await mesh.generations.distributeGeneration({
+      await mesh.generations.distribute({
         ...this.#transition,
         digest: this.#stored('transitionDigest'),
       })
@@ -155,7 +155,7 @@ export class OwnerGeneration implements GenerationActions {
   async #keepsBaseline(): Promise<boolean> {
     if (this.#detail.outdated) return false
     try {
-      await this.#options.mesh.generations.retainGenerationBaseline(this.#transition)
+      await this.#options.mesh.generations.retainBaseline(this.#transition)
     } catch (error) {
       if (!hasErrorCode(error, 'SNAPSHOT_UNAVAILABLE')) throw error
       this.#store({ outdated: true })
@@ -170,8 +170,8 @@ export class OwnerGeneration implements GenerationActions {
   async complete() {
     const { session, mesh, job } = this.#options
     // Marks the baseline as no longer needed, also when the last member was removed instead of acknowledging.
-    mesh.generations.acknowledgeGeneration(job.generation, session.identity.deviceId)
-    await mesh.generations.releaseGenerationBaseline(this.#stored('baseline').id)
+    mesh.generations.acknowledge(job.generation, session.identity.deviceId)
+    await mesh.generations.releaseBaseline(this.#stored('baseline').id)
     return { completedAt: now() }
   }
 
@@ -180,7 +180,7 @@ export class OwnerGeneration implements GenerationActions {
     const { generation, parentGeneration } = job
     const { previousReplicaIncarnationId, rollbackId } = this.#detail
     if (mesh.currentGeneration() === generation)
-      mesh.generations.rollbackUnpublishedGeneration({ parentGeneration, generation })
+      mesh.generations.rollbackUnpublished({ parentGeneration, generation })
     session.replica = { dataGeneration: parentGeneration, replicaIncarnationId: previousReplicaIncarnationId }
     shapes.activeShapeScope = null
     if (rollbackId) await recovery.rollbackGenerationPoint(rollbackId)
@@ -191,7 +191,7 @@ export class OwnerGeneration implements GenerationActions {
   /** The restored Shape has retired it in the Mesh, and members send nothing to an owner that runs no known Shape. */
   async #vouchForEarlierShape(): Promise<void> {
     const { mesh, job, shapes } = this.#options
-    if (!mesh.shapes.currentShapeScope() || mesh.shapes.localShapeAttestation()) return
+    if (!mesh.shapes.currentScope() || mesh.shapes.localAttestation()) return
     const { root } = await shapes.publishLocally()
     mesh.announcements.localShapeAnnouncement(await buildShapeTransferManifest(root, job.parentGeneration))
   }
@@ -276,12 +276,12 @@ export class OwnerGeneration implements GenerationActions {
     assertCurrent()
     if (
       mesh.shapeDeliveries.shapeDelivery(peerId) !== shape.shapeId &&
-      !mesh.shapes.shapeActiveForPeer(peerId, shape)
+      !mesh.shapes.activeForPeer(peerId, shape)
     ) {
       await shapes.renewShape(root)
       await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir: root })
     }
-    await mesh.shapes.waitForShapeActivation(peerId, shape, { signal })
+    await mesh.shapes.waitForActivation(peerId, shape, { signal })
     assertCurrent()
     await mesh.initialState.sendPreparedInitialState(peerId, this.#stored('baseline'), shape)
   }

@@ -162,7 +162,7 @@ export class SharedRecoveryJobs {
         detail: {
           role: 'owner',
           membershipKeyEpoch: session.keyEpoch,
-          previousReplicaIncarnationId: session.activeMesh.incarnations.localReplicaIncarnation(),
+          previousReplicaIncarnationId: session.activeMesh.incarnations.localOrigin(),
         },
       })
     )

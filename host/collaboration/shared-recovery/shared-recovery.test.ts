@@ -49,7 +49,7 @@ test('a failure before publication leaves all as it was, and one after it is mad
   await allHold([owner, member], ['early', 'since', 'owner', 'member'])
   const { runtimeSyncIdentity, mesh } = owner.collaboration
   assert.deepEqual([owner.version, runtimeSyncIdentity.dataGeneration], ['second', 1])
-  assert.ok(mesh?.shapes.localShapeAttestation())
+  assert.ok(mesh?.shapes.localAttestation())
 
   {
     using _away = devices.service.misbehave(COMMIT, { status: 503 })

@@ -51,7 +51,7 @@ const jobStep = (_id: string, state: string, patch = {}) => [state, ...Object.ke
 const RECORDS: [owner: object, method: string, steps: (...args: never[]) => string[]][] = [
   [TransferJobStore.prototype, 'advance', jobStep],
   [SharedGenerationCoordinator.prototype, 'advance', jobStep],
-  [MeshGenerations.prototype, 'activateGeneration', () => ['Mesh generation']],
+  [MeshGenerations.prototype, 'activate', () => ['Mesh generation']],
   [BootstrapMarker.prototype, 'walkTo', (phase: string) => [phase]],
   [StagedChunks.prototype, 'write', () => ['Shape chunk']],
   [WorkspaceRegistry.prototype, 'setSourceState', () => ['source state']],

@@ -394,7 +394,7 @@ class History {
 
   async #confirmRepairs(): Promise<void> {
     for (const participant of this.#running) {
-      for (const { peerId, state } of participant.mesh?.repairs.repairStates() ?? []) {
+      for (const { peerId, state } of participant.mesh?.repairs.all() ?? []) {
         if (state !== 'reset-required') continue
         await this.#ask(participant, `confirms a repair`, () =>
           participant.app.collaboration.confirmSharingRepair(peerId),

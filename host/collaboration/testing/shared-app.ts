@@ -70,7 +70,7 @@ export async function shareApp(t: TestContext) {
     owner.version = version
     const shape = await owner.collaboration.publishSharingShape()
     const runsIt = ({ device }: OpenApp) =>
-      owner.collaboration.mesh?.shapes.shapeActiveForPeer(device.deviceId, shape)
+      owner.collaboration.mesh?.shapes.activeForPeer(device.deviceId, shape)
     await eventually(`the ${version} version`, () => present.every(runsIt))
   }
 

@@ -46,7 +46,7 @@ test('a device that was put back to a backup gets its own edits from whoever has
   await group.settleWithRepairs()
   assert.equal(owner.records().length, 6)
   await group.passesUntil('no more offers', () =>
-    device.mesh.repairs.repairStates().every(({ state }) => state !== 'reset-required'),
+    device.mesh.repairs.all().every(({ state }) => state !== 'reset-required'),
   )
 })
 

@@ -45,7 +45,7 @@ export class CatchUp {
     }
     this.#running.set(peerId, false)
     try {
-      if (!shapes.shapeActiveForPeer(peerId)) return skipped('awaiting-shape')
+      if (!shapes.activeForPeer(peerId)) return skipped('awaiting-shape')
       const result = await (peers.repairRequired(peerId) ? this.#probe(peerId) : this.#nextPage(peerId))
       if (this.#running.get(peerId)) defer(() => this.catchUpPeer(peerId))
       return result
@@ -99,10 +99,7 @@ export class CatchUp {
     this.#retainedFloor = page.retainedFloor
     if (page.renumbered) lostHistory.noteRenumbered(peerId)
     if (life.quiesced) return null
-    if (
-      page.dataGeneration !== currentGeneration() ||
-      page.origin !== incarnations.localReplicaIncarnation()
-    ) {
+    if (page.dataGeneration !== currentGeneration() || page.origin !== incarnations.localOrigin()) {
       throw new Error('App bridge returned an invalid replay page')
     }
     // The history may be gone because the peer has just confirmed it.
@@ -124,7 +121,7 @@ export class CatchUp {
     const frontier = await appBridge.frontier()
     if (life.quiesced || dataGeneration !== currentGeneration() || !peers.members.has(peerId))
       return skipped()
-    const shapeScope = shapes.currentShapeScope()
+    const shapeScope = shapes.currentScope()
     if (shapes.localUnverified(shapeScope)) return skipped('awaiting-shape')
     const { pageId: _, ...queued } = replay.beginPage({
       peerId,

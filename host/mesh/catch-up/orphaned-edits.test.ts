@@ -29,7 +29,7 @@ test('the edits of a device that is removed or lost reach those who were away me
     })
     assert(offers <= 1)
     await group.passesUntil('nothing left to do', () =>
-      b.mesh.repairs.repairStates().every(({ state }) => state === 'snapshot-applied'),
+      b.mesh.repairs.all().every(({ state }) => state === 'snapshot-applied'),
     )
   }
 })

@@ -70,7 +70,7 @@ export class PeerFrontiers {
 
   /** How many of this device's operations the peer has confirmed. */
   confirmed(peerId: string): number {
-    return this.stored(peerId)[this.#mesh.incarnations.localReplicaIncarnation()] ?? 0
+    return this.stored(peerId)[this.#mesh.incarnations.localOrigin()] ?? 0
   }
 
   /** Takes what a device says of itself, in `presence` or in a message of the mailbox. */
@@ -237,7 +237,7 @@ export class PeerFrontiers {
     const generation = this.#mesh.currentGeneration()
     const frontier = await this.#mesh.appBridge.frontier()
     this.#local = { generation, frontier }
-    const origin = this.#mesh.incarnations.localReplicaIncarnation()
+    const origin = this.#mesh.incarnations.localOrigin()
     this.#localFrontierMark = { origin, seq: frontier[origin] ?? 0 }
     return this.#localFrontierMark
   }
@@ -248,10 +248,7 @@ export class PeerFrontiers {
 
   unacknowledgedLocalEdits(): boolean {
     const mark = this.#localFrontierMark
-    return (
-      mark?.origin === this.#mesh.incarnations.localReplicaIncarnation() &&
-      this.#confirmedByAll(mark) < mark.seq
-    )
+    return mark?.origin === this.#mesh.incarnations.localOrigin() && this.#confirmedByAll(mark) < mark.seq
   }
 
   async #compact(): Promise<CompactionResult | { skipped: true }> {

@@ -44,7 +44,7 @@ export class RangeRequests {
 
   async answer(peerId: string, request: Payload): Promise<void> {
     const { appBridge, incarnations, broadcast, offers } = this.#mesh
-    const origin = incarnations.localReplicaIncarnation()
+    const origin = incarnations.localOrigin()
     const { requestId, originReplicaIncarnationId, originDeviceId } = request
     if ((originReplicaIncarnationId ?? originDeviceId) !== origin || !isAskable(request)) {
       throw meshRejected('INVALID_SYNC_CONTROL', 'Sync range request is invalid')

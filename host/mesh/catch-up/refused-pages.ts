@@ -42,6 +42,6 @@ export class RefusedPages {
   }
 
   #place(peerId: string): string {
-    return `${this.#mesh.incarnations.localReplicaIncarnation()}:${this.#mesh.frontiers.confirmed(peerId)}`
+    return `${this.#mesh.incarnations.localOrigin()}:${this.#mesh.frontiers.confirmed(peerId)}`
   }
 }

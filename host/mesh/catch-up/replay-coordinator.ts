@@ -128,7 +128,7 @@ export class ReplayCoordinator {
   acknowledge(peerId: string, frontier: Frontier): { schedule: boolean } {
     const window = this.get(peerId)
     if (!window) return { schedule: false }
-    const preparation = this.prepare(peerId, frontier[this.#mesh.incarnations.localReplicaIncarnation()] ?? 0)
+    const preparation = this.prepare(peerId, frontier[this.#mesh.incarnations.localOrigin()] ?? 0)
     // A page that was acknowledged without moving the frontier would be sent in a tight loop. The next pass repeats it.
     return { schedule: preparation.ready && !preparation.expired }
   }

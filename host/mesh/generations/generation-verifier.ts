@@ -31,7 +31,7 @@ export class GenerationVerifier {
     this.#mesh = mesh
   }
 
-  verifyGenerationTransition(
+  verifyTransition(
     transition: GenerationTransition,
     options: TransitionOptions = {},
   ): DataGenerationCertificate {
@@ -53,7 +53,7 @@ export class GenerationVerifier {
     return certificate
   }
 
-  acceptGenerationAdmission(value: unknown): GenerationAdmission {
+  acceptAdmission(value: unknown): GenerationAdmission {
     const { db, currentGeneration } = this.#mesh
     if (this.#role() !== 'member') throw new Error('Generation admission requires an active recipient member')
     const admission = this.#verifyAdmission(value)
@@ -63,7 +63,7 @@ export class GenerationVerifier {
   }
 
   /** Null in generation 1, where there is nothing to vouch for. */
-  async prepareGenerationAdmission(recipientDeviceId: string): Promise<GenerationAdmission | null> {
+  async prepareAdmission(recipientDeviceId: string): Promise<GenerationAdmission | null> {
     const { connect, crypto, identity, workspaceId, generationJobs, currentGeneration } = this.#mesh
     if (this.#role() !== 'owner' || this.#role(recipientDeviceId) !== 'member') {
       throw new Error('Generation admission requires the current owner and an active recipient')

@@ -40,10 +40,10 @@ test('an owner and two members go to the next generation, and no edit lands in t
   )
   a.store.create('notes', { id: 'meanwhile' })
   await publishGeneration(a, transition)
-  await group.passesUntil('one member', () => a.mesh.generations.generationAcknowledgements().length === 2)
+  await group.passesUntil('one member', () => a.mesh.generations.acknowledgements().length === 2)
   b.store.create('notes', { id: 'after' })
   await assert.rejects(
-    a.mesh.generations.releaseGenerationBaseline(transition.baseline.id),
+    a.mesh.generations.releaseBaseline(transition.baseline.id),
     /unacknowledged recipients/,
   )
   assert.deepEqual([a.pins.size, a.mesh.generations.retainedBaselines().length], [1, 1])
@@ -67,8 +67,8 @@ test('an owner and two members go to the next generation, and no edit lands in t
       }),
     )
   for (const taken of [
-    a.mesh.incarnations.localReplicaIncarnation(),
-    c.mesh.incarnations.localReplicaIncarnation(),
+    a.mesh.incarnations.localOrigin(),
+    c.mesh.incarnations.localOrigin(),
     'f'.repeat(64),
   ]) {
     assert.deepEqual(await claim(taken), { outcome: 'rejected', code: 'INVALID_REPLICA_INCARNATION' })
@@ -112,7 +112,7 @@ test('a device that joins in generation 3 verifies the way there, through an epo
     [1, 'Awaiting the owner’s admission to a data generation of an earlier key'],
   )
   await joiner.stop()
-  const generationAdmission = await owner.mesh.verifier.prepareGenerationAdmission(joiner.id)
+  const generationAdmission = await owner.mesh.verifier.prepareAdmission(joiner.id)
   assert.throws(
     () => owner.mesh.generations.acceptGenerationAdmission(generationAdmission),
     /requires an active recipient member/,
@@ -142,11 +142,11 @@ test('a generation that is rolled back leaves its parent’s certificate, so tha
   await using group = await MeshGroup.start(2, { options: generationRoles })
   const [a, b] = group.abc
   await nextGeneration(group)
-  const incarnation = a.mesh.incarnations.localReplicaIncarnation()
-  a.mesh.generations.activateGeneration(await prepareGeneration(a))
-  a.mesh.generations.rollbackUnpublishedGeneration({ parentGeneration: 2, generation: 3 })
-  assert.equal(a.mesh.incarnations.localReplicaIncarnation(), incarnation)
-  assert.equal((await a.mesh.verifier.prepareGenerationAdmission(b.id))?.generation, 2)
+  const incarnation = a.mesh.incarnations.localOrigin()
+  a.mesh.generations.activate(await prepareGeneration(a))
+  a.mesh.generations.rollbackUnpublished({ parentGeneration: 2, generation: 3 })
+  assert.equal(a.mesh.incarnations.localOrigin(), incarnation)
+  assert.equal((await a.mesh.verifier.prepareAdmission(b.id))?.generation, 2)
 })
 
 test('a member that claims the id of a device which joins later stops neither that device nor any start', async () => {

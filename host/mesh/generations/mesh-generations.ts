@@ -35,9 +35,9 @@ export class MeshGenerations {
     this.#mesh = mesh
   }
 
-  activateGeneration(activation: GenerationActivation): { generation: number; replicaIncarnationId: string } {
+  activate(activation: GenerationActivation): { generation: number; replicaIncarnationId: string } {
     const { db, identity, verifier, incarnations, snapshotTransfers, generationJobs, timestamp } = this.#mesh
-    const certificate = verifier.verifyGenerationTransition(activation)
+    const certificate = verifier.verifyTransition(activation)
     const { generation, issuerDeviceId, ownerReplicaIncarnationId } = certificate
     const replicaIncarnationId =
       activation.replicaIncarnationId ??
@@ -61,13 +61,7 @@ export class MeshGenerations {
   }
 
   /** File sync and the app's operations come back with `resumeAfterGeneration`. */
-  rollbackUnpublishedGeneration({
-    parentGeneration,
-    generation,
-  }: {
-    parentGeneration: number
-    generation: number
-  }) {
+  rollbackUnpublished({ parentGeneration, generation }: { parentGeneration: number; generation: number }) {
     const { db, snapshotTransfers, currentGeneration, timestamp } = this.#mesh
     if (generation !== currentGeneration() || parentGeneration !== generation - 1 || parentGeneration < 1) {
       throw new Error('Unpublished generation rollback scope is invalid')
@@ -92,7 +86,7 @@ export class MeshGenerations {
     return { generation: parentGeneration, rolledBack: true } as const
   }
 
-  async distributeGeneration({ certificate, baseline, digest }: GenerationTransition & { digest?: string }) {
+  async distribute({ certificate, baseline, digest }: GenerationTransition & { digest?: string }) {
     const generation = this.#mesh.currentGeneration()
     if (fields(certificate).generation !== generation)
       throw new Error('Cannot distribute an inactive data generation')
@@ -103,7 +97,7 @@ export class MeshGenerations {
     return { generation, recipients }
   }
 
-  async sendGenerationActivated(ownerDeviceId: string, notice: ActivatedNotice) {
+  async sendActivated(ownerDeviceId: string, notice: ActivatedNotice) {
     const { identity, incarnations, outbox, currentGeneration } = this.#mesh
     const { generation, transitionId, shapeId, syncSchemaVersion, baselineId, baselineDigest } =
       normalizeGenerationCertificate(notice.certificate)
@@ -111,8 +105,8 @@ export class MeshGenerations {
       throw new Error('Generation activation acknowledgement input is invalid')
     }
     const {
-      replicaIncarnationId = incarnations.localReplicaIncarnation(),
-      replicaActivation = incarnations.replicaActivation(identity.deviceId),
+      replicaIncarnationId = incarnations.localOrigin(),
+      replicaActivation = incarnations.activation(identity.deviceId),
     } = notice
     const payload = outbox.control('generation-activated', {
       ...{
@@ -136,13 +130,13 @@ export class MeshGenerations {
     if (crypto.workspace.epoch === 1 || crypto.assertMemberActive(identity.deviceId).role !== 'owner') return
     const [certificate, generationAdmission] = [
       crypto.assertMemberActive(peerId),
-      await verifier.prepareGenerationAdmission(peerId),
+      await verifier.prepareAdmission(peerId),
     ]
     const payload = { syncProtocol: SYNC_PROTOCOL_VERSION, certificate, generationAdmission }
     await outbox.sendDurable('membership', payload, peerId)
   }
 
-  acknowledgeGeneration(generation: number, deviceId: string): void {
+  acknowledge(generation: number, deviceId: string): void {
     const { db, identity, peers, currentGeneration } = this.#mesh
     if (
       generation !== currentGeneration() ||
@@ -158,13 +152,13 @@ export class MeshGenerations {
   }
 
   /** Pins the owner's baseline in the app again. */
-  async retainGenerationBaseline(transition: GenerationTransition): Promise<SnapshotManifest> {
+  async retainBaseline(transition: GenerationTransition): Promise<SnapshotManifest> {
     const { db, appBridge, identity, verifier, incarnations } = this.#mesh
-    const certificate = verifier.verifyGenerationTransition(transition, { allowCurrent: true })
+    const certificate = verifier.verifyTransition(transition, { allowCurrent: true })
     const stored = currentBaseline(db)
     if (
       certificate.issuerDeviceId !== identity.deviceId ||
-      stored?.manifest.replicaIncarnationId !== incarnations.localReplicaIncarnation() ||
+      stored?.manifest.replicaIncarnationId !== incarnations.localOrigin() ||
       stableStringify(stored) !== stableStringify(transition.baseline)
     ) {
       throw new Error('Retained Recovery baseline does not match current signed authority')
@@ -173,7 +167,7 @@ export class MeshGenerations {
     return appBridge.ensureSnapshotExport(stored.manifest)
   }
 
-  async releaseGenerationBaseline(snapshotId: string): Promise<void> {
+  async releaseBaseline(snapshotId: string): Promise<void> {
     if (this.#unacknowledged().length > 0)
       throw new Error('Recovery baseline still has unacknowledged recipients')
     if (currentBaseline(this.#mesh.db)?.manifest.id !== snapshotId) {
@@ -193,11 +187,11 @@ export class MeshGenerations {
   awaitsBaseline(peerId: string): boolean {
     return (
       this.#mesh.generationJobs.incomplete().some(({ detail }) => !detail.outdated) &&
-      !this.generationAcknowledgements().some(({ deviceId }) => deviceId === peerId)
+      !this.acknowledgements().some(({ deviceId }) => deviceId === peerId)
     )
   }
 
-  generationAcknowledgements() {
+  acknowledgements() {
     return this.#mesh.db.select(
       'mesh_generation_acks WHERE generation = ? ORDER BY device_id',
       { generation: 'integer', deviceId: 'text', acknowledgedAt: 'text' },
@@ -208,7 +202,7 @@ export class MeshGenerations {
   /** Takes the owner's word on the generations of earlier keys, and goes on to them. */
   acceptGenerationAdmission(value: unknown): GenerationAdmission {
     const { verifier, currentGeneration, defer } = this.#mesh
-    const admission = verifier.acceptGenerationAdmission(value)
+    const admission = verifier.acceptAdmission(value)
     if (admission.generation > currentGeneration()) defer(() => this.#mesh.refreshAnew())
     return admission
   }
@@ -219,7 +213,7 @@ export class MeshGenerations {
   }
 
   #unacknowledged(): string[] {
-    const arrived = new Set(this.generationAcknowledgements().map(({ deviceId }) => deviceId))
+    const arrived = new Set(this.acknowledgements().map(({ deviceId }) => deviceId))
     return this.#mesh.peers.ids().filter((deviceId) => !arrived.has(deviceId))
   }
 

@@ -33,7 +33,7 @@ export class ReplicaIdentities {
     const { peers, outbox, incarnations } = this.#mesh
     const { generation, deviceId, incarnationId } = incarnations.local() ?? incarnations.mintLocal()
     if (generation === 1 && incarnationId === deviceId) return
-    const replicaActivation = incarnations.replicaActivation(deviceId) ?? undefined
+    const replicaActivation = incarnations.activation(deviceId) ?? undefined
     const payload = outbox.control('replica-incarnation', {
       deviceId,
       replicaIncarnationId: incarnationId,
@@ -107,7 +107,7 @@ export class ReplicaIdentities {
       throw meshRejected('INVALID_SYNC_CONTROL', 'Generation activation acknowledgement is invalid')
     }
     this.#bind(senderDeviceId, payload, 'Generation acknowledgement replica binding is invalid')
-    generations.acknowledgeGeneration(certificate.generation, senderDeviceId)
+    generations.acknowledge(certificate.generation, senderDeviceId)
     // Not awaited: the owner's job may itself be waiting for messages that stand behind this one.
     defer(() => handlers.generationAcknowledged?.({ ...payload, senderDeviceId }))
   }

@@ -73,7 +73,7 @@ export class ReplicaIncarnationStore {
     return this.active(this.#deps.localDeviceId)
   }
 
-  localReplicaIncarnation(): string {
+  localOrigin(): string {
     const local = this.local() ?? (this.#generation() === 1 ? this.mintLocal() : null)
     return local?.incarnationId ?? this.#deps.localDeviceId
   }
@@ -108,9 +108,7 @@ export class ReplicaIncarnationStore {
     }
     this.#assertUnclaimed(key)
     if (this.#isRetired(key)) throw invalidIncarnation('Replica incarnation was permanently retired')
-    if (
-      (this.replicaActivation(deviceId, generation)?.replicaIncarnationId ?? incarnationId) !== incarnationId
-    ) {
+    if ((this.activation(deviceId, generation)?.replicaIncarnationId ?? incarnationId) !== incarnationId) {
       throw invalidIncarnation('Replica incarnation conflicts with its committed baseline activation')
     }
     const active = this.active(deviceId, generation)
@@ -124,7 +122,7 @@ export class ReplicaIncarnationStore {
     return this.active(deviceId, generation)!
   }
 
-  replicaActivation(deviceId: string, generation = this.#generation()): ReplicaActivation | null {
+  activation(deviceId: string, generation = this.#generation()): ReplicaActivation | null {
     const text = this.#deps.db.meta(`replica-activation:${generation}:${deviceId}`)
     if (text === null) return null
     const activation = validateReplicaActivation(JSON.parse(text), { deviceId })
@@ -134,7 +132,7 @@ export class ReplicaIncarnationStore {
   }
 
   /** Makes this device who it was when it entered the generation first, before a backup took that from it. */
-  resumeReplicaActivation(value: unknown): ReplicaIncarnation {
+  resumeActivation(value: unknown): ReplicaIncarnation {
     const { db, localDeviceId: deviceId } = this.#deps
     const activation = validateReplicaActivation(value, { deviceId })
     const { dataGeneration: generation, replicaIncarnationId: incarnationId } = activation
@@ -158,8 +156,7 @@ export class ReplicaIncarnationStore {
     this.#assertUnclaimed(next)
     this.#assertUnclaimed(previous)
     if (
-      stableStringify(this.replicaActivation(deviceId, generation) ?? activation) !==
-      stableStringify(activation)
+      stableStringify(this.activation(deviceId, generation) ?? activation) !== stableStringify(activation)
     ) {
       throw invalidIncarnation('Replica activation conflicts with its durable commit')
     }

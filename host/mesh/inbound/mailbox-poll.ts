@@ -97,7 +97,7 @@ export class MailboxPoll {
         if (crypto.assertMemberActive(envelope.senderDeviceId).role !== 'owner') {
           throw new Error('Generation admission sender is unauthorized')
         }
-        verifier.acceptGenerationAdmission(generationAdmission)
+        verifier.acceptAdmission(generationAdmission)
       } catch (error) {
         report.noteError(error)
       }

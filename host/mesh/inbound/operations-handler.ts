@@ -81,7 +81,7 @@ export class OperationsHandler {
       report.status('upgrade required')
       return refuse('INCOMPATIBLE_SYNC_PROTOCOL', 'incompatible-sync-protocol', upgradeRequired())
     }
-    const scope = shapes.currentShapeScope()
+    const scope = shapes.currentScope()
     if (shapes.localUnverified(scope)) return wait('AWAITING_SHAPE_ACTIVATION', LOCAL_SHAPE_UNVERIFIED)
     const shapeObjection = scope && this.#shapeObjection(payload.requiredShape, scope)
     if (shapeObjection) return shapeObjection

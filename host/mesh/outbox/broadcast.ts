@@ -41,7 +41,7 @@ export class Broadcast {
         'Sync writes are quiesced for a data-generation transition',
       )
     }
-    const shapeScope = shapes.currentShapeScope()
+    const shapeScope = shapes.currentScope()
     if (shapes.localUnverified(shapeScope)) throw shapeActivationRequired()
     if (!Array.isArray(given) || given.length === 0) return
     const operations = this.#admit(given, frontier, generation)
@@ -80,7 +80,7 @@ export class Broadcast {
     try {
       return validateOperationBatch(operations, {
         authenticatedOrigin: identity.deviceId,
-        expectedReplicaIncarnation: incarnations.localReplicaIncarnation(),
+        expectedReplicaIncarnation: incarnations.localOrigin(),
         workspaceId,
         dataGeneration: generation,
       })
@@ -93,7 +93,7 @@ export class Broadcast {
   /** A device that is lost, or that doesn't run the present Shape, must not fill the queues for everybody. */
   #recipients(named: string[] | null, shapeScope: ShapeVersion | null): string[] {
     const { db, peers, shapes } = this.#mesh
-    const taking = peers.ids().filter((peerId) => shapes.shapeActiveForPeer(peerId, shapeScope))
+    const taking = peers.ids().filter((peerId) => shapes.activeForPeer(peerId, shapeScope))
     if (named) return taking.filter((peerId) => named.includes(peerId))
     return outboxOverHalfFull(db) ? taking.filter((peerId) => peers.members.get(peerId)?.link.online) : taking
   }

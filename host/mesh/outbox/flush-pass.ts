@@ -110,12 +110,12 @@ export class FlushPass {
     if (!row) return
     if (!allowed) {
       const error = authority.peerMembershipError(peerId)
-      if (error) this.#scheduleRetry(row, { error })
+      if (error) this.#scheduleOutboxRetry(row, { error })
       return
     }
     if (row.type === 'operations' && !peers.takesOperations(peerId)) return
     if (BULKY_TYPES.has(row.type) && peers.members.get(peerId)?.link.isFull) return
-    if ((await this.#attempt(row)) && row.type === 'ack') this.#onAckLeft(row)
+    if ((await this.#deliverOutboxRow(row)) && row.type === 'ack') this.#onAckLeft(row)
   }
 
   async #mayReach(peerId: string): Promise<boolean> {
@@ -136,7 +136,7 @@ export class FlushPass {
   }
 
   /** True when the envelope left. The row is due later in both cases. */
-  async #attempt(row: OutboxRow): Promise<boolean> {
+  async #deliverOutboxRow(row: OutboxRow): Promise<boolean> {
     const { peers, now } = this.#mesh
     const link = peers.members.get(row.peerId)?.link
     const { envelope, mailboxExpiresAt } = this.#resealIfStale(row)
@@ -151,11 +151,11 @@ export class FlushPass {
     let copy = (mailboxExpiresAt ?? 0) > now() ? { expiresAt: mailboxExpiresAt } : null
     if (!copy && (failure !== null || row.attempts > 0)) copy = await this.#uploadMailboxCopy(row, envelope)
     const options = { mailboxExpiresAt: copy?.expiresAt, patienceMs: failure ? 0 : patienceMs }
-    this.#scheduleRetry(row, copy ? null : failure, options)
+    this.#scheduleOutboxRetry(row, copy ? null : failure, options)
     return copy !== null || !failure
   }
 
-  #scheduleRetry(
+  #scheduleOutboxRetry(
     row: OutboxRow,
     failure: { error: unknown } | null,
     {

@@ -134,9 +134,9 @@ export class PendingOperations {
   #shapeFor(peerId: string, { shapeId, syncSchemaVersion }: PendingRow): ShapeVersion | null | undefined {
     const { shapes } = this.#mesh
     const queued = shapeId === null || syncSchemaVersion === null ? null : { shapeId, syncSchemaVersion }
-    if (shapes.shapeActiveForPeer(peerId, queued)) return queued
-    const scope = shapes.currentShapeScope()
-    if (!shapes.shapeActiveForPeer(peerId, scope)) return undefined
+    if (shapes.activeForPeer(peerId, queued)) return queued
+    const scope = shapes.currentScope()
+    if (!shapes.activeForPeer(peerId, scope)) return undefined
     return scope && { shapeId: scope.shapeId, syncSchemaVersion: scope.syncSchemaVersion }
   }
 

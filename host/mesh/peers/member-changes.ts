@@ -47,7 +47,7 @@ export class MemberChanges {
   /** Says under which incarnation this device writes, and which Shape it runs. */
   async introduceSelf(deviceId: string): Promise<void> {
     const { shapes, identities, announcements, currentGeneration } = this.#mesh
-    const attestation = shapes.localShapeAttestation()
+    const attestation = shapes.localAttestation()
     if (!attestation && currentGeneration() === 1) return
     if (identities.settled()) await identities.announceReplicaIncarnation(deviceId)
     if (attestation) await announcements.announceLocalShapeActivation(deviceId, attestation)

@@ -176,7 +176,7 @@ export class MeshPeers {
     return this.#where((member) => !member.repairRequired && this.#absence(member) <= MESH_ACTIVE_MEMBER_MS)
   }
 
-  peerProtocolStates(): PeerProtocolState[] {
+  protocolStates(): PeerProtocolState[] {
     return [...this.members.values()].map((member) => {
       const {
         deviceId,

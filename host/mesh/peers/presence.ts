@@ -66,13 +66,13 @@ export class Presence {
     const key = `greeting-left:${deviceId}`
     const pause = this.#left.has(deviceId) ? LEAVE_AGAIN_MS.inSameRun : LEAVE_AGAIN_MS.inNewRun
     if (!connect?.mailboxDelivery() || Math.abs(now() - Number(db.meta(key) ?? 0)) < pause) return
-    if (!peers.compatible(deviceId) || !shapes.shapeActiveForPeer(deviceId)) return
+    if (!peers.compatible(deviceId) || !shapes.activeForPeer(deviceId)) return
     const { scope, ...data } = await this.#data(deviceId)
     if (!scope) return
     const payload = {
       ...scope,
       syncProtocol: SYNC_PROTOCOL_VERSION,
-      requiredShape: shapes.currentShapeScope() ?? undefined,
+      requiredShape: shapes.currentScope() ?? undefined,
       operations: [],
       capabilities: { direct: { run: this.#run }, data },
     }
@@ -141,9 +141,8 @@ export class Presence {
       if (typeof origin === 'string' && incarnations.peerOrigin(peerId) === null)
         identities.registerReplicaIncarnation(peerId, origin)
       // What is known of the peer may be from before a backup of this device.
-      const isKnown = shapes.shapeActivationState(peerId)?.shapeId === fields(shape).shapeId
-      if (shape && !(isKnown && shapes.shapeActiveForPeer(peerId)))
-        shapes.recordShapeActivation(peerId, shape)
+      const isKnown = shapes.peerState(peerId)?.shapeId === fields(shape).shapeId
+      if (shape && !(isKnown && shapes.activeForPeer(peerId))) shapes.record(peerId, shape)
     } catch (error) {
       report.noteError(error)
     }
@@ -168,8 +167,8 @@ export class Presence {
     this.#told = { dataGeneration, frontier }
     frontiers.awaitsOwnData = status.waiting
     const self = {
-      origin: incarnations.localReplicaIncarnation(),
-      shape: shapes.localShapeAttestation() ?? undefined,
+      origin: incarnations.localOrigin(),
+      shape: shapes.localAttestation() ?? undefined,
     }
     const lost = lostHistory.isWith(deviceId) || undefined
     return { ...self, awaited: status.waiting, lost, closed, scope: this.#told }

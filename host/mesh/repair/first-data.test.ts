@@ -23,17 +23,14 @@ test('a new device gets its data although a new version or a removal comes in be
     const joiner = await group.join()
     await joiner.start()
     await activate()
-    await owner.mesh.shapes.waitForShapeActivation(joiner.id, scope)
+    await owner.mesh.shapes.waitForActivation(joiner.id, scope)
     const first = await owner.mesh.initialState.prepareInitialState()
     // The manifest arrives, and none of the data.
     group.network.fate = ({ envelope }) => (envelope.ciphertext.length > 100_000 ? [] : [0])
     using _noMail = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
     await owner.mesh.initialState.sendPreparedInitialState(joiner.id, first)
     group.endApproval(joiner)
-    await group.until(
-      'the beginning',
-      () => joiner.mesh.repairs.repairStates()[0]?.state === 'receiving-snapshot',
-    )
+    await group.until('the beginning', () => joiner.mesh.repairs.all()[0]?.state === 'receiving-snapshot')
 
     if (event === 'removal') await group.remove(other)
     else {

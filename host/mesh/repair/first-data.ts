@@ -33,7 +33,7 @@ export class FirstData {
       life.started &&
       !life.quiesced &&
       appReady() &&
-      shapes.shapeActiveForPeer(peerId) &&
+      shapes.activeForPeer(peerId) &&
       // These bring it what was pinned for them.
       !transfers.isAdding(peerId) &&
       !generations.awaitsBaseline(peerId)
@@ -42,7 +42,7 @@ export class FirstData {
 
   async #send(peerId: string): Promise<void> {
     const { shapes, snapshotTransfers, initialState, pins, now } = this.#mesh
-    const scope = shapes.assertShapeActiveForPeer(peerId)
+    const scope = shapes.assertActiveForPeer(peerId)
     const underWay = snapshotTransfers.open(peerId).filter(({ state }) => state === 'sending')
     const fits = ({ shapeJson }: SnapshotTransferRecord) =>
       scope ? sameVersion(JSON.parse(shapeJson ?? 'null'), scope) : true

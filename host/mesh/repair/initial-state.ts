@@ -32,7 +32,7 @@ export class InitialState {
     const { shapes, snapshotTransfers, snapshotSender } = this.#mesh
     const given = fields(fields(prepared).manifest ?? prepared)
     if (!given.id || !Array.isArray(given.chunks)) throw new Error('Prepared initial state is invalid')
-    const requiredShape = shapes.assertShapeActiveForPeer(peerId, shape)
+    const requiredShape = shapes.assertActiveForPeer(peerId, shape)
     const manifest = normalizeTransferManifest(given)
     const transfer = snapshotTransfers.register(peerId, manifest, 'sending', requiredShape)
     if (transfer.state !== 'completed') await snapshotSender.queueSnapshotManifest(transfer, 'initial')
@@ -45,13 +45,13 @@ export class InitialState {
     try {
       const snapshot = await appBridge.snapshot()
       if (!snapshot) return { skipped: true } as const
-      const requiredShape = shapes.assertShapeActiveForPeer(peerId) ?? undefined
+      const requiredShape = shapes.assertActiveForPeer(peerId) ?? undefined
       const head = { syncProtocol: SYNC_PROTOCOL_VERSION, dataGeneration: currentGeneration(), requiredShape }
       const frontier = await appBridge.frontier()
       return await outbox.sendDurable('operations', { ...head, snapshot, operations: [], frontier }, peerId)
     } catch (error) {
       if (!hasErrorCode(error, 'SYNC_WIRE_LIMIT') || !appBridge.snapshotManifest) throw error
-      shapes.assertShapeActiveForPeer(peerId)
+      shapes.assertActiveForPeer(peerId)
       return this.sendPreparedInitialState(peerId, await this.prepareInitialState())
     }
   }

@@ -75,7 +75,7 @@ export class RepairRequests {
   /** Closes the offers whose missing history has arrived in another way. */
   async settle(): Promise<void> {
     const { appBridge, appReady, repairs } = this.#mesh
-    const waiting = () => repairs.repairStates().filter(({ state }) => state === 'reset-required')
+    const waiting = () => repairs.all().filter(({ state }) => state === 'reset-required')
     if (!appReady() || waiting().length === 0) return
     const frontier = await appBridge.frontier()
     for (const repair of waiting()) {
@@ -96,10 +96,7 @@ export class RepairRequests {
     const { incarnations, lostHistory } = this.#mesh
     const { dataGeneration, originDeviceId, originReplicaIncarnationId, retainedFloor, missing } = request
     if (missing && dataGeneration === this.#mesh.currentGeneration()) {
-      if (
-        lostHistory.isWith(peerId) &&
-        Object.hasOwn(fields(missing), incarnations.localReplicaIncarnation())
-      )
+      if (lostHistory.isWith(peerId) && Object.hasOwn(fields(missing), incarnations.localOrigin()))
         return false
       return Object.entries(fields(missing)).every(([origin, seq]) => (frontier[origin] ?? 0) >= Number(seq))
     }

@@ -46,7 +46,7 @@ export class RepairRows {
     this.#mesh.db.run("DELETE FROM mesh_repairs WHERE state IN ('offered-snapshot','sending-snapshot')")
   }
 
-  repairStates(): RepairState[] {
+  all(): RepairState[] {
     return this.#select(null)
   }
 

@@ -5,7 +5,7 @@ import { DAY_MS, MeshGroup } from '../testing/mesh-group.ts'
 
 const CONFIRMED = { confirmed: true, evidenceId: 'a-recovery-point' }
 
-const repairState = (device: MeshDevice) => device.mesh.repairs.repairStates()[0]?.state
+const repairState = (device: MeshDevice) => device.mesh.repairs.all()[0]?.state
 
 /** The owner has data whose history is gone, and a device joins. */
 async function joinAfter(group: MeshGroup, records: number, text = '') {
@@ -41,8 +41,7 @@ test('20,000 records reach an empty app in chunks, though both sides are killed 
   assert(chunks > 9)
   let allowed = 0
   group.network.fate = ({ envelope }) => (envelope.ciphertext.length > 100_000 && allowed-- <= 0 ? [] : [0])
-  const received = () =>
-    Number((joiner.mesh.repairs.repairStates()[0]?.progress as { received?: number })?.received)
+  const received = () => Number((joiner.mesh.repairs.all()[0]?.progress as { received?: number })?.received)
   using _noMail = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
   allowed = 2
   await send()
@@ -89,8 +88,7 @@ test('a chunk with a changed byte rejects the transfer on both sides', async (t)
   await joiner.start()
   await send()
   const idle = () =>
-    owner.mesh.diagnostics.diagnosticSummary().queues.outboxItems === 0 &&
-    joiner.mesh.diagnostics.pendingCount() === 0
+    owner.mesh.diagnostics.summary().queues.outboxItems === 0 && joiner.mesh.diagnostics.pendingCount() === 0
   await group.until(
     'the rejection',
     () => repairState(joiner) === 'snapshot-rejected' && owner.pins.size === 0 && idle(),
@@ -129,10 +127,7 @@ test('devices that were a month apart go on without a repair when no history is 
   await group.until('the refusal', () => a.reasons().includes('remote-rejected:STALE_MEMBER_REPAIR_REQUIRED'))
   probe.mock.restore()
   await group.settle()
-  assert.deepEqual(
-    [b.records().length, a.mesh.repairs.repairStates(), b.mesh.repairs.repairStates()],
-    [1, [], []],
-  )
+  assert.deepEqual([b.records().length, a.mesh.repairs.all(), b.mesh.repairs.all()], [1, [], []])
 })
 
 test('a repair is offered once, and begins only with a confirmation and a Recovery point', async () => {
@@ -155,7 +150,7 @@ test('a repair is offered once, and begins only with a confirmation and a Recove
       /requires explicit confirmation/,
     )
   }
-  const { manifest } = b.mesh.repairs.repairStates()[0]!
+  const { manifest } = b.mesh.repairs.all()[0]!
   const unasked = a.seal('sync-control', {
     syncProtocol: 4,
     dataGeneration: 1,
@@ -196,12 +191,12 @@ test('an approval is stored once, moves only forward, and ends with the removal 
     peerId: b.id,
     payload: { initialState: await a.mesh.initialState.prepareInitialState() },
   }
-  const { id } = a.mesh.transfers.prepareApprovalTransfer(request)
+  const { id } = a.mesh.transfers.prepareApproval(request)
   for (const state of ['connect-approved', 'membership-queued', 'shape-queued'] as const)
     a.mesh.transfers.advance(id, state)
-  assert.equal(a.mesh.transfers.prepareApprovalTransfer(request).state, 'shape-queued')
+  assert.equal(a.mesh.transfers.prepareApproval(request).state, 'shape-queued')
   assert.throws(
-    () => a.mesh.transfers.prepareApprovalTransfer({ ...request, payload: {} }),
+    () => a.mesh.transfers.prepareApproval({ ...request, payload: {} }),
     /conflicts with its durable job/,
   )
   assert.throws(() => a.mesh.transfers.advance(id, 'abandoned'), /Invalid approvalTransfer transition/)
@@ -242,7 +237,7 @@ test('a member’s snapshot comes in only with a confirmation, and can’t use u
       assert.equal(answer?.code, 'INVALID_SNAPSHOT')
     }
   }
-  const offered = c.mesh.repairs.repairStates().some(({ peerId }) => peerId === hostile.id)
+  const offered = c.mesh.repairs.all().some(({ peerId }) => peerId === hostile.id)
   assert.deepEqual([joiner.joining, offered], [true, false])
   await a.mesh.initialState.sendInitialState(joiner.id)
   group.endApproval(joiner)

@@ -14,7 +14,7 @@ test('an offer that is overtaken or lost doesn’t keep a device from its data',
   await a.stop()
   group.connect.advance(31 * DAY_MS)
   for (const device of group.devices) await device.start()
-  const offered = () => b.mesh.repairs.repairStates().find(({ state }) => state === 'reset-required')
+  const offered = () => b.mesh.repairs.all().find(({ state }) => state === 'reset-required')
   await group.passesUntil('the offer', offered)
   await b.stop()
   putBack()

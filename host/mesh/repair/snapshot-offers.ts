@@ -39,7 +39,7 @@ export class SnapshotOffers {
     if (!life.started || life.quiesced || !appReady() || !peers.compatible(peerId)) return
     const missing = this.#orphans.missedBy(peerId)
     if (Object.keys(missing).length === 0) return
-    if (!shapes.shapeActiveForPeer(peerId) || this.#orphans.fallsToOwner(peerId, missing)) return
+    if (!shapes.activeForPeer(peerId) || this.#orphans.fallsToOwner(peerId, missing)) return
     const requestId = `${currentGeneration()}:${identity.deviceId}:${peerId}:orphans`
     // Older devices drop an offer whose floor they have reached.
     await this.offer(peerId, { requestId, retainedFloor: frontiers.confirmed(peerId) + 1, missing })
@@ -63,7 +63,7 @@ export class SnapshotOffers {
 
   #openTransfer(peerId: string): SnapshotTransferRecord | undefined {
     const { shapes, snapshotTransfers } = this.#mesh
-    const shapeJson = JSON.stringify(shapes.assertShapeActiveForPeer(peerId))
+    const shapeJson = JSON.stringify(shapes.assertActiveForPeer(peerId))
     for (const transfer of snapshotTransfers.open(peerId)) {
       // An offer that was made under another Shape could not be sent any more.
       if (transfer.shapeJson !== shapeJson) snapshotTransfers.retireOffer(transfer)
@@ -73,7 +73,7 @@ export class SnapshotOffers {
 
   async #pinSnapshotOffer(peerId: string): Promise<SnapshotTransferRecord> {
     const { appBridge, shapes, snapshotTransfers, pins } = this.#mesh
-    const scope = shapes.assertShapeActiveForPeer(peerId)
+    const scope = shapes.assertActiveForPeer(peerId)
     const manifest = answered(
       await appBridge.snapshotManifest?.(),
       'Compacted replay requires a pinned snapshot manifest',
@@ -98,7 +98,7 @@ export class SnapshotOffers {
     const payload = outbox.control('reset-required', {
       requestId,
       originDeviceId: identity.deviceId,
-      originReplicaIncarnationId: incarnations.localReplicaIncarnation(),
+      originReplicaIncarnationId: incarnations.localOrigin(),
       retainedFloor,
       missing,
       manifest: transferManifest(offer),
@@ -111,9 +111,6 @@ export class SnapshotOffers {
 
   /** The last of this device's operations that the snapshot holds. */
   #reach(offer: SnapshotTransferRecord): number {
-    return (
-      transferManifest(offer).frontier[this.#mesh.incarnations.localReplicaIncarnation()] ??
-      Number.POSITIVE_INFINITY
-    )
+    return transferManifest(offer).frontier[this.#mesh.incarnations.localOrigin()] ?? Number.POSITIVE_INFINITY
   }
 }

@@ -90,7 +90,7 @@ export class SnapshotReceiver {
       return false
     await this.#imports.run(snapshotId, async () => {
       const needed = repairs
-        .repairStates()
+        .all()
         .some((repair) => repair.manifest?.id === snapshotId && repairPhase(repair) !== 'settled')
       if (appReady() && !needed) await appBridge.discardSnapshotImport(snapshotId).catch(report.noteError)
     })

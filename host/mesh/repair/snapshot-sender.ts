@@ -33,8 +33,7 @@ export class SnapshotSender {
         requiredShape,
         manifest: transferManifest(transfer),
         // A device that enters the generation a second time goes on as whom the others know.
-        replicaActivation:
-          mode === 'initial' ? (incarnations.replicaActivation(peerId) ?? undefined) : undefined,
+        replicaActivation: mode === 'initial' ? (incarnations.activation(peerId) ?? undefined) : undefined,
       })
       snapshotTransfers.startRound(transfer, outbox.queueDurable('sync-control', payload, peerId).id)
     })
@@ -47,7 +46,7 @@ export class SnapshotSender {
     // The next catch-up offers what there is now.
     if (offer?.state !== 'offered' && offer?.state !== 'sending')
       throw invalidTransfer('Pinned sync snapshot offer is unavailable')
-    const scope = shapes.assertShapeActiveForPeer(peerId)
+    const scope = shapes.assertActiveForPeer(peerId)
     await this.queueSnapshotManifest(
       snapshotTransfers.register(peerId, transferManifest(offer), 'sending', scope),
       'merge',

@@ -23,7 +23,7 @@ type Handler = (mesh: MeshService, senderId: string, payload: Payload, createdAt
 const HANDLERS: Record<SyncControlKind, Handler> = {
   'generation-activated': ({ identities }, from, payload) => identities.onGenerationActivated(from, payload),
   'replica-incarnation': ({ identities }, from, payload) => identities.onAnnouncement(from, payload),
-  'shape-activated': ({ shapes }, from, payload) => shapes.recordShapeActivation(from, payload),
+  'shape-activated': ({ shapes }, from, payload) => shapes.record(from, payload),
   'range-request': ({ ranges }, from, payload) => ranges.answer(from, payload),
   'reset-required': ({ repairRequests }, from, payload) => repairRequests.onResetRequired(from, payload),
   'snapshot-request': ({ snapshotSender }, from, payload) => snapshotSender.onRequest(from, payload),
@@ -87,7 +87,7 @@ export class SyncControl {
 
   #checkSnapshotShape(requiredShape: unknown): void {
     const { shapes } = this.#mesh
-    const scope = shapes.currentShapeScope()
+    const scope = shapes.currentScope()
     if (shapes.localUnverified(scope))
       throw awaitingShape('Snapshot is waiting for the local Shape to be verified again')
     const required = scope && withMeshError('SHAPE_SCOPE_REQUIRED', () => checkShapeScope(requiredShape))

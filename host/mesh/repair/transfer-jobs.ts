@@ -39,7 +39,7 @@ export class TransferJobStore {
     this.#mesh = mesh
   }
 
-  prepareApprovalTransfer({ requestId, peerId, payload }: ApprovalRequest): ApprovalTransferJob {
+  prepareApproval({ requestId, peerId, payload }: ApprovalRequest): ApprovalTransferJob {
     const { db, timestamp } = this.#mesh
     const id = `approval:${requestId}`
     if (id.length > 256 || !peerId || !isPlainObject(payload))

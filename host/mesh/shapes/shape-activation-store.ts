@@ -40,13 +40,13 @@ export class ShapeActivationStore {
     this.#rows = new ShapeRows(mesh)
   }
 
-  currentShapeScope(): ShapeScope | null {
+  currentScope(): ShapeScope | null {
     const scope = this.#mesh.shapeScope()
     return scope ? checkShapeScope(scope) : null
   }
 
   /** True when the source was a Shape and has been changed since. */
-  localUnverified(scope: ShapeVersion | null = this.currentShapeScope()): boolean {
+  localUnverified(scope: ShapeVersion | null = this.currentScope()): boolean {
     return !scope && this.activeShapeId() !== null
   }
 
@@ -58,15 +58,15 @@ export class ShapeActivationStore {
   /** Brings the queues in line with the Shape that the app's source is now. */
   adoptSource(): void {
     const { db, peers } = this.#mesh
-    const scope = this.currentShapeScope()
-    if (scope) this.activateLocalShape(scope)
+    const scope = this.currentScope()
+    if (scope) this.activateLocal(scope)
     // Catch-up brings them their edits once they run this Shape.
-    for (const peerId of peers.ids().filter((peerId) => !this.shapeActiveForPeer(peerId, scope)))
+    for (const peerId of peers.ids().filter((peerId) => !this.activeForPeer(peerId, scope)))
       db.run('DELETE FROM mesh_pending_operations WHERE peer_id = ?', peerId)
   }
 
   /** Queued operations of the same sync schema follow the new Shape. */
-  activateLocalShape(activation: unknown): ShapeScope & { state: 'active'; activatedAt: string } {
+  activateLocal(activation: unknown): ShapeScope & { state: 'active'; activatedAt: string } {
     const scope = checkShapeScope(activation)
     const { sourceDigest, runtimeReady } = fields(activation)
     const source = typeof sourceDigest === 'string' ? sourceDigest : null
@@ -84,9 +84,7 @@ export class ShapeActivationStore {
     return this.#rows.local(shapeId) ?? null
   }
 
-  localShapeAttestation(
-    scope: ShapeVersion | null = this.currentShapeScope(),
-  ): ShapeActivationAttestation | null {
+  localAttestation(scope: ShapeVersion | null = this.currentScope()): ShapeActivationAttestation | null {
     const shape = scope && this.localState(scope.shapeId)
     if (!scope || !shape || !isAttestable(shape) || !sameVersion(shape, scope)) return null
     const record = this.#rows.record(this.#mesh.identity.deviceId)
@@ -96,23 +94,23 @@ export class ShapeActivationStore {
 
   /** After a start: a peer may know this device by a later Shape, which a backup has taken from it. */
   renewAttestation(): ShapeActivationAttestation | null {
-    if (this.localShapeAttestation()) this.#rows.renewRecord()
-    return this.localShapeAttestation()
+    if (this.localAttestation()) this.#rows.renewRecord()
+    return this.localAttestation()
   }
 
   /** Notes that a Shape is on its way to the peer. */
-  expectShapeActivation(peerId: string, value: unknown): ShapeBarrier {
+  expect(peerId: string, value: unknown): ShapeBarrier {
     if (!this.#mesh.peers.members.has(peerId))
       throw new Error('Shape activation target is not an active member')
     const scope = checkShapeScope(value, true)
-    if (this.shapeActiveForPeer(peerId, scope)) return this.#rows.barrier(peerId)!
+    if (this.activeForPeer(peerId, scope)) return this.#rows.barrier(peerId)!
     const barrier = this.#rows.setBarrier(peerId, scope, 'expected')
     this.#mesh.emit('shape-barrier', { peerId, state: 'expected', ...scope })
     return barrier
   }
 
   /** From here on the peer counts as having no Shape, and as having been sent none. */
-  forgetPeerShape(peerId: string): void {
+  forget(peerId: string): void {
     const { db, shapeDeliveries } = this.#mesh
     db.transaction(() => {
       this.#rows.clearBarrier(peerId)
@@ -121,12 +119,12 @@ export class ShapeActivationStore {
   }
 
   /** Takes a peer's attestation. */
-  recordShapeActivation(peerId: string, attestation: unknown): ShapeBarrier {
+  record(peerId: string, attestation: unknown): ShapeBarrier {
     const { db, peers, catchUp } = this.#mesh
     if (!peers.members.has(peerId)) throw new Error('Shape activation sender is not an active member')
     const record = checkAttestation(attestation)
     const scope = checkShapeScope(record)
-    const current = this.currentShapeScope()
+    const current = this.currentScope()
     if (current?.shapeId === scope.shapeId && current.syncSchemaVersion > scope.syncSchemaVersion) {
       throw invalidActivation('Shape activation refers to a superseded local schema')
     }
@@ -137,7 +135,7 @@ export class ShapeActivationStore {
     } else if (record.activationRevision < stored.activationRevision || !sameScope(stored, scope)) {
       throw invalidActivation('Shape activation revision is stale or conflicts with its attested scope')
     }
-    this.#assertAcceptable(scope, this.shapeActivationState(peerId))
+    this.#assertAcceptable(scope, this.peerState(peerId))
     const barrier = db.transaction(() => {
       this.#rows.setRecord(peerId, { ...record, accepted: true })
       return this.#rows.setBarrier(peerId, scope, 'active')
@@ -148,13 +146,13 @@ export class ShapeActivationStore {
     return barrier
   }
 
-  shapeActivationState(peerId: string): ShapeBarrier | null {
+  peerState(peerId: string): ShapeBarrier | null {
     return this.#rows.barrier(peerId) ?? null
   }
 
-  shapeActiveForPeer(peerId: string, scope: ShapeVersion | null = this.currentShapeScope()): boolean {
+  activeForPeer(peerId: string, scope: ShapeVersion | null = this.currentScope()): boolean {
     if (!scope) return !this.localUnverified(null)
-    const barrier = this.shapeActivationState(peerId)
+    const barrier = this.peerState(peerId)
     if (barrier?.state !== 'active' || !sameVersion(barrier, scope)) return false
     const record = this.#rows.record(peerId)
     return record?.accepted === true && sameScope(record, barrier)
@@ -162,9 +160,7 @@ export class ShapeActivationStore {
 
   /** True when the peer has said that it runs another Shape than the one it had confirmed. */
   leftItsShape(peerId: string): boolean {
-    return (
-      this.shapeActivationState(peerId)?.state === 'active' && this.#rows.record(peerId)?.accepted === false
-    )
+    return this.peerState(peerId)?.state === 'active' && this.#rows.record(peerId)?.accepted === false
   }
 
   /** The peer has left the Shape that it had confirmed for one that never ran here: this device may be the older one. */
@@ -173,16 +169,13 @@ export class ShapeActivationStore {
     return record?.accepted === false && this.localState(record.shapeId) === null
   }
 
-  assertShapeActiveForPeer(
-    peerId: string,
-    scope: ShapeVersion | null = this.currentShapeScope(),
-  ): ShapeScope | null {
-    if (this.shapeActiveForPeer(peerId, scope)) return scope && checkShapeScope(scope)
+  assertActiveForPeer(peerId: string, scope: ShapeVersion | null = this.currentScope()): ShapeScope | null {
+    if (this.activeForPeer(peerId, scope)) return scope && checkShapeScope(scope)
     if (!scope) throw shapeActivationRequired()
     throw shapeActivationRequired('Receiver-confirmed Shape activation is required before data transfer')
   }
 
-  async waitForShapeActivation(
+  async waitForActivation(
     peerId: string,
     scope: ShapeVersion | null,
     { timeoutMs = 300_000, signal }: ShapeWaitOptions = {},
@@ -190,7 +183,7 @@ export class ShapeActivationStore {
     if (!isSafeInteger(timeoutMs, 1)) throw new Error('Shape activation timeout is invalid')
     for (const deadline = performance.now() + timeoutMs; performance.now() < deadline; ) {
       if (signal?.aborted) throw signal.reason ?? new Error('Shape activation wait was aborted')
-      if (this.shapeActiveForPeer(peerId, scope)) return this.shapeActivationState(peerId)
+      if (this.activeForPeer(peerId, scope)) return this.peerState(peerId)
       await setTimeout(SHAPE_WAIT_POLL_MS)
     }
     throw new MeshError(
@@ -220,7 +213,7 @@ export class ShapeActivationStore {
       // It is what the peer was sent, even if this device has moved on for the sake of another.
       return
     }
-    if (retired || (otherScope && !sameScope(this.localShapeAttestation(), scope))) {
+    if (retired || (otherScope && !sameScope(this.localAttestation(), scope))) {
       throw new MeshError(
         'AWAITING_SHAPE_ACTIVATION',
         'Awaiting local Shape activation before accepting peer activation',

@@ -15,7 +15,7 @@ export class ShapeAnnouncements {
   /** Activates the Shape as running here, and gives the message that says so. */
   localShapeAnnouncement(value: unknown) {
     const scope = checkShapeScope(value, true)
-    this.#mesh.shapes.activateLocalShape({ ...scope, sourceDigest: scope.shapeId, runtimeReady: true })
+    this.#mesh.shapes.activateLocal({ ...scope, sourceDigest: scope.shapeId, runtimeReady: true })
     return this.#announcement(scope)
   }
 
@@ -36,9 +36,8 @@ export class ShapeAnnouncements {
   awaitingShapeConfirmation(deviceId: string): boolean {
     const { life, shapes, peers, now } = this.#mesh
     const member = peers.members.get(deviceId)
-    if (!life.started || !member || !shapes.currentShapeScope() || shapes.shapeActiveForPeer(deviceId))
-      return false
-    const times = [shapes.shapeActivationState(deviceId)?.updatedAt, member.firstKnownAt].map(
+    if (!life.started || !member || !shapes.currentScope() || shapes.activeForPeer(deviceId)) return false
+    const times = [shapes.peerState(deviceId)?.updatedAt, member.firstKnownAt].map(
       (time) => timestampMs(time) || 0,
     )
     return now() - Math.max(life.startedAtMs, ...times) > SHAPE_CONFIRMATION_OVERDUE_MS
@@ -47,10 +46,10 @@ export class ShapeAnnouncements {
   /** True for a peer that runs another Shape than this device, while none is on its way to it. */
   missesShape(deviceId: string): boolean {
     const { shapeDeliveries, shapes, peers } = this.#mesh
-    const scope = shapes.currentShapeScope()
-    if (!scope || !peers.protocolCurrent(deviceId) || shapes.shapeActiveForPeer(deviceId, scope)) return false
+    const scope = shapes.currentScope()
+    if (!scope || !peers.protocolCurrent(deviceId) || shapes.activeForPeer(deviceId, scope)) return false
     // What the peer was last given may be newer than the source here, which its owner has not shared again.
-    const given = shapes.shapeActivationState(deviceId)
+    const given = shapes.peerState(deviceId)
     if (shapes.runsUnknownShape(deviceId)) return false
     if (shapeDeliveries.holdsShapeFrames(deviceId) || (given && given.shapeId !== scope.shapeId)) return false
     const silent = peers.members.get(deviceId)?.link.online && this.awaitingShapeConfirmation(deviceId)
@@ -58,7 +57,7 @@ export class ShapeAnnouncements {
   }
 
   #announcement(scope: ShapeScope) {
-    const attestation = this.#mesh.shapes.localShapeAttestation(scope)
+    const attestation = this.#mesh.shapes.localAttestation(scope)
     if (!attestation || !sameScope(attestation, scope))
       throw new Error('Local Shape activation is not ready to announce')
     return this.#mesh.outbox.control('shape-activated', attestation)

@@ -19,14 +19,14 @@ async function run(device: MeshDevice, scope: ShapeScope): Promise<void> {
   await device.mesh.announcements.announceShapeActivation(scope)
 }
 
-const pending = (device: MeshDevice) => device.mesh.diagnostics.diagnosticSummary().queues.pendingOperations
+const pending = (device: MeshDevice) => device.mesh.diagnostics.summary().queues.pendingOperations
 
 test('edits wait for each peer until it runs their Shape, also across a new schema', async () => {
   await using group = await MeshGroup.start(3, { options })
   const [a, b, c] = group.abc
   await run(a, shape('a'))
   await run(b, shape('a'))
-  await a.mesh.shapes.waitForShapeActivation(b.id, shape('a'))
+  await a.mesh.shapes.waitForActivation(b.id, shape('a'))
   a.write(1)
   await group.until('the edit on one peer', () => b.records().length === 1)
   await group.refresh(61_000)
@@ -111,9 +111,9 @@ test('a peer’s word on its Shape is judged against its earlier words and the S
   await using group = await MeshGroup.start(2, { options })
   const [a, b] = group.abc
   for (const scope of [shape('a'), shape('b', 2)]) await run(a, scope)
-  a.mesh.shapes.expectShapeActivation(b.id, shape('b', 2))
+  a.mesh.shapes.expect(b.id, shape('b', 2))
   const attest = (activationRevision: number, scope: ShapeScope, changes = {}) =>
-    a.mesh.shapes.recordShapeActivation(b.id, {
+    a.mesh.shapes.record(b.id, {
       activationVersion: 1,
       activationRevision,
       ...scope,
@@ -131,9 +131,9 @@ test('a peer’s word on its Shape is judged against its earlier words and the S
     [() => attest(3, shape('b', 2)), /stale or conflicts/],
   ]
   for (const [attempt, message] of refusals) assert.throws(attempt, message)
-  assert.equal(a.mesh.shapes.shapeActiveForPeer(b.id), false)
+  assert.equal(a.mesh.shapes.activeForPeer(b.id), false)
   attest(4, shape('b', 2))
-  assert.equal(a.mesh.shapes.shapeActiveForPeer(b.id), true)
+  assert.equal(a.mesh.shapes.activeForPeer(b.id), true)
   assert.throws(() => attest(5, shape('c', 2)), { code: 'AWAITING_SHAPE_ACTIVATION' })
-  assert.equal(a.mesh.shapes.shapeActiveForPeer(b.id), false)
+  assert.equal(a.mesh.shapes.activeForPeer(b.id), false)
 })

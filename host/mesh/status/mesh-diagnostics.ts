@@ -22,7 +22,7 @@ export type MeshStatus = {
   files: FileSyncStatus | null
 }
 
-export type MeshDiagnosticSummary = ReturnType<MeshDiagnostics['diagnosticSummary']>
+export type MeshDiagnosticSummary = ReturnType<MeshDiagnostics['summary']>
 
 const PENDING_ROWS = `SELECT
   (SELECT COALESCE(SUM(rows), 0) FROM queue_totals WHERE queue <> 'quarantine')
@@ -53,7 +53,7 @@ export class MeshDiagnostics {
 
   status(): MeshStatus {
     const { db, peers, report, files, currentGeneration } = this.#mesh
-    const members = peers.peerProtocolStates()
+    const members = peers.protocolStates()
     const others = members.filter(({ syncProtocol }) => syncProtocol !== SYNC_PROTOCOL_VERSION)
     const incompatible = others.some(({ syncProtocol }) => syncProtocol !== null)
       ? 'upgrade required'
@@ -99,7 +99,7 @@ export class MeshDiagnostics {
     )
   }
 
-  diagnosticSummary() {
+  summary() {
     const { db, peers, replay, transfers, snapshotTransfers, generationJobs, incarnations } = this.#mesh
     const dataGeneration = this.#mesh.currentGeneration()
     const members = [...peers.members.values()]
@@ -110,7 +110,7 @@ export class MeshDiagnostics {
         COALESCE(MIN(contiguous_seq) FILTER (WHERE origin_device_id = ?), 0) AS minimumLocal
         FROM mesh_checkpoints WHERE generation = ?`,
       { entries: 'integer', members: 'integer', minimumLocal: 'integer' },
-      incarnations.localReplicaIncarnation(),
+      incarnations.localOrigin(),
       dataGeneration,
     )
     return {

@@ -46,10 +46,10 @@ export async function prepareGeneration({ mesh, bridge, membership }: MeshDevice
 export async function publishGeneration(owner: MeshDevice, transition: Transition): Promise<void> {
   const { mesh } = owner
   openJob(owner, transition, { role: 'owner' })
-  mesh.generations.activateGeneration(transition)
+  mesh.generations.activate(transition)
   await mesh.connect?.commitDataGeneration(transition.certificate, transition.baseline)
-  await mesh.generations.retainGenerationBaseline(transition)
-  const { recipients } = await mesh.generations.distributeGeneration(transition)
+  await mesh.generations.retainBaseline(transition)
+  const { recipients } = await mesh.generations.distribute(transition)
   for (const peerId of recipients)
     await mesh.initialState.sendPreparedInitialState(peerId, transition.baseline.manifest)
   await finishAsOwner(owner)
@@ -82,21 +82,21 @@ function openJob({ mesh }: MeshDevice, transition: Transition, detail: Payload):
 
 async function finishAsOwner({ mesh }: MeshDevice): Promise<void> {
   const [job] = mesh.generationJobs.incomplete()
-  if (!job || mesh.generations.generationAcknowledgements().length <= mesh.peers.members.size) return
+  if (!job || mesh.generations.acknowledgements().length <= mesh.peers.members.size) return
   mesh.generationJobs.advance(job.id, 'complete')
   await mesh.completeGenerationActivation()
-  await mesh.generations.releaseGenerationBaseline((job.detail as Transition).baseline.id)
+  await mesh.generations.releaseBaseline((job.detail as Transition).baseline.id)
 }
 
 async function accept(device: MeshDevice, payload: Payload): Promise<void> {
   const { mesh, bridge, joining: initialEnrollment } = device
-  const certificate = mesh.verifier.verifyGenerationTransition(payload, { allowCurrent: true })
+  const certificate = mesh.verifier.verifyTransition(payload, { allowCurrent: true })
   if (certificate.generation === mesh.currentGeneration()) return
   const transition = { certificate, baseline: payload.baseline as GenerationBaseline }
   const replicaIncarnationId = newIncarnation()
   if (!initialEnrollment) mesh.quiesceForGeneration()
   await bridge.activateGeneration(certificate.generation, { replicaIncarnationId })
-  mesh.generations.activateGeneration({ ...transition, replicaIncarnationId })
+  mesh.generations.activate({ ...transition, replicaIncarnationId })
   if (!initialEnrollment) openJob(device, transition, { role: 'recipient' })
 }
 
@@ -111,13 +111,13 @@ async function finalizeBaseline({ mesh, bridge, id: deviceId }: MeshDevice, snap
     version: 1,
     dataGeneration: generation,
     manifestDigest: baselineDigest,
-    previousReplicaIncarnationId: mesh.incarnations.localReplicaIncarnation(),
+    previousReplicaIncarnationId: mesh.incarnations.localOrigin(),
     replicaIncarnationId: newIncarnation(),
   }
   const outcome = await bridge.finalizeSnapshotImport(snapshotId, { replicaActivation })
   assert.equal(outcome.outcome, 'committed')
   mesh.identities.commitReplicaActivation(replicaActivation)
-  await mesh.generations.sendGenerationActivated(issuerDeviceId, transition)
+  await mesh.generations.sendActivated(issuerDeviceId, transition)
   mesh.generationJobs.advance(job.id, 'complete')
   await mesh.completeGenerationActivation()
   return outcome

@@ -14,10 +14,7 @@ export async function sendLie(
 ): Promise<void> {
   const pick = <Item>(items: readonly Item[]): Item => items[random(items.length)]!
   const { mesh } = pick(victims)
-  const ids = [...victims, hostile].flatMap(({ id, mesh }) => [
-    id,
-    mesh.incarnations.localReplicaIncarnation(),
-  ])
+  const ids = [...victims, hostile].flatMap(({ id, mesh }) => [id, mesh.incarnations.localOrigin()])
   const anyId = () =>
     pick([
       ...ids,

@@ -70,7 +70,7 @@ export class MeshGroup {
     const joiner = new MeshDevice(await this.sharing.addMember(device), this.#surroundings)
     joiner.joining = true
     this.devices.push(joiner)
-    this.abc[0].mesh.transfers.prepareApprovalTransfer({
+    this.abc[0].mesh.transfers.prepareApproval({
       requestId: joiner.id,
       peerId: joiner.id,
       payload: {},
@@ -155,9 +155,7 @@ export class MeshGroup {
 
   async confirmRepairs(): Promise<void> {
     for (const { mesh } of this.running) {
-      for (const { peerId } of mesh.repairs
-        .repairStates()
-        .filter(({ state }) => state === 'reset-required')) {
+      for (const { peerId } of mesh.repairs.all().filter(({ state }) => state === 'reset-required')) {
         // Connect may be away, or the offer be overtaken; the person then tries again.
         await mesh.repairRequests
           .confirmRepair(peerId, { confirmed: true, evidenceId: 'a-recovery-point' })
@@ -174,7 +172,7 @@ export class MeshGroup {
   #describe(): string {
     const states = this.running.map((device) => {
       const { state, error, pending } = device.mesh.diagnostics.status()
-      const { queues, repairs } = device.mesh.diagnostics.diagnosticSummary()
+      const { queues, repairs } = device.mesh.diagnostics.summary()
       const waiting = device.mesh.diagnostics
         .inboundQueue()
         .filter(({ state }) => state !== 'acked' && state !== 'rejected')

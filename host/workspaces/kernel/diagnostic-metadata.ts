@@ -17,6 +17,6 @@ export function diagnosticMetadata({ application, record, life, runtime, collabo
       status: life.status(),
       setup: runtime.setupStatus({ developmentMode: !application.packaged }),
     },
-    synchronization: collaboration.mesh?.diagnostics.diagnosticSummary() ?? null,
+    synchronization: collaboration.mesh?.diagnostics.summary() ?? null,
   }
 }
