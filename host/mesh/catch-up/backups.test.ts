@@ -50,6 +50,24 @@ test('a device that was put back to a backup gets its own edits from whoever has
   )
 })
 
+test('the edits that a backup took come from another device when the one that told of them is removed', async () => {
+  await using group = await MeshGroup.start(3)
+  const [owner, teller, device] = group.abc
+  device.write(1)
+  await group.settle()
+  await putBackAfter(device, async () => {
+    device.write(5)
+    await group.until('the edits', () => group.inStep && owner.records().length === 6)
+  })
+  await owner.stop()
+  await device.start()
+  await group.passesUntil('the loss', () => device.reasons().includes('claimed-later-edits-of-this-device'))
+  await owner.start()
+  await group.remove(teller)
+  await group.settleWithRepairs()
+  assert.equal(device.records().length, 6)
+})
+
 test('two devices that are never on together find out through the mailbox that one was put back', async () => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc

@@ -2,12 +2,19 @@ import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import type { MeshService } from '../mesh-service.ts'
 
 const HEEDED_AGAIN_MS = 7 * 86_400_000
+const LOST_NUMBERS = 'lost-numbers'
+const keyOf = (peerId: string) => `lost-edits:${peerId}`
+
+/** The edits of this device after number `after` and up to `upTo` are not those that its peers have under these numbers. */
+type LostNumbers = { generation: number; after: number; upTo: number }
 
 /**
  * A device whose disk was set back learns it from a peer that holds later edits of it. The app then gives its edits new
  * numbers, for which each other device may have to confirm a repair. A claim can be false, so a member that has caused
- * this once is not heeded for a week, unless nobody else would pay for it. The lost edits come back with that peer's
- * snapshot, for which this device asks in its greetings.
+ * this once is not heeded for a week, unless nobody else would pay for it.
+ *
+ * The lost edits come back with the snapshot of a peer that has them, for which this device asks in its greetings. It
+ * asks one at a time, and another when that one goes: so it remembers of each peer how many of them it has.
  */
 export class LostHistory {
   readonly #mesh: MeshService
@@ -23,20 +30,50 @@ export class LostHistory {
     return lastAt === null || Math.abs(now() - timestampMs(lastAt)) > HEEDED_AGAIN_MS
   }
 
-  noteRenumbered(peerId: string): void {
-    const { db, quarantine, timestamp, currentGeneration } = this.#mesh
+  /** Call with the number that made the app renumber its edits. */
+  noteRenumbered(peerId: string, upTo: number): void {
+    const { db, frontiers, incarnations, quarantine, timestamp, currentGeneration } = this.#mesh
+    const after = this.#lost?.after ?? frontiers.local[incarnations.localOrigin()] ?? 0
+    const lost: LostNumbers = { generation: currentGeneration(), after, upTo }
     db.setMeta(`lost-history:${peerId}`, timestamp())
-    db.setMeta(`lost-edits:${peerId}`, String(currentGeneration()))
+    db.setMeta(LOST_NUMBERS, JSON.stringify(lost))
+    this.noteStanding(peerId, upTo)
     quarantine({ senderId: peerId, envelope: null, reason: 'claimed-later-edits-of-this-device' })
   }
 
-  /** True while the peer has edits of this device that are still lost here. */
+  /** Takes how many edits of this device a peer has, before that changes with what it is sent. */
+  noteStanding(peerId: string, seq: number): void {
+    const lost = this.#lost
+    if (!lost || seq <= lost.after || seq > lost.upTo) return
+    this.#mesh.db.setMeta(keyOf(peerId), `${lost.generation}:${seq}`)
+  }
+
+  /** True for the peer that is to give the lost edits back. */
   isWith(peerId: string): boolean {
-    const { db, currentGeneration } = this.#mesh
-    return db.meta(`lost-edits:${peerId}`) === String(currentGeneration())
+    const held = this.#heldBy(peerId)
+    const isBetter = ({ deviceId }: { deviceId: string }) => {
+      const other = this.#heldBy(deviceId)
+      return other > held || (other === held && deviceId < peerId)
+    }
+    return held > 0 && !this.#mesh.peers.online().some(isBetter)
   }
 
   noteReturned(peerId: string): void {
-    this.#mesh.db.setMeta(`lost-edits:${peerId}`, null)
+    const { db, peers } = this.#mesh
+    const returned = this.#heldBy(peerId)
+    for (const id of peers.ids().filter((id) => this.#heldBy(id) <= returned)) db.setMeta(keyOf(id), null)
+    if (returned >= (this.#lost?.upTo ?? 0)) db.setMeta(LOST_NUMBERS, null)
+  }
+
+  get #lost(): LostNumbers | null {
+    const { db, currentGeneration } = this.#mesh
+    const lost: LostNumbers | null = JSON.parse(db.meta(LOST_NUMBERS) ?? 'null')
+    return lost?.generation === currentGeneration() ? lost : null
+  }
+
+  #heldBy(peerId: string): number {
+    // Earlier versions stored the generation alone.
+    const [generation, seq = Number.POSITIVE_INFINITY] = (this.#mesh.db.meta(keyOf(peerId)) ?? '').split(':')
+    return generation === String(this.#mesh.currentGeneration()) ? Number(seq) : 0
   }
 }
