@@ -29,7 +29,10 @@ export interface ShapeSendingMesh {
   currentGeneration(): number
   shapes: { expect(peerId: string, scope: ShapeTransferManifest): unknown }
   announcements: {
-    localShapeAnnouncement(scope: ShapeTransferManifest): { activationRevision: number }
+    localShapeAnnouncement(
+      scope: ShapeTransferManifest,
+      how: { outbid: boolean },
+    ): { activationRevision: number }
   }
   outbox: {
     queueDurableAll(
@@ -100,11 +103,14 @@ export function sendShapeBundle({
     await setTimeout()
     const { shapeId, syncSchemaVersion, manifestDigest } = manifest
     for (const peerId of peerIds) mesh.shapes.expect(peerId, manifest)
-    const announcement = mesh.announcements.localShapeAnnouncement(manifest)
-    const stillWaiting = (peerId: string) =>
-      mesh.shapeDeliveries.shapeDelivery(peerId) === shapeId && mesh.shapeDeliveries.holdsShapeFrames(peerId)
-    const needing = new Set(peerIds.filter((peerId) => !stillWaiting(peerId)))
-    for (const peerId of needing) mesh.shapeDeliveries.dropShapeFrames(peerId)
+    const { shapeDeliveries } = mesh
+    const wasSent = (peerId: string) => shapeDeliveries.shapeDelivery(peerId) === shapeId
+    const isWaiting = (peerId: string) => wasSent(peerId) && shapeDeliveries.holdsShapeFrames(peerId)
+    const needing = new Set(peerIds.filter((peerId) => !isWaiting(peerId)))
+    // One that needs again what it was sent may know of a later publication, which a backup has taken from this device.
+    const outbid = [...needing].some(wasSent)
+    const announcement = mesh.announcements.localShapeAnnouncement(manifest, { outbid })
+    for (const peerId of needing) shapeDeliveries.dropShapeFrames(peerId)
 
     for (const peerId of peerIds) {
       const deliveries = mesh.outbox.queueDurableAll([

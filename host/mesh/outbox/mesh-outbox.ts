@@ -165,7 +165,8 @@ export class MeshOutbox {
   }
 
   async #refused(peerId: string, id: string, row: OutboxRow | undefined, code: string): Promise<void> {
-    const { db, identity, replay, refusedPages, pins, snapshotSender, snapshotReceiver, report } = this.#mesh
+    const { db, identity, replay, refusedPages, pins, snapshotSender, snapshotReceiver } = this.#mesh
+    const { announcements, report, defer } = this.#mesh
     const control = row?.type === 'sync-control' ? snapshotSender.openOwn(row) : {}
     const snapshotId = db.transaction(() => {
       deleteOutboxRow(db, id, peerId)
@@ -191,6 +192,8 @@ export class MeshOutbox {
     if (control.kind === 'snapshot-request') {
       await snapshotReceiver.rejectIncomingSnapshot(peerId, control.snapshotId, `remote-rejected:${code}`)
     }
+    if (control.kind === 'shape-activated' && code === 'INVALID_SHAPE_ACTIVATION')
+      defer(() => announcements.onRefused(peerId, control), report.noteError)
     // The next refresh pass releases it otherwise.
     if (snapshotId) await pins.releaseUnretainedSnapshot(snapshotId).catch(() => {})
     report.settle(snapshotId ? `Peer rejected snapshot ${snapshotId}: ${code}` : report.lastError)

@@ -142,7 +142,7 @@ export class Presence {
         identities.registerReplicaIncarnation(peerId, origin)
       // What is known of the peer may be from before a backup of this device.
       const isKnown = shapes.peerState(peerId)?.shapeId === fields(shape).shapeId
-      if (shape && !(isKnown && shapes.activeForPeer(peerId))) shapes.record(peerId, shape)
+      if (shape && !(isKnown && shapes.activeForPeer(peerId))) shapes.record(peerId, shape, { greeted: true })
     } catch (error) {
       report.noteError(error)
     }

@@ -33,7 +33,9 @@ export class LostHistory {
   /** Call with the number that made the app renumber its edits. */
   noteRenumbered(peerId: string, upTo: number): void {
     const { db, frontiers, incarnations, quarantine, timestamp, currentGeneration } = this.#mesh
-    const after = this.#lost?.after ?? frontiers.local[incarnations.localOrigin()] ?? 0
+    const had = this.#lost?.after ?? frontiers.local[incarnations.localOrigin()] ?? 0
+    // The frontier may already be that of the new numbers.
+    const after = Math.min(had, upTo - 1)
     const lost: LostNumbers = { generation: currentGeneration(), after, upTo }
     db.setMeta(`lost-history:${peerId}`, timestamp())
     db.setMeta(LOST_NUMBERS, JSON.stringify(lost))

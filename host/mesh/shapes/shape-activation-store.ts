@@ -19,6 +19,8 @@ import {
 } from './shape-scope.ts'
 
 const SHAPE_WAIT_POLL_MS = 25
+/** A clock that was further ahead takes some more refusals. */
+const OUTBID_MS = 10 * 365 * 86_400_000
 
 export type ShapeActivationAttestation = Omit<ShapeActivationRecord, 'accepted'> & {
   sourceDigest: string
@@ -98,6 +100,27 @@ export class ShapeActivationStore {
     return this.localAttestation()
   }
 
+  /**
+   * Says this device's word above the later one that a peer remembers: from before a backup of this device, or from when
+   * its clock was ahead.
+   */
+  outbidAttestation(): ShapeActivationAttestation | null {
+    const said = this.localAttestation()
+    // A hostile peer can refuse every word.
+    if (!said || said.activationRevision > this.#mesh.now() + 20 * OUTBID_MS) return null
+    this.#rows.renewRecord(OUTBID_MS)
+    return this.localAttestation()
+  }
+
+  /** True when a peer has refused this device's present word because it remembers a later one. */
+  isOutdatedFor(peerId: string, refused: { activationRevision?: unknown }): boolean {
+    const said = this.localAttestation()
+    if (!said || refused.activationRevision !== said.activationRevision) return false
+    // An owner also refuses the Shapes that it has replaced.
+    const isOwner = this.#mesh.crypto.members.get(peerId)?.role === 'owner'
+    return !isOwner || sameScope(this.#rows.record(peerId), said)
+  }
+
   /** Notes that a Shape is on its way to the peer. */
   expect(peerId: string, value: unknown): ShapeBarrier {
     if (!this.#mesh.peers.members.has(peerId))
@@ -118,8 +141,11 @@ export class ShapeActivationStore {
     })
   }
 
-  /** Takes a peer's attestation. */
-  record(peerId: string, attestation: unknown): ShapeBarrier {
+  /**
+   * Takes a peer's attestation. Messages overtake each other, so a lower revision is an older word: but not in a greeting,
+   * which is what the peer says now. A backup or a wrong clock may have set its revisions back.
+   */
+  record(peerId: string, attestation: unknown, { greeted = false } = {}): ShapeBarrier {
     const { db, peers, catchUp } = this.#mesh
     if (!peers.members.has(peerId)) throw new Error('Shape activation sender is not an active member')
     const record = checkAttestation(attestation)
@@ -129,10 +155,11 @@ export class ShapeActivationStore {
       throw invalidActivation('Shape activation refers to a superseded local schema')
     }
     const stored = this.#rows.record(peerId)
-    // Stored before it is accepted: the peer has left its earlier Shape in any case.
-    if (!stored || record.activationRevision > stored.activationRevision) {
-      this.#rows.setRecord(peerId, { ...record, accepted: false })
-    } else if (record.activationRevision < stored.activationRevision || !sameScope(stored, scope)) {
+    const isRepeated = stored?.activationRevision === record.activationRevision && sameScope(stored, scope)
+    if (!stored || greeted || record.activationRevision > stored.activationRevision) {
+      // Stored before it is accepted: the peer has left its earlier Shape in any case.
+      if (!isRepeated) this.#rows.setRecord(peerId, { ...record, accepted: false })
+    } else if (!isRepeated) {
       throw invalidActivation('Shape activation revision is stale or conflicts with its attested scope')
     }
     this.#assertAcceptable(scope, this.peerState(peerId))

@@ -1,4 +1,5 @@
 import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
+import type { Payload } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { checkShapeScope, type ShapeScope, sameScope } from './shape-scope.ts'
 
@@ -13,9 +14,11 @@ export class ShapeAnnouncements {
   }
 
   /** Activates the Shape as running here, and gives the message that says so. */
-  localShapeAnnouncement(value: unknown) {
+  localShapeAnnouncement(value: unknown, { outbid = false } = {}) {
+    const { shapes } = this.#mesh
     const scope = checkShapeScope(value, true)
-    this.#mesh.shapes.activateLocal({ ...scope, sourceDigest: scope.shapeId, runtimeReady: true })
+    shapes.activateLocal({ ...scope, sourceDigest: scope.shapeId, runtimeReady: true })
+    if (outbid) shapes.outbidAttestation()
     return this.#announcement(scope)
   }
 
@@ -23,6 +26,13 @@ export class ShapeAnnouncements {
     const payload = this.localShapeAnnouncement(scope)
     await this.#mesh.outbox.sendDurable('sync-control', payload, deviceId)
     return payload
+  }
+
+  /** The peer has refused the announcement. */
+  async onRefused(deviceId: string, announcement: Payload): Promise<void> {
+    const { shapes } = this.#mesh
+    const attestation = shapes.isOutdatedFor(deviceId, announcement) && shapes.outbidAttestation()
+    if (attestation) await this.announceLocalShapeActivation(deviceId, attestation)
   }
 
   async announceShapeActivation(value: unknown): Promise<ShapeScope & { recipients: string[] }> {

@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { MeshDevice } from '../testing/mesh-device.ts'
-import { MeshGroup } from '../testing/mesh-group.ts'
+import { DAY_MS, MeshGroup } from '../testing/mesh-group.ts'
 import type { ShapeScope } from './shape-scope.ts'
 
 const shape = (letter: string, syncSchemaVersion = 1): ShapeScope => ({
@@ -136,4 +136,32 @@ test('a peer’s word on its Shape is judged against its earlier words and the S
   assert.equal(a.mesh.shapes.activeForPeer(b.id), true)
   assert.throws(() => attest(5, shape('c', 2)), { code: 'AWAITING_SHAPE_ACTIVATION' })
   assert.equal(a.mesh.shapes.activeForPeer(b.id), false)
+})
+
+test('no wrong clock and no backup keeps two devices from taking each other’s word on their Shape', async () => {
+  // An earlier version doesn't go by what a greeting says.
+  for (const heedsGreetings of [true, false]) {
+    await using group = await MeshGroup.start(2, { options })
+    const [a, b] = group.abc
+    for (const device of group.devices) await run(device, shape('a'))
+    await group.settle()
+    if (!heedsGreetings) group.network.fate = ({ envelope }) => (envelope.type === 'presence' ? [] : [0])
+    // Each is remembered by a word that it has said when its clock was ahead, and that it knows nothing of any more.
+    for (const device of group.devices) {
+      await device.stop()
+      const putBack = device.backUp()
+      device.options = { now: () => new Date(group.connect.now() + 400 * DAY_MS) }
+      await device.start()
+      await group.settle()
+      await device.stop()
+      putBack()
+      device.options = {}
+      await device.start()
+    }
+    for (const device of group.devices) await run(device, shape('c'))
+    a.write(1)
+    b.write(1)
+    await group.settle()
+    assert.equal(a.records().length, 2)
+  }
 })

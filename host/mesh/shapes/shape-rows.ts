@@ -80,13 +80,13 @@ export class ShapeRows {
     })
   }
 
-  /** The device's last word, as said now. */
-  renewRecord(): void {
+  /** The device's last word, as said now or `aheadMs` later. */
+  renewRecord(aheadMs = 0): void {
     const { db, identity } = this.#mesh
     const record = this.record(identity.deviceId)
     if (!record) return
     db.transaction(() =>
-      this.setRecord(identity.deviceId, { ...record, activationRevision: this.#nextRevision() }),
+      this.setRecord(identity.deviceId, { ...record, activationRevision: this.#nextRevision(aheadMs) }),
     )
   }
 
@@ -152,12 +152,12 @@ export class ShapeRows {
     ])
   }
 
-  #nextRevision(): number {
+  #nextRevision(aheadMs = 0): number {
     const last = this.#mesh.db.meta(COUNTER_KEY)
     if (last !== null && !/^[1-9][0-9]*$/.test(last))
       throw new Error('Stored Shape activation counter is invalid')
     // By the clock: peers remember the revisions of a device that joined again, or was put back to a backup.
-    const revision = Math.max(Math.floor(this.#mesh.now()), Number(last) + 1)
+    const revision = Math.max(Math.floor(this.#mesh.now()), Number(last) + 1) + aheadMs
     if (!isSafeInteger(revision, 1)) throw new Error('Shape activation revision is exhausted')
     this.#mesh.db.setMeta(COUNTER_KEY, String(revision))
     return revision
