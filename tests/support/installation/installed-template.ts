@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, globSync, readFileSync } from 'node:fs'
-import { copyFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { createGuestLayout } from '../../../host/runtime/policy/guest-layout.ts'
@@ -41,8 +41,6 @@ export async function installTemplatePackages(app: WorkspacePaths, sandboxHome: 
   await copySparse(join(cached, 'volume'), volume)
   const record = join(volume, 'volume.json')
   await writeFile(record, (await readFile(record, 'utf8')).replaceAll(ORIGINAL, app.localWorkspaceId))
-  // npm rewrites the lock file, and the install marker names the rewritten one.
-  await copyFile(join(cached, 'package-lock.json'), join(app.sourceDir, 'package-lock.json'))
 }
 
 async function fillCache(cached: string): Promise<void> {
@@ -56,6 +54,5 @@ async function fillCache(cached: string): Promise<void> {
   await app.life.stop()
   await app.backend.stopProject()
   await copySparse(dependencyVolume(process.env.QUORLIN_MSB_HOME!, ORIGINAL), join(staged, 'volume'))
-  await copyFile(join(app.paths.sourceDir, 'package-lock.json'), join(staged, 'package-lock.json'))
   await rename(staged, cached)
 }
