@@ -132,7 +132,10 @@ async function build(
   say(`The image is ready after ${Math.round((performance.now() - started) / 1000)} s.`)
 }
 
-/** Else apt's own tries take a minute before they end. */
+/**
+ * The build fetches from npm's registry and from Debian's. npm can say within a second that there is no network, where
+ * its downloads and apt's go on trying for half a minute.
+ */
 async function requireNetwork(): Promise<void> {
   try {
     await run('npm', ['ping', '--fetch-retries=0'], { timeout: 10_000 })
