@@ -30,6 +30,8 @@ function prepareToRun(name) {
   const examine = () => examineComputer(guestsOf(name))
   const built = buildApplication(examine)
   if (!built && (installed || !doctorHasPassed())) examine()
+  // Nothing else is printed before the window is there, seconds later.
+  console.log('Starting Quorlin…')
 }
 
 /** A build would replace the page, the workers and the sandbox's parts under an application that runs from there. */
