@@ -43,8 +43,11 @@ async function call(route, url, message) {
     const result = await route.handler(request, params)
     return result instanceof Response ? result : Response.json(result ?? null)
   } catch (error) {
-    console.error(error)
-    return Response.json({ error: error.message }, { status: error.status ?? 500 })
+    const { status = 500 } = error
+    // With a lower status it is an answer that the route or the store gives on purpose.
+    if (status < 500) console.log(`${method} ${message.url} answered ${status}: ${error.message}`)
+    else console.error(error)
+    return Response.json({ error: error.message }, { status })
   }
 }
 

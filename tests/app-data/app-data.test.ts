@@ -18,6 +18,7 @@ let folder: string
 let opened: HeadlessBrowser
 let server: ChildProcess
 let port: number
+let printed: string
 
 /** The template as an app, with a page that uses all that it offers for data. */
 async function makeApp(): Promise<void> {
@@ -39,6 +40,7 @@ async function makeApp(): Promise<void> {
       'GET /api/health': () => ({ status: 'ready' }),
       'GET /api/sum': () => syncStore.list('tasks').length,
       'POST /api/intruders': () => syncStore.create('intruders', {}),
+      'POST /api/bookings': () => { throw Object.assign(new Error('No seat is left'), { status: 409 }) },
     }`,
   )
   await mkdir(join(folder, 'runtime'))
@@ -62,7 +64,7 @@ async function startServer(): Promise<void> {
     env: environment,
     stdio: ['ignore', 'pipe', 'inherit'],
   })
-  let printed = ''
+  printed = ''
   // Its output is read to the end: a closed pipe would end the server at its next line.
   server.stdout!.on('data', (text) => (printed += text))
   await until('the app', () => printed.includes('App ready'), { signal: endOf(server) })
@@ -203,6 +205,12 @@ test('a file that is still on another device shows by itself when it arrives', a
   await arrive('write', { 'x-quorlin-files-offset': '0' }, picture)
   await arrive('publish', { 'x-quorlin-files-bytes': String(picture.length) })
   await page.getByRole('img', { name: 'far.svg' }).waitFor()
+})
+
+test('a refusal by a route is an answer, and one line of the output', async () => {
+  const answer = await fetch(`http://127.0.0.1:${port}/api/bookings`, { method: 'POST' })
+  assert.deepEqual([answer.status, await answer.json()], [409, { error: 'No seat is left' }])
+  await until('its line', () => printed.endsWith('\nPOST /api/bookings answered 409: No seat is left\n'))
 })
 
 test('a listener that fails keeps no change from the others', async () => {
