@@ -3,7 +3,7 @@ import { chmod, readdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { hasErrorCode } from '../coded-error.ts'
 import { runProgram } from '../run-program.ts'
-import { flushFolderSync } from './atomic-file.ts'
+import { flushFolder } from './atomic-file.ts'
 import { decodeName, encodePath, listFolder } from './file-names.ts'
 
 function makeWritable(folder: string): void {
@@ -59,17 +59,17 @@ export async function removeTreeInPieces(folder: string): Promise<void> {
 }
 
 /**
- * The first step of removing a folder that must never be found half gone: what is left of it lies at `aside` from now
- * on, also after a power cut.
+ * The first step of removing a folder that must never be found half gone: what is left of it lies at `aside` as soon as
+ * this is called, and after a power cut too once it is done.
  */
-export function moveAside(folder: string, aside: string): void {
+export async function moveAside(folder: string, aside: string): Promise<void> {
   renameSync(folder, aside)
-  flushFolderSync(dirname(aside))
+  await flushFolder(dirname(aside))
 }
 
 /** Removes such a folder. What a kill leaves at `aside` goes with the next removal. */
 export async function removeTreeAtOnce(folder: string, aside: string): Promise<void> {
   await removeTreeInPieces(aside)
-  moveAside(folder, aside)
+  await moveAside(folder, aside)
   await removeTreeInPieces(aside)
 }

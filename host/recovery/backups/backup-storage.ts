@@ -3,7 +3,7 @@ import { readdir, rename, statfs } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { errorCode } from '../../core/coded-error.ts'
 import { flushFolder } from '../../core/files/atomic-file.ts'
-import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
+import { removeTreeAtOnce } from '../../core/files/remove-tree.ts'
 import { removeEntriesStartingWith } from '../disk-entries.ts'
 import { recoveryFailure } from '../recovery-failures.ts'
 import { newestFirst } from '../stored-values.ts'
@@ -138,12 +138,9 @@ export class BackupStorage {
     return { id: metadata.id, directory, metadata, stateManifest }
   }
 
+  /** For good before its chunks are collected: after a power cut it must not be back without them. */
   async remove({ directory }: { directory: string }): Promise<void> {
-    const deleting = this.transientPath('deleting', basename(directory))
-    await rename(directory, deleting)
-    // After a power cut the backup must not be back without its chunks.
-    await flushFolder(this.root)
-    await removeTreeInPieces(deleting)
+    await removeTreeAtOnce(directory, this.transientPath('deleting', basename(directory)))
   }
 
   async usage(backups: readonly StateBackup[]): Promise<StorageUsage> {

@@ -3,7 +3,7 @@ import { readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { errorMessage } from '../../core/coded-error.ts'
 import { flushFolder } from '../../core/files/atomic-file.ts'
-import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
+import { moveAside, removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { exists, removeEntriesStartingWith } from '../disk-entries.ts'
 import { failingAs } from '../recovery-failures.ts'
 import { ensure, newestFirst } from '../stored-values.ts'
@@ -136,7 +136,7 @@ export class PointStore {
     const directory = this.directoryOf(id)
     const deleted = this.transientPath('deletion', id)
     await removeTreeInPieces(deleted)
-    await rename(directory, deleted)
+    await moveAside(directory, deleted)
     this.#summaries.delete(id)
     await removeTreeInPieces(deleted).catch(() => {
       // The point is gone from the list; the next opening of the app sweeps the rest.

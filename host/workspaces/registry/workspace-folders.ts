@@ -1,7 +1,6 @@
 import { existsSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { moveAside } from '../../core/files/remove-tree.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import { type GlobalPaths, UUID_PATTERN, workspacePaths } from '../paths.ts'
 
@@ -54,7 +53,7 @@ export function reconcileFolders(paths: GlobalPaths, records: readonly Identifie
   }
   for (const id of idsAfter(UNFINISHED_PREFIX, paths.workspacesDir)) {
     const folder = folderOf(paths, { localWorkspaceId: id, lifecycle: 'active' })
-    if (!listed.has(id) && existsSync(folder)) moveAside(folder, doomedFolder(paths, id))
+    if (!listed.has(id) && existsSync(folder)) renameSync(folder, doomedFolder(paths, id))
     rmSync(unfinishedMark(paths, id), { force: true })
   }
   return idsAfter(DOOMED_PREFIX, paths.trashDir)

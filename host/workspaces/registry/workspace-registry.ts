@@ -342,7 +342,7 @@ export class WorkspaceRegistry {
     }
     const id = record.localWorkspaceId
     const doomed = doomedFolder(this.paths, id)
-    moveAside(folderOf(this.paths, record), doomed)
+    await moveAside(folderOf(this.paths, record), doomed)
     const deletedBytes = await folderBytes(doomed)
     await this.#removeDoomed(id)
     return { localWorkspaceId: id, deletedBytes }
