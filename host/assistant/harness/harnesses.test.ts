@@ -15,7 +15,7 @@ import { pinnedEngineVariables } from '../../../tests/support/pinned-engines.ts'
 import { until } from '../../../tests/support/until.ts'
 import { ENGINES, PROVIDER_IDS } from '../engines/engine-catalog.ts'
 import { createTestModelService } from '../models/testing/test-model-service.ts'
-import { defineTool, imageToolResult, plainTextResult } from '../tools/guest-tool.ts'
+import { defineTool, errorToolResult, imageToolResult, plainTextResult } from '../tools/guest-tool.ts'
 import type { HarnessEvent, TurnRequest } from './agent-harness.ts'
 import { EngineHarness, type HarnessOptions } from './engine-harness.ts'
 
@@ -120,6 +120,25 @@ for (const provider of PROVIDER_IDS) {
       )
       assert.match(results.at(-1)?.text ?? '', /A fern\u2028here/)
       assert.deepEqual(results.at(-1)?.images, [PIXEL])
+    })
+
+    test('a long result reaches the model whole, also that of a failed tool', async (t) => {
+      const output = Array.from({ length: 8000 }, (_, line) => line).join('\n')
+      const build = defineTool({
+        name: 'build',
+        description: 'Prints much.',
+        schema: z.object({ fails: z.boolean() }),
+        execute: async (_id, { fails }) => (fails ? errorToolResult : plainTextResult)(output),
+      })
+      const { prompt } = await openHarness(t, { tools: [build] })
+      model.script(
+        [false, true].map((fails) => ({ tool: 'build', args: { fails } })),
+        { text: 'Built.' },
+      )
+      await prompt('Build it')
+      const { results } = model.requests.at(-1) ?? assert.fail()
+      for (const { text } of results) assert.ok(text.includes(output), text.slice(4990, 5100))
+      assert.equal(results.length, 2)
     })
 
     test('a new harness resumes the thread, with its own system prompt and the same tools', async (t) => {

@@ -13,6 +13,7 @@ import type {
 import { CodedError, errorMessage } from '../../../core/coded-error.ts'
 import type { ThinkingLevel } from '../../../core/records/assistant-records.ts'
 import { base64Of } from '../../harness/agent-harness.ts'
+import { type ToolResult, toolResultText } from '../../tools/guest-tool.ts'
 import { endProcess } from '../end-process.ts'
 import type { EngineDriver, EngineDriverOptions, EngineTurn } from '../engine.ts'
 import { ClaudeMessages } from './claude-messages.ts'
@@ -25,6 +26,13 @@ const KILL_AFTER_MS = 2000
 
 // Without it, a result of 50 KiB reaches the model as a short preview and a path on the host.
 const TOOL_META = { 'anthropic/maxResultSizeChars': 100_000 }
+/** Of a longer error Claude Code leaves out the middle, which no setting changes. */
+const MAX_ERROR_CHARS = 10_000
+
+/** A long failure goes as an ordinary result. Its text ends with the reason, so the model still learns of it. */
+function toolAnswer(result: ToolResult) {
+  return { ...result, isError: result.isError && toolResultText(result).length <= MAX_ERROR_CHARS }
+}
 
 function thinkingOptions(level: ThinkingLevel): Options {
   if (level === 'off') return { thinking: { type: 'disabled' } }
@@ -118,9 +126,9 @@ export class ClaudeDriver implements EngineDriver {
   #queryOptions(sdk: ClaudeSdk, { request, signal }: EngineTurn, { cwd, env }: NamelessHome): Options {
     const { launch, systemPrompt, callTool } = this.#options
     const tools = this.#options.tools.map(({ name, description, schema }) => ({
-      ...sdk.tool(name, description, schema.shape, async (args) => ({
-        ...(await callTool(randomUUID(), name, args)),
-      })),
+      ...sdk.tool(name, description, schema.shape, async (args) =>
+        toolAnswer(await callTool(randomUUID(), name, args)),
+      ),
       _meta: TOOL_META,
     }))
     return {
