@@ -102,9 +102,10 @@ const TOPICS = {
 
   dialogs: `The generated UI runs in a sandboxed frame: never call the browser's alert, confirm or prompt, with or without
     window before them. Use accessible in-app dialogs or forms of the active component system, with explicit confirm
-    and cancel controls. The frame also refuses downloads, notifications, camera, microphone, location and
-    navigator.clipboard: copy text by document.execCommand("copy") on a selected field, and hand out a file that the app
-    makes with uploadFile(new File(…)) and saveCopy.`,
+    and cancel controls. The frame also refuses printing, links to other websites and to mail, downloads,
+    notifications, full screen, camera, microphone, location and navigator.clipboard: copy text, such as a link's address,
+    by document.execCommand("copy") on a selected field, and hand out a file that the app makes, such as an HTML page to
+    print, with uploadFile(new File(…)) and saveCopy.`,
 
   design: `With a selected design pack, that pack is the visual authority: reuse its installed components, semantic tokens,
     typography, spacing and states. The user's brief or a direct visual request wins over generic rules of taste.

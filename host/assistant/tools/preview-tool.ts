@@ -47,7 +47,7 @@ export function createPreviewTool(
   return defineTool({
     name: 'preview',
     description:
-      'Snapshot and interact with the generated app preview. Take a snapshot first, then use its element refs for click, fill or type. Coordinate clicks are not supported. Fill replaces text; type inserts text. Press sends a key; scroll moves by a pixel amount; wait pauses for ms. Files cannot be chosen.',
+      'Snapshot and interact with the generated app preview. Take a snapshot first, then use its element refs for click, fill or type. Coordinate clicks are not supported. Fill replaces text; type inserts text. Press sends a key; scroll moves by a pixel amount; wait pauses for ms. Files can be neither chosen nor saved.',
     schema: previewArgsSchema,
     async execute(_id, args, signal) {
       const tillArrival = sourceChangedAt() + CHANGE_ARRIVES_MS - performance.now()
