@@ -77,7 +77,8 @@ const TOPICS = {
     Values extracted from a file (amounts, dates, text) become ordinary record fields. Quorlin itself copies
     referenced files to the other members' devices, and a file may show as waiting until a device that has it is
     online. The built-in PDF viewer is off, so show PDFs with a PDF renderer package installed in the project. File
-    bytes never go into records, the app's source or paths of your own under APP_DATA_DIR.`,
+    bytes never go into records, the app's source or paths of your own under APP_DATA_DIR. Of a picture that the user
+    attaches in the chat the guest has no file: to have it in the app, the user uploads it there or adds its folder.`,
 
   deletion: `Delete shared records with syncStore.delete, so that the tombstone synchronises; restore a deleted record with
     syncStore.undelete, not with a patch.`,
