@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { parseProviderId } from '../../host/assistant/engines/engine-catalog.ts'
 import { ChatWindow } from '../chat/chat-window.ts'
 import type { Content } from '../stand-ins/model/model-protocol.ts'
@@ -9,17 +9,26 @@ import { until } from './until.ts'
 
 const AN_HOUR = { seconds: 3600, every: 200 }
 
+interface Message {
+  text: string
+  /** Paths of pictures to attach. */
+  pictures?: string[]
+}
+
 /**
  * Lets a person or any program be the model behind the chat, to try a change to the prompt or to a tool:
  *
- *     dist/node tests/support/play-model.ts anthropic .cache/played "A list of my plants"
+ *     dist/node tests/support/play-model.ts anthropic .cache/played "A list of my plants" chart.js@4.6.4
  *
  * Each request of the engine becomes `<n>-request.txt` in the folder, with what is new in it, and its pictures beside
  * it. The reply is read from `<n>-reply.json`: one part or a list of them, such as `{"text":"Done."}` or
- * `{"tool":"bash","args":{"command":"ls"}}`. It ends when the run does.
+ * `{"tool":"bash","args":{"command":"ls"}}`. After a run the person's next message is read from `<n>-message.json`, such
+ * as `{"text":"Like this","pictures":["sketch.png"]}`; one without a text ends it. npm in the app finds the template's
+ * packages and those that are named last.
  */
-async function play([engine, folder = '.cache/played', prompt = 'Build an app']: string[]): Promise<void> {
-  const world = await enterClosedWorld()
+async function play(args: string[]): Promise<void> {
+  const [engine, folder = '.cache/played', text = 'Build an app', ...packages] = args
+  const world = await enterClosedWorld({ packages })
   const place = resolve(folder)
   rmSync(place, { recursive: true, force: true })
   mkdirSync(place, { recursive: true })
@@ -39,28 +48,43 @@ async function play([engine, folder = '.cache/played', prompt = 'Build an app']:
     return texts.length > 0 ? `=== ${title}\n${texts.join('\n---\n')}\n` : ''
   }
 
-  async function reply({ system, tools, prompts, results }: ModelRequest): Promise<Reply> {
-    const number = String(++count).padStart(3, '0')
+  /** The content of a file that the player writes, named after the latest request. */
+  function played<T>(what: string): Promise<T> {
+    const file = join(place, `${numbered(count)}-${what}.json`)
+    console.log(`Waiting for ${file}`)
+    return until(`the ${what}`, () => readWhole<T>(file), AN_HOUR)
+  }
+
+  async function reply({ system, body, prompts, results }: ModelRequest): Promise<Reply> {
+    const number = numbered(++count)
+    const { tools } = body as { tools: { defer_loading?: boolean }[] }
+    const shown = tools.filter((tool) => !tool.defer_loading)
     const text = [
-      count === 1 && `=== System\n${system}\n=== Tools\n${tools.join(', ')}\n`,
+      count === 1 && `=== System\n${system}\n=== Tools\n${JSON.stringify(shown, null, 1)}\n`,
       describe('The person', `${number}-prompt`, prompts.slice(seen.prompts)),
       describe('Results', `${number}-result`, results.slice(seen.results)),
     ]
     Object.assign(seen, { prompts: prompts.length, results: results.length })
     writeFileSync(join(place, `${number}-request.txt`), text.filter(Boolean).join('\n'))
-    const file = join(place, `${number}-reply.json`)
-    console.log(`Waiting for ${file}`)
-    return until('the reply', () => readReply(file), AN_HOUR)
+    return played<Reply>('reply')
   }
 
   chat.model.always(reply)
-  await chat.send(prompt)
-  const end = async () => (await chat.events()).find(({ type }) => type === 'done')
-  console.log(await chat.quorlin.until('the run to end', end, AN_HOUR))
+  let message: Message = { text }
+  while (message.text) {
+    const pictures = (message.pictures ?? []).map((path) => [basename(path), readFileSync(path)])
+    if (pictures.length > 0) await chat.attachFiles(Object.fromEntries(pictures))
+    await chat.send(message.text)
+    const end = async () => (await chat.events()).find(({ type }) => type === 'done')
+    console.log(await chat.quorlin.until('the run to end', end, AN_HOUR))
+    message = await played<Message>('message')
+  }
 }
 
+const numbered = (count: number) => String(count).padStart(3, '0')
+
 /** Undefined until the file is there and whole. */
-function readReply(file: string): Reply | undefined {
+function readWhole<T>(file: string): T | undefined {
   try {
     return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : undefined
   } catch {
