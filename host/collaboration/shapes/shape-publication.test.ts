@@ -243,8 +243,14 @@ test('a member keeps its secrets through a new version, and one that doesn’t s
   const activate = async (files: Tree) =>
     shapes.activateSharedShape({ bundleDir: (await publishTree(owner, newFolder(), files)).root })
   const good = { 'app.js': 'good', '.env': 'the owner’s' }
+  const { assertStartAllowed } = life
+  let seemsChanged: Promise<boolean> | undefined
+  life.assertStartAllowed = () => {
+    seemsChanged = shapes.changedByMember()
+    assertStartAllowed()
+  }
   const { activated, runtimeReady } = await activate(good)
-  assert.equal(runtimeReady, true)
+  assert.deepEqual([runtimeReady, await seemsChanged], [true, false])
   await assert.rejects(activate({ broken: 'yes' }), { code: 'PROJECT_ACTIVATION_FAILED' })
 
   assert.deepEqual(readdirSync(paths.sourceDir), ['.env', '.envrc', 'app.js', 'server'])

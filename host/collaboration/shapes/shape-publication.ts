@@ -61,7 +61,7 @@ export interface PublicationSession {
   readonly isRestoring: boolean
   readonly openGenerationJobs: readonly unknown[]
   readonly restoredShape: { shapeId: string } | undefined
-  readonly life: Pick<AppLife, 'state' | 'start'>
+  readonly life: Pick<AppLife, 'state' | 'start' | 'heldFor'>
   /** Null until the app is open. */
   getProject(): Pick<
     ProjectLifecycle,
@@ -150,10 +150,11 @@ export class ShapePublication {
 
   /** True on a member that has changed the app itself: its data goes nowhere until it runs a shared version again. */
   async changedByMember(): Promise<boolean> {
-    const { isOwner, record } = this.#session
+    const { isOwner, record, life } = this.#session
     if (isOwner || record.sourceState === 'blank' || !this.#runningMesh) return false
     await this.prepareShapeScope()
-    return this.resolveActiveShapeScope() === null
+    // The owner's version becomes the active one only when it has started.
+    return life.heldFor !== 'replaced source' && this.resolveActiveShapeScope() === null
   }
 
   /** Saves the source as a Shape and makes it the active one, unless it could not be sent to that many devices. */
