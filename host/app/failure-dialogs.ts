@@ -8,14 +8,21 @@ import type { UpdateService } from '../updates/update-service.ts'
 /** For the console, where whoever started the application reads it. */
 export function describeFailure(error: unknown): string {
   // With its causes, which often tell more than the failure itself, and with the places in the code.
-  const text = error instanceof Error ? inspect(error).replaceAll('file://', '') : errorMessage(error)
+  const text =
+    error instanceof Error ? inspect(error, { depth: 6 }).replaceAll('file://', '') : errorMessage(error)
   return redactText(text, { maxLength: 4000, redactHostPaths: false })
 }
 
 function startFailureReason(error: unknown): string | null {
   if (hasErrorCode(error, 'NO_BROWSER')) return 'Chromium could not be started: it is not installed.'
   if (hasErrorCode(error, 'BROWSER_FAILED')) return 'Chromium could not be started.'
-  return explainFailure(error, userMessageOf(error))
+  const reason = explainFailure(error, userMessageOf(error))
+  const isFolderMissing = hasErrorCode(error, 'WORKSPACE_STORAGE_MISSING')
+  const place = isFolderMissing && error instanceof Error && userMessageOf(error.cause)
+  // With an empty folder this app can't be opened, but all others can.
+  return place
+    ? `${reason}\n\n${place}\n\nPut it back, or make an empty folder there to go on without that app.`
+    : reason
 }
 
 type Updates = Pick<UpdateService, 'status' | 'check' | 'download' | 'restart'>
@@ -49,7 +56,7 @@ export async function showStartFailure(
     type: 'error',
     title: 'Quorlin could not start',
     message: 'Quorlin couldn’t start.',
-    detail: reason ? `${advice}\n\n${redactText(reason)}` : advice,
+    detail: reason ? `${advice}\n\n${redactText(reason, { redactHostPaths: false })}` : advice,
     buttons: canUpdate ? ['Check for an update', 'Quit'] : ['Quit'],
   })
   if (canUpdate && chosen === 0) await updateWithoutWindow(dialogs, updates)

@@ -242,8 +242,14 @@ test('the box of a failed start gives the reason, when there is one for people',
   const cases: [Error, string[]][] = [
     [new Error('no registry'), []],
     [
-      userError('WORKSPACE_STORAGE_MISSING', 'Workspace storage is missing: Notes'),
-      ['Workspace storage is missing: Notes'],
+      userError('WORKSPACE_STORAGE_MISSING', 'Workspace storage is missing: Notes', {
+        cause: userError('FOLDER_MISSING', 'There is no folder /home/ann/notes'),
+      }),
+      [
+        'Workspace storage is missing: Notes',
+        'There is no folder /home/ann/notes',
+        'Put it back, or make an empty folder there to go on without that app.',
+      ],
     ],
     [
       userError('INVALID_FILE', 'Refused: Bearer abcdef0123456789'),

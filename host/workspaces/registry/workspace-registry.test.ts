@@ -18,6 +18,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import { fileURLToPath } from 'node:url'
 import { cutPowerAfter } from '../../../tests/support/power-cut.ts'
+import { userError } from '../../core/coded-error.ts'
 import {
   type WorkspaceEntry,
   WorkspaceRegistry,
@@ -237,7 +238,7 @@ test('a folder left at the wrong place by a crash goes back where the registry s
   }
 })
 
-test('a folder removed by hand is named', async () => {
+test('a folder removed by hand is named, and an empty one in its place lets the other apps open', async () => {
   using root = dataRoot()
   const registry = root.open()
   const app = await registry.create({ name: 'Lost' })
@@ -245,7 +246,10 @@ test('a folder removed by hand is named', async () => {
   assert.throws(() => root.open(), {
     code: 'WORKSPACE_STORAGE_MISSING',
     message: 'Workspace storage is missing: Lost',
+    cause: userError('FOLDER_MISSING', `There is no folder ${app.paths.workspaceRoot}`),
   })
+  mkdirSync(app.paths.workspaceRoot)
+  assert.equal(root.open().list().length, 1)
 })
 
 test('deleting counts the bytes, removes the sandbox data, and what fails waits for the next start', async () => {

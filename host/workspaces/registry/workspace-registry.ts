@@ -533,11 +533,14 @@ export class WorkspaceRegistry {
         folders[lifecycle].has(id) || !folders.trash.has(basename(doomedFolder(this.paths, id))),
     )
     const seen = new Set<string>()
-    for (const { localWorkspaceId, lifecycle, name } of file.workspaces) {
+    for (const record of file.workspaces) {
+      const { localWorkspaceId, lifecycle, name } = record
       if (seen.has(localWorkspaceId)) throw new CodedError('INVALID_FILE', 'Duplicate local workspace ID')
       seen.add(localWorkspaceId)
       if (!folders[lifecycle].has(localWorkspaceId)) {
-        throw userError('WORKSPACE_STORAGE_MISSING', `Workspace storage is missing: ${name}`)
+        throw userError('WORKSPACE_STORAGE_MISSING', `Workspace storage is missing: ${name}`, {
+          cause: userError('FOLDER_MISSING', `There is no folder ${folderOf(this.paths, record)}`),
+        })
       }
     }
     return file
