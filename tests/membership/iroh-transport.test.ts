@@ -83,6 +83,19 @@ test('two processes exchange messages and a file, and keep their endpoint ids ov
   assert.equal(statSync(secretPath).mode & 0o777, 0o600)
 })
 
+test('a connection that comes while the transport stops is left alone: it would keep the process for ever', async (t) => {
+  const { Endpoint } = await loadIrohBinding()
+  const next = Promise.withResolvers()
+  t.mock.method(Endpoint.prototype, 'acceptNext', () => next.promise)
+  const { transport } = await startDevice(t)
+  const stopped = transport.stop()
+  await until('the stop', () => !transport.status().started)
+  const accept = t.mock.fn(() => next.promise)
+  next.resolve({ accept })
+  await stopped
+  assert.equal(accept.mock.callCount(), 0)
+})
+
 test('a killed device comes back on the port that it had last', async (t) => {
   const secretPath = join(folder, 'killed.secret.json')
   async function startAndKill(...options: string[]) {

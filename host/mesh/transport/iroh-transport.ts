@@ -207,9 +207,11 @@ export class IrohTransport implements SyncTransport {
 
   async #acceptAll(endpoint: Endpoint): Promise<void> {
     try {
-      while (this.#bound?.endpoint === endpoint) {
+      const isOpen = () => this.#bound?.endpoint === endpoint
+      while (isOpen()) {
         const incoming = await endpoint.acceptNext()
-        if (!incoming) return
+        // What a closed endpoint accepts never settles, and would keep the process from ending.
+        if (!incoming || !isOpen()) return
         this.#accept(incoming).catch((error) => this.#warn('Iroh incoming connection failed', error))
       }
     } catch (error) {
