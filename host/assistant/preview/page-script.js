@@ -105,9 +105,10 @@ function pageText() {
 function isVisible({ element, box }) {
   if (box.width <= 0 || box.height <= 0 || box.bottom < 0 || box.right < 0) return false
   if (box.top > window.innerHeight || box.left > window.innerWidth) return false
-  const { display, visibility, opacity } = getComputedStyle(element)
+  // What a closed <details> hides has a box and a style as if it were shown.
+  if (!element.checkVisibility({ visibilityProperty: true })) return false
   // Component libraries draw a checkbox themselves, and lay the real one over it without opacity.
-  return display !== 'none' && visibility !== 'hidden' && (Number(opacity) !== 0 || isToggle(element))
+  return Number(getComputedStyle(element).opacity) !== 0 || isToggle(element)
 }
 
 const OPEN_DIALOG = 'dialog[open], [role="dialog"], [role="alertdialog"], [aria-modal="true"]'

@@ -61,8 +61,8 @@ test('of 300 buttons the first 120 visible ones are listed in reading order, bes
     const place = `left:${(at % 20) * 50}px;top:${Math.floor(at / 20) * 30}px`
     return `<button style="position:absolute;width:48px;height:20px;${place}">b${at + 1}</button>`
   })
-  const unseen =
-    '<a href="#" style="opacity:0">faded</a><a href="#" style="position:absolute;top:-99px">above</a>'
+  const unseen = `<a href="#" style="opacity:0">faded</a><a href="#" style="position:absolute;top:-99px">above</a>
+    <details><summary style="opacity:0">More</summary><button>folded</button></details>`
   const snapshot = await show(unseen + buttons.toReversed().join(''))
   assert.deepEqual(
     [...snapshot.matchAll(/^- (e\d+ \w+ "\w+")/gm)].map(([, line]) => line),
