@@ -76,20 +76,21 @@ export function createAppRuntimeTool({ runtime }: Pick<ToolServices, 'runtime'>)
   })
 }
 
-export function createAppDiagnosticsTool({
-  diagnostics,
-  runtime,
-}: Pick<ToolServices, 'diagnostics' | 'runtime'>): NamedTool<'app_diagnostics'> {
+export function createAppDiagnosticsTool(
+  { diagnostics, runtime }: Pick<ToolServices, 'diagnostics' | 'runtime'>,
+  lastEditAt: () => string | null = () => null,
+): NamedTool<'app_diagnostics'> {
   return defineTool({
     name: 'app_diagnostics',
     description:
-      "Read the generated app's recent warnings and errors, oldest first, with the present time and that of the app's last start.",
+      "Read the generated app's recent warnings and errors, oldest first, with the present time and those of the app's last start and of your last write or edit: an older error may be mended.",
     schema: z.object({ limit: z.number().optional() }),
     execute: async (_id, { limit = 50 }) =>
       plainTextResult(
         diagnosticsReport(diagnostics.recent(clamp(Math.trunc(limit), 1, 200)), {
           now: new Date().toISOString(),
           appStartedAt: runtime.status().startedAt ?? null,
+          lastEditAt: lastEditAt(),
         }),
       ),
   })

@@ -71,11 +71,14 @@ export function approvedGuestTools(
   // Not spread into `tools`: there the compiler would let a tool pass that isn't listed.
   const { bash, read, write, edit } = createGuestFileTools(services)
   let sourceChangedAt = -Infinity
+  let lastEditAt: string | null = null
   const changing = <Tool extends GuestTool>(tool: Tool): Tool => ({
     ...tool,
     execute: (...call) =>
       tool.execute(...call).finally(() => {
         sourceChangedAt = performance.now()
+        // Most commands only look.
+        if (tool !== bash) lastEditAt = new Date().toISOString()
       }),
   })
   const tools: ApprovedTools = {
@@ -88,7 +91,7 @@ export function approvedGuestTools(
     web_fetch: createWebFetchTool(services.guestCommands, `Quorlin/${PRODUCT_VERSION} (web_fetch)`),
     app_runtime: createAppRuntimeTool(services),
     preview: createPreviewTool(services, () => sourceChangedAt),
-    app_diagnostics: createAppDiagnosticsTool(services),
+    app_diagnostics: createAppDiagnosticsTool(services, () => lastEditAt),
     checkpoints: createCheckpointsTool(services),
     app_name: createAppNameTool(services),
     skill_read: createSkillReadTool(skillsDir, skills),

@@ -25,11 +25,11 @@ function factsOf(entry: Entry) {
 
 /**
  * The newest records that fit into one result, oldest first; equal ones stand there once, where the last of them was.
- * With the times, an old error can be told from one of the app as it runs now.
+ * With the times, an error that has been mended can be told from one that is still there.
  */
 export function diagnosticsReport(
   entries: readonly Entry[],
-  { now, appStartedAt }: { now: string; appStartedAt: string | null },
+  times: { now: string; appStartedAt: string | null; lastEditAt: string | null },
 ): string {
   const found = new Map<string, { count: number; lastAt: string }>()
   for (const entry of entries) {
@@ -60,8 +60,7 @@ export function diagnosticsReport(
   }
   return JSON.stringify(
     {
-      now,
-      appStartedAt,
+      ...times,
       ...(firstKept > 0 && { olderLeftOut: firstKept }),
       records: records.slice(firstKept),
     },
