@@ -305,6 +305,12 @@ test('what fails in the app is reported with its place in the source', async () 
       body: `${served.code}\n//# sourceMappingURL=data:application/json;base64,${map}`,
     }),
   )
+  await app.evaluate(() => {
+    const stack = `Error
+      at exports.useState (${origin}/node_modules/.vite/deps/react.js?v=2d0a0d00:297:35)
+      at renderWithHooks (${origin}/node_modules/.vite/deps/react-dom_client.js?v=79a3b85e:4212:19)`
+    console.error(Object.assign(new Error('Soon loaded anew, with one React'), { stack }))
+  })
   await app.addScriptTag({ url: `${source}?t=1` })
   await page.waitForFunction(() => scriptedHost.callsOf('reportDiag').length === 2)
   await assert.rejects(app.addScriptTag({ url: `${stage.appOrigin}/lost.ts`, type: 'module' }))

@@ -1,3 +1,4 @@
+import { mixesBundlings } from './outdated-package.ts'
 import { reportLimit } from './report-limit.ts'
 import { type Place, placeInApp, placeInSource } from './source-place.ts'
 
@@ -33,7 +34,7 @@ export function reportErrors(send: Send): void {
   let last = Promise.resolve()
 
   function report(level: string, message: string, stack?: string, served: Place | null = placeInApp(stack)) {
-    if (!withinLimit()) return
+    if (mixesBundlings(stack) || !withinLimit()) return
     const place = served && placeInSource(served)
     last = last.then(async () =>
       send({
