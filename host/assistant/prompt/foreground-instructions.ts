@@ -39,7 +39,8 @@ const TOPICS = {
     credentials, user data or private project content to a website unless the user asks you to.`,
 
   connections: `Declare an outside service as a kebab-case connection in connections of quorlin.json, and use it only from
-    backend routes, through the starter's module quorlin/connections/runtime.mjs. Google Drive is built in: declare it
+    backend routes, through the starter's module quorlin/connections/runtime.mjs. A service that wants neither a key nor
+    a sign-in needs no connection: a backend route fetches it. Google Drive is built in: declare it
     with provider "google-drive", operations and reason, as in
     {"connections":{"drive":{"provider":"google-drive","operations":["files.list"],"reason":"Shows your documents"}}},
     and call it with connections.invoke(slot, operation, input); its operations are files.list, files.create, files.get
