@@ -6,7 +6,6 @@ import { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
 import { MeshError, meshRejected } from '../mesh/mesh-error.ts'
 import type { MeshAppBridge, MeshServiceHandlers, MessageContext } from '../mesh/mesh-options.ts'
 import { MeshService } from '../mesh/mesh-service.ts'
-import { sameVersion } from '../mesh/shapes/shape-scope.ts'
 import { createIrohTransport } from '../mesh/transport/iroh-transport.ts'
 import {
   applyMembershipAnnouncement,
@@ -34,8 +33,8 @@ export interface MeshMount extends Pick<MeshCallbacks, 'onMembershipTransition' 
   appRestarting(): boolean
 }
 
-/** A Mesh under the session's present authority, and the receiver of the Shapes that it brings. */
-export function buildMesh(session: SharingSession, parts: MeshParts, mount: MeshMount) {
+/** A Mesh under the session's present authority. */
+export function buildMesh(session: SharingSession, parts: MeshParts, mount: MeshMount): MeshService {
   const { paths, record, identity, authority } = session
   const { shapes, createTransport = createIrohTransport } = parts
   const receiver = buildReceiver(session, shapes, mount, () => mesh)
@@ -55,9 +54,8 @@ export function buildMesh(session: SharingSession, parts: MeshParts, mount: Mesh
       certificate: authority.members.get(deviceId),
       transport: mount.endpoints.get(deviceId),
     })),
-    // Resolving walks the source, which an app that nobody shares is spared.
-    shapeScope: () =>
-      session.peerIds.length > 0 || shapes.activeShapeScope ? shapes.resolveActiveShapeScope() : null,
+    // It walks the source, which an app that nobody shares is spared.
+    sourceShapeId: () => (session.peerIds.length > 0 ? shapes.sourceShapeId() : null),
     prepareShapeScope: () => shapes.prepareShapeScope(),
     connect: session.connect?.meshAdapter(record, {
       ...mount,
@@ -65,7 +63,7 @@ export function buildMesh(session: SharingSession, parts: MeshParts, mount: Mesh
     }),
     handlers: buildHandlers(session, parts, receiver, () => mesh),
   })
-  return { mesh, receiver }
+  return mesh
 }
 
 function buildCrypto({ authority, paths, record }: SharingSession): MeshCrypto {
@@ -96,15 +94,14 @@ function buildReceiver(
     dataGeneration: () => getMesh().currentGeneration(),
     verifyIncomingBundle: ({ bundleDir }) => shapes.verifySharedShape(bundleDir),
     onReady: activateShape,
-    validateActivation: async (marker) =>
-      (await shapes.sourceDigest()) === marker.sourceDigest &&
-      sameVersion(shapes.resolveActiveShapeScope(), marker) &&
-      life.state.name === 'live',
-    async onActivated(marker) {
-      const { shapeId, syncSchemaVersion } = marker
-      shapes.activeShapeScope = { shapeId, syncSchemaVersion }
-      getMesh().shapes.activateLocal(marker)
-      await getMesh().announcements.announceShapeActivation(marker)
+    async isActive({ manifestDigest }) {
+      await shapes.sourceDigest()
+      const running = getMesh().shapes.localAttestation()
+      return running?.manifestDigest === manifestDigest && life.state.name === 'live'
+    },
+    async onActivated(shape) {
+      getMesh().shapes.activateLocal(shape)
+      await getMesh().announcements.announceShapeActivation(shape)
     },
   })
 }

@@ -24,8 +24,6 @@ export interface BootstrapMount {
   onInitialStateApplied(event: OperationsEvent): void
 }
 
-type BuiltMesh = ReturnType<typeof buildMesh>
-
 /**
  * Keeps at most one Mesh, under the present key. It outlives restarts of the app, whose bridge then leads to the new
  * address; a new key gets a new Mesh. Stops and builds take turns on a queue; the slow start of a Mesh runs outside it.
@@ -66,9 +64,8 @@ export class MeshLifecycle {
         throw error
       })
     })
-    const ready = connection.then((built) => built && this.#recoverShapeActivation(built))
-    this.#lastConnection = ready
-    this.#nextConnection = ready.then(() => this.#run())
+    this.#lastConnection = connection
+    this.#nextConnection = connection.then(() => this.#run())
     return this.#nextConnection
   }
 
@@ -117,18 +114,18 @@ export class MeshLifecycle {
     this.#bootstrap = null
   }
 
-  /** Null when there is a Mesh already, or nothing that it could sync. */
-  async #connect(): Promise<BuiltMesh | null> {
+  /** Builds a Mesh, unless there is one already or nothing that it could sync. */
+  async #connect(): Promise<void> {
     const session = this.#session
     const mayRun = () => !session.paused && session.access.runtimeAllowed
-    if (!mayRun()) return null
+    if (!mayRun()) return
     if (this.#bootstrap && !session.mesh) return this.#build(this.#bootstrap.bridge)
     session.appBridge ??= this.#bootstrap ? null : await createAppBridge(session)
     await followRuntime(session)
-    if (session.mesh || !session.appBridge) return null
+    if (session.mesh || !session.appBridge) return
     // Digested in a worker now, or the new Mesh would do it on the main loop.
     if (session.peerIds.length > 0) await this.#options.shapes.sourceDigest()
-    if (!mayRun()) return null
+    if (!mayRun()) return
     if (!this.#options.syncBootstrapPending()) session.appBridge.start()
     return this.#build(session.appBridge)
   }
@@ -138,10 +135,10 @@ export class MeshLifecycle {
     return this.#session.isRestoring || this.#shapeActivations > 0 || this.#bootstrap !== null
   }
 
-  #build(appBridge: MeshAppBridge): BuiltMesh | null {
+  #build(appBridge: MeshAppBridge): void {
     const session = this.#session
-    if (!session.access.remoteSyncAllowed) return null
-    const built = buildMesh(session, this.#options, {
+    if (!session.access.remoteSyncAllowed) return
+    const mesh = buildMesh(session, this.#options, {
       appBridge,
       endpoints: this.#endpoints,
       activateShape: (bundle) => this.#activateShape(bundle),
@@ -149,7 +146,6 @@ export class MeshLifecycle {
       onMembershipTransition: (authority) => this.scheduleMembershipEpochRestart(authority),
       onAccessRemoved: this.#options.onAccessRemoved,
     })
-    const { mesh } = built
     session.mesh = mesh
     mesh.on('operations', (event) => {
       if (!event.snapshotApplied) return
@@ -164,7 +160,6 @@ export class MeshLifecycle {
       )
     })
     if (session.isRestoring) mesh.quiesceForGeneration()
-    return built
   }
 
   /** Starts the Mesh, or tells the one that runs that the app has come back. */
@@ -183,21 +178,6 @@ export class MeshLifecycle {
     if (isNew) session.inBackground('mesh-membership', () => distributeMembershipRosterUpgrade(session))
     session.inBackground('mesh-generation', () => generations.resumeSharedGenerationJobs())
     session.inBackground('mesh-approval', () => approvals.resumeApprovalTransfers())
-  }
-
-  /** A kill between a Shape's marker and its entry in the Mesh leaves only the marker. */
-  async #recoverShapeActivation({ mesh, receiver }: BuiltMesh): Promise<void> {
-    const { shapes } = this.#options
-    const scope = mesh.shapes.currentScope()
-    if (!scope || mesh.shapes.localAttestation()) return
-    try {
-      const marker = await receiver.recoverActivation(scope.shapeId, (bundleDir) =>
-        shapes.verifySharedShape(bundleDir, { earlierEpoch: true }),
-      )
-      if (marker) mesh.shapes.activateLocal(marker)
-    } catch (error) {
-      if (this.#session.mesh === mesh) this.#session.report('mesh-shape', error, 'warning')
-    }
   }
 
   async #activateShape(bundle: { bundleDir: string }) {

@@ -121,9 +121,8 @@ export class MeshContext extends EventEmitter<MeshEvents> {
   readonly random = (): number => (this.#options.random ?? Math.random)()
   readonly appReady = (): boolean => this.appBridge.ready !== false && !this.#options.appRestarting?.()
   readonly currentGeneration = (): number => currentGeneration(this.db)
-  /** The Shape that the app's source is, or null. */
-  readonly shapeScope = (): unknown => this.#options.shapeScope?.() ?? null
-  /** For callers that can wait: `shapeScope` then answers at once. */
+  readonly sourceShapeId = (): string | null => this.#options.sourceShapeId?.() ?? null
+  /** For callers that can wait: `sourceShapeId` then answers at once. */
   readonly prepareShapeScope = async (): Promise<void> => this.#options.prepareShapeScope?.()
   readonly quarantine = (entry: QuarantineEntry): void => this.#quarantine.record(this, entry)
 }

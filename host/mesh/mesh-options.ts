@@ -97,9 +97,9 @@ export interface MeshServiceOptions {
   connect?: ConnectMeshAdapter | null
   handlers?: MeshServiceHandlers
   faults?: MeshFaults
-  /** The Shape that the app's source is, or null. */
-  shapeScope?: () => unknown
-  /** Spares the next `shapeScope` a long walk on the main loop. */
+  /** The digest of the app's source as it is now, which is the id of its Shape. Null for one that can't be a Shape. */
+  sourceShapeId?: () => string | null | undefined
+  /** Spares the next `sourceShapeId` a long walk on the main loop. */
   prepareShapeScope?: () => Promise<void>
   /** True while the app is being restarted on purpose: work that needs it waits, instead of failing. */
   appRestarting?: () => boolean

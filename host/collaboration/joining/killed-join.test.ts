@@ -40,7 +40,7 @@ test('a joiner that is killed at every step goes on in the same attempt', async 
     'Shape chunk',
     'source state',
     'snapshot-pending',
-    'Shape marker',
+    'Shape record',
     'snapshot chunk',
     'snapshot import',
     'completed',

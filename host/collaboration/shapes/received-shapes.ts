@@ -1,7 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { z } from 'zod'
 import { fields, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { removeTreeAtOnce } from '../../core/files/remove-tree.ts'
@@ -9,27 +8,7 @@ import { type ShapeTransferManifest, validateShapeTransferManifest } from './sha
 
 export const STAGED_MANIFEST = '.manifest.json'
 
-const markerSchema = z.object({
-  version: z.number(),
-  workspaceId: z.string(),
-  dataGeneration: z.number(),
-  shapeId: z.string(),
-  syncSchemaVersion: z.number(),
-  bundleManifestDigest: z.string(),
-  sourceDigest: z.string(),
-  runtimeReady: z.boolean(),
-  activatedAt: z.string(),
-})
-
-export type ShapeActivationMarker = z.output<typeof markerSchema>
-
 export type LatestShapePublication = { activationRevision: number; manifest: ShapeTransferManifest }
-
-export function isShapeActivationMarker(value: unknown): value is ShapeActivationMarker {
-  return markerSchema.safeParse(value).success
-}
-
-export const markerPath = (root: string, shapeId: string) => join(root, `${shapeId}.activated.json`)
 
 /** Undefined for a file that is missing or damaged: the owner's next transfer writes it again. */
 const readRecord = (path: string): Promise<unknown> =>
@@ -97,17 +76,8 @@ export class ReceivedShapes {
     return staged?.shapeId === shapeId && this.isCurrent(staged) ? staged : null
   }
 
-  readMarker(shapeId: string): Promise<unknown> {
-    return readRecord(markerPath(this.#root, shapeId))
-  }
-
-  writeMarker(marker: ShapeActivationMarker): void {
-    writeJsonAtomic(markerPath(this.#root, marker.shapeId), marker)
-  }
-
   /**
-   * Removes what is stored of all other Shapes but their markers, and answers their ids. Chunks without a manifest stay:
-   * they may be of the next publication.
+   * Removes all other Shapes, and answers their ids. Chunks without a manifest stay: they may be of the next publication.
    */
   async removeOthers(kept: readonly string[]): Promise<string[]> {
     const removed = new Set<string>()

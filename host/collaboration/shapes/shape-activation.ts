@@ -1,13 +1,8 @@
-import { existsSync } from 'node:fs'
 import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { hasErrorCode } from '../../core/coded-error.ts'
-import {
-  isShapeActivationMarker,
-  type ReceivedShapes,
-  type ShapeActivationMarker,
-} from './received-shapes.ts'
-import { buildShapeTransferManifest, type ShapeTransferManifest } from './shape-manifest.ts'
+import type { ReceivedShapes } from './received-shapes.ts'
+import type { ShapeTransferManifest } from './shape-manifest.ts'
 import { shapeWork } from './shape-work.ts'
 
 const FAILED_START_PAUSE = { baseMs: 30_000, maxMs: 3_600_000 }
@@ -24,15 +19,15 @@ export interface ActivationSteps {
   verifyIncomingBundle(bundle: { manifest: ShapeTransferManifest; bundleDir: string }): unknown
   /** Makes the bundle the app's source and starts the app. */
   onReady(shape: ReadyShape): Promise<{ sourceDigest?: string; activated?: string; runtimeReady?: boolean }>
-  /** Whether the app that runs now is the one that the marker names. */
-  validateActivation(marker: ShapeActivationMarker): boolean | Promise<boolean>
-  onActivated(marker: ShapeActivationMarker, how: { recovered: boolean }): unknown
+  /** Whether this very bundle is recorded as activated, and is the app that runs now. */
+  isActive(shape: ShapeTransferManifest): boolean | Promise<boolean>
+  /** Records the activation. */
+  onActivated(shape: ShapeTransferManifest): unknown
 }
 
-export type ActivationOutcome =
-  { superseded: true } | { activation: ShapeActivationMarker; alreadyActivated: boolean }
+export type ActivationOutcome = { superseded: true } | { alreadyActivated: boolean }
 
-/** Activates complete bundles one after another, and records each activation in a marker file. */
+/** Activates complete bundles one after another. A kill before the record is made up for by the frame that comes again. */
 export class ShapeActivations {
   readonly #shapes: ReceivedShapes
   readonly #steps: ActivationSteps
@@ -65,66 +60,21 @@ export class ShapeActivations {
       const bundleDir = this.#shapes.bundleDir(shapeId)
       await this.verify(manifest, bundleDir)
 
-      const stored = await this.#shapes.readMarker(shapeId)
-      const alreadyActivated =
-        this.#isCurrentMarker(stored, shapeId) &&
-        stored.bundleManifestDigest === manifestDigest &&
-        (await this.#steps.validateActivation(stored))
-      const activation = alreadyActivated ? stored : await this.#install(manifest, bundleDir)
-      await this.#steps.onActivated(activation, { recovered: alreadyActivated })
-      return { activation, alreadyActivated }
+      const alreadyActivated = await this.#steps.isActive(manifest)
+      if (!alreadyActivated) await this.#install(manifest, bundleDir)
+      await this.#steps.onActivated(manifest)
+      return { alreadyActivated }
     })
   }
 
-  /** The marker of an earlier run, once the stored bundle and the running app have been found to match it. */
-  async recover(
-    shapeId: string,
-    verifyBundle: (bundleDir: string) => unknown,
-  ): Promise<ShapeActivationMarker | null> {
-    const marker = await this.#shapes.readMarker(shapeId)
-    if (marker === undefined) return null
-    if (!this.#isCurrentMarker(marker, shapeId)) {
-      throw new Error('Shape activation marker is not for the current Shape and data generation')
-    }
-    const bundleDir = this.#shapes.bundleDir(shapeId)
-    // Of an earlier version, to which the person has gone back, only the marker is left.
-    if (existsSync(bundleDir)) {
-      const { manifestDigest, syncSchemaVersion } = await buildShapeTransferManifest(
-        bundleDir,
-        marker.dataGeneration,
-      )
-      if (manifestDigest !== marker.bundleManifestDigest || syncSchemaVersion !== marker.syncSchemaVersion) {
-        throw new Error('Activated Shape bundle no longer matches its marker')
-      }
-      await verifyBundle(bundleDir)
-    }
-    if (!(await this.#steps.validateActivation(marker))) {
-      throw new Error('Shape activation marker does not match the running app')
-    }
-    return marker
-  }
-
-  async #install(manifest: ShapeTransferManifest, bundleDir: string): Promise<ShapeActivationMarker> {
-    const { workspaceId, dataGeneration, shapeId, syncSchemaVersion, manifestDigest } = manifest
+  async #install(manifest: ShapeTransferManifest, bundleDir: string): Promise<void> {
+    const { shapeId, syncSchemaVersion, manifestDigest } = manifest
     const result = await this.#start({ shapeId, syncSchemaVersion, manifestDigest, bundleDir })
     if ((result.sourceDigest ?? result.activated ?? shapeId) !== shapeId || result.runtimeReady === false) {
       throw new Error('Shape activation attestation is invalid')
     }
     // Starting the app takes long enough for the metadata to be renewed, or the generation to change.
     await this.verify(manifest, bundleDir)
-    const marker = {
-      version: 2,
-      workspaceId,
-      dataGeneration,
-      shapeId,
-      syncSchemaVersion,
-      bundleManifestDigest: manifestDigest,
-      sourceDigest: shapeId,
-      runtimeReady: true,
-      activatedAt: new Date().toISOString(),
-    }
-    this.#shapes.writeMarker(marker)
-    return marker
   }
 
   /** The Mesh repeats a failed frame for ever, and each attempt stops the version that works. So they get rarer. */
@@ -139,17 +89,5 @@ export class ShapeActivations {
       }
       throw error
     }
-  }
-
-  #isCurrentMarker(marker: unknown, shapeId: string): marker is ShapeActivationMarker {
-    return (
-      isShapeActivationMarker(marker) &&
-      marker.version === 2 &&
-      marker.workspaceId === this.#shapes.workspaceId &&
-      marker.shapeId === shapeId &&
-      marker.sourceDigest === shapeId &&
-      marker.runtimeReady &&
-      this.#shapes.isCurrent(marker)
-    )
   }
 }

@@ -136,10 +136,6 @@ export async function publishShape(input: PublishShapeInput): Promise<PublishedS
     const shapeId = await admittedId(join(staging, SOURCE_FOLDER))
     const root = join(outputDir, shapeId)
     if (await holdsSource(outputDir, shapeId)) return await republish(input, shapeId)
-    if (existsSync(root)) {
-      await rename(join(staging, SOURCE_FOLDER), join(root, SOURCE_FOLDER))
-      return await republish(input, shapeId)
-    }
     const metadata = signMetadata(input, shapeId)
     await writeFileAtomic(join(staging, METADATA_FILE), prettyJsonChunks(metadata))
     await rename(staging, root)
@@ -149,27 +145,22 @@ export async function publishShape(input: PublishShapeInput): Promise<PublishedS
   }
 }
 
-const removedSource = (outputDir: string) => join(outputDir, '.removed')
+const removeShape = (outputDir: string, shapeId: string) =>
+  removeTreeAtOnce(join(outputDir, shapeId), join(outputDir, '.removed'))
 
-/** A source that a power cut has damaged is removed. The caller has the right one. */
+/** A Shape that a power cut has damaged is removed, as is one of which an earlier version has left only the metadata. */
 async function holdsSource(outputDir: string, shapeId: string): Promise<boolean> {
-  const source = join(outputDir, shapeId, SOURCE_FOLDER)
-  if (!existsSync(source)) return false
-  if ((await shapeSourceDigest(source)) === shapeId) return true
-  await removeTreeAtOnce(source, removedSource(outputDir))
+  const root = join(outputDir, shapeId)
+  if (!existsSync(root)) return false
+  const source = join(root, SOURCE_FOLDER)
+  if (existsSync(source) && (await shapeSourceDigest(source)) === shapeId) return true
+  await removeShape(outputDir, shapeId)
   return false
 }
 
-/** Leaves of each Shape that nobody needs its metadata alone, which tells the scope of a source that goes back to it. */
-export async function removeShapeSources(
-  outputDir: string,
-  isNeeded: (shapeId: string) => boolean,
-): Promise<void> {
+export async function removeShapes(outputDir: string, isNeeded: (shapeId: string) => boolean): Promise<void> {
   for (const shapeId of await readdir(outputDir)) {
-    const source = join(outputDir, shapeId, SOURCE_FOLDER)
-    if (SHA256.test(shapeId) && !isNeeded(shapeId) && existsSync(source)) {
-      await removeTreeAtOnce(source, removedSource(outputDir))
-    }
+    if (SHA256.test(shapeId) && !isNeeded(shapeId)) await removeShape(outputDir, shapeId)
   }
 }
 

@@ -43,6 +43,7 @@ function offlineMesh() {
     },
     shapes: {
       activeShapeId: () => null,
+      localUnverified: () => true,
       runsUnknownShape: () => false,
       activateLocal() {},
       expect() {},
@@ -78,7 +79,6 @@ function openApp(t: TestContext, device: Device, files: Tree) {
   const paths = {
     sourceDir: writeTree(join(root, 'source'), files),
     publishedShapesDir: writeTree(join(root, 'published'), {}),
-    receivedShapesDir: join(root, 'received'),
     checkpointsDir: join(root, 'checkpoints'),
     runtimeCacheDir: root,
   }
@@ -98,7 +98,7 @@ function openApp(t: TestContext, device: Device, files: Tree) {
   const { certificate } = device.authority()
   const session = {
     paths,
-    record: { workspaceId: certificate.workspaceId, sourceState: 'shaped' as const },
+    record: { workspaceId: certificate.workspaceId },
     identity: device.identity,
     connect: device.connect,
     access: { remoteSyncAllowed: true },
@@ -134,19 +134,19 @@ function openApp(t: TestContext, device: Device, files: Tree) {
   }
 }
 
-test('an edit is an unpublished change and has no scope, until it is published or taken back', async (t) => {
+test('an edit is an unpublished change until it is published or taken back', async (t) => {
   const { shapes, write, paths } = openApp(t, owner, { 'app.js': 'one' })
-  const state = async () => [shapes.resolveActiveShapeScope()?.shapeId, await shapes.unpublishedChanges()]
+  const state = async () => [shapes.sourceShapeId(), await shapes.unpublishedChanges()]
   const first = await shapes.publishSharingShape()
   assert.deepEqual(await state(), [first.shapeId, false])
   write({ 'app.js': 'second' })
-  assert.deepEqual(await state(), [undefined, true])
+  assert.equal(await shapes.unpublishedChanges(), true)
   const second = await shapes.publishSharingShape()
   assert.deepEqual(await state(), [second.shapeId, false])
   write({ 'app.js': 'one' })
   assert.deepEqual(await state(), [first.shapeId, true])
   symlinkSync('app.js', join(paths.sourceDir, 'alias.js'))
-  assert.deepEqual(await state(), [undefined, true])
+  assert.deepEqual(await state(), [null, true])
   await assert.rejects(shapes.publishSharingShape(), {
     userMessage: /“alias.js” can’t be shared because it is a link/,
   })
@@ -156,13 +156,13 @@ test('an edit to a source of many files is noticed although its walks are done a
   const { shapes, outbox, write } = openApp(t, owner, randomTree(600, 1))
   outbox.maxFrames = Infinity
   const { shapeId } = await shapes.publishSharingShape()
-  async function scope() {
+  async function present() {
     await shapes.prepareShapeScope()
-    return shapes.resolveActiveShapeScope()?.shapeId
+    return shapes.sourceShapeId()
   }
-  assert.equal(await scope(), shapeId)
+  assert.equal(await present(), shapeId)
   write({ 'src/0/0': 'edited' })
-  await until('the edit to be noticed', async () => (await scope()) === undefined)
+  await until('the edit to be noticed', async () => (await present()) !== shapeId)
 })
 
 test('a device whose approval has yet to queue its first Shape is owed no change', async (t) => {
@@ -189,9 +189,9 @@ test('an offline member has one Shape waiting, however often and whatever is sen
 })
 
 test('only the present version and one on its way take space, and an earlier one can be shared again', async (t) => {
-  const { shapes, mesh, write, paths } = openApp(t, owner, { 'app.js': 'one' })
+  const { shapes, mesh, write } = openApp(t, owner, { 'app.js': 'one' })
   const first = await shapes.publishSharingShape()
-  const isWhole = ({ root }: { root: string }) => existsSync(join(root, 'source'))
+  const isHere = ({ root }: { root: string }) => existsSync(root)
   const publish = (version: string) => {
     write({ 'app.js': version })
     return shapes.publishSharingShape()
@@ -200,10 +200,9 @@ test('only the present version and one on its way take space, and an earlier one
   mesh.shapes.peerState = (peerId) => (peerId === 'tablet' ? onItsWay : null)
   const second = await publish('two')
   const third = await publish('three')
-  assert.deepEqual([first, second, third].map(isWhole), [true, false, true])
-  assert.deepEqual(await publish('two'), second)
-  assert.deepEqual([first, second, third].map(isWhole), [true, true, false])
-  assert.equal(readdirSync(paths.publishedShapesDir).length, 3)
+  assert.deepEqual([first, second, third].map(isHere), [true, false, true])
+  assert.equal((await publish('two')).shapeId, second.shapeId)
+  assert.deepEqual([first, second, third].map(isHere), [true, true, false])
 })
 
 test('a publication that was cut is still an unpublished change, and is sent whole the next time', async (t) => {
@@ -255,6 +254,6 @@ test('a member keeps its secrets through a new version, and one that doesn’t s
 
   assert.deepEqual(readdirSync(paths.sourceDir), ['.env', '.envrc', 'app.js', 'server'])
   assert.deepEqual(Object.keys(secrets).map(read), Object.values(secrets))
-  assert.deepEqual([life.status().state, shapes.resolveActiveShapeScope()?.shapeId], ['live', activated])
+  assert.deepEqual([life.status().state, shapes.sourceShapeId()], ['live', activated])
   assert.equal((await activate(good)).unchanged, true)
 })

@@ -13,7 +13,7 @@ import { SOURCE_FOLDER } from './bundle-files.ts'
 import {
   type PublishedShape,
   publishShape,
-  removeShapeSources,
+  removeShapes,
   type ShapeMetadata,
   verifyShapeBundle,
 } from './shape-bundle.ts'
@@ -34,6 +34,7 @@ export interface PublishingMesh extends ShapeSendingMesh {
   shapeDeliveries: ShapeSendingMesh['shapeDeliveries'] & { outboxRoomForShape(peerIds: string[]): number }
   shapes: ShapeSendingMesh['shapes'] & {
     activeShapeId(): string | null
+    localUnverified(): boolean
     runsUnknownShape(peerId: string): boolean
     activateLocal(scope: ShapeVersion): unknown
     peerState(peerId: string): { state: string; shapeId: string } | null
@@ -42,11 +43,8 @@ export interface PublishingMesh extends ShapeSendingMesh {
 
 /** What publication needs of the open app's sharing. */
 export interface PublicationSession {
-  readonly paths: Pick<
-    WorkspacePaths,
-    'sourceDir' | 'publishedShapesDir' | 'receivedShapesDir' | 'checkpointsDir'
-  >
-  readonly record: Pick<WorkspaceRecord, 'workspaceId' | 'sourceState'>
+  readonly paths: Pick<WorkspacePaths, 'sourceDir' | 'publishedShapesDir' | 'checkpointsDir'>
+  readonly record: Pick<WorkspaceRecord, 'workspaceId'>
   readonly identity: DeviceIdentity
   readonly connect: object | null
   readonly access: Pick<WorkspaceAccessState, 'remoteSyncAllowed'>
@@ -98,15 +96,7 @@ export class ShapePublication {
   constructor(session: PublicationSession, neighbours: PublicationNeighbours) {
     this.#session = session
     this.#neighbours = neighbours
-    this.#source = new SourceShape(session.paths)
-  }
-
-  get activeShapeScope(): ShapeVersion | null {
-    return this.#source.active
-  }
-
-  set activeShapeScope(scope: ShapeVersion | null) {
-    this.#source.active = scope
+    this.#source = new SourceShape(session.paths.sourceDir)
   }
 
   /** True until the last frame of a publication is queued. Work that publishes a Shape of its own waits for that. */
@@ -114,11 +104,9 @@ export class ShapePublication {
     return this.#sharedPublications.pending > 0
   }
 
-  resolveActiveShapeScope(): ShapeVersion | null {
-    const { isOwner, record } = this.#session
-    // A joiner's template is no Shape. An owner may well have shared an app that is still blank.
-    if (!this.#source.active && record.sourceState === 'blank' && !isOwner) return null
-    return this.#source.resolve()
+  /** As `sourceDigest`, at once. */
+  sourceShapeId(): string | null {
+    return this.#source.id()
   }
 
   prepareShapeScope(): Promise<void> {
@@ -150,11 +138,11 @@ export class ShapePublication {
 
   /** True on a member that has changed the app itself: its data goes nowhere until it runs a shared version again. */
   async changedByMember(): Promise<boolean> {
-    const { isOwner, record, life } = this.#session
-    if (isOwner || record.sourceState === 'blank' || !this.#runningMesh) return false
+    const { isOwner, life } = this.#session
+    if (isOwner || !this.#runningMesh) return false
     await this.prepareShapeScope()
-    // The owner's version becomes the active one only when it has started.
-    return life.heldFor !== 'replaced source' && this.resolveActiveShapeScope() === null
+    // The owner's version is recorded only when it has started.
+    return life.heldFor !== 'replaced source' && this.#runningMesh?.shapes.localUnverified() === true
   }
 
   /** Saves the source as a Shape and makes it the active one, unless it could not be sent to that many devices. */
@@ -177,9 +165,7 @@ export class ShapePublication {
         },
       })
       await this.sourceDigest()
-      const scope = { shapeId: shape.shapeId, syncSchemaVersion: shape.syncSchemaVersion }
-      this.activeShapeScope = scope
-      if (session.mesh && !session.mesh.life.closed) session.mesh.shapes.activateLocal(scope)
+      this.#recordAsRunning(shape)
       return shape
     })
   }
@@ -206,7 +192,7 @@ export class ShapePublication {
       const { restoredShape } = this.#session
       if (restoredShape && restoredShape.shapeId !== shape.shapeId) await this.#neighbours.outdateRestore()
       if (peerIds.length > 0) await this.#send(shape, peerIds)
-      await this.#removeEarlier().catch(() => {
+      await this.#removeEarlier(shape.shapeId).catch(() => {
         // The next publication tries again.
       })
       return shape
@@ -287,9 +273,14 @@ export class ShapePublication {
     const unchanged = (await this.sourceDigest()) === shapeId
     if (!unchanged) await this.#replaceSource(join(bundleDir, SOURCE_FOLDER))
     else if (!isLive()) await life.start()
-    this.activeShapeScope = { shapeId, syncSchemaVersion }
+    this.#recordAsRunning({ shapeId, syncSchemaVersion })
     const result = { activated: shapeId, sourceDigest: shapeId, syncSchemaVersion, runtimeReady: isLive() }
     return unchanged ? { ...result, unchanged } : result
+  }
+
+  #recordAsRunning({ shapeId, syncSchemaVersion }: ShapeVersion): void {
+    const { mesh } = this.#session
+    if (mesh && !mesh.life.closed) mesh.shapes.activateLocal({ shapeId, syncSchemaVersion })
   }
 
   get #runningMesh(): PublishingMesh | null {
@@ -338,19 +329,19 @@ export class ShapePublication {
   }
 
   /** Keeps the present Shape, what is on its way to a device, and what the steps of an open job may read. */
-  async #removeEarlier(): Promise<void> {
+  async #removeEarlier(presentId: string): Promise<void> {
     await this.#localPublications.run(async () => {
       // Both read a Shape before anything names it.
       if (this.#shapeResendRunning || this.#neighbours.approvalPreparationRunning()) return
       const { mesh, peerIds, openApprovals, openGenerationJobs, paths } = this.#session
       const needed = JSON.stringify([
-        this.activeShapeScope,
+        presentId,
         mesh?.shapes.activeShapeId(),
         peerIds.map((peerId) => mesh?.shapes.peerState(peerId)),
         openApprovals,
         openGenerationJobs,
       ])
-      await removeShapeSources(paths.publishedShapesDir, (shapeId) => needed.includes(shapeId))
+      await removeShapes(paths.publishedShapesDir, (shapeId) => needed.includes(shapeId))
     })
   }
 

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { hash, randomBytes } from 'node:crypto'
-import { existsSync, mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { CodedError } from '../../core/coded-error.ts'
@@ -31,7 +31,7 @@ const [manifestFrame, ...chunks] = frames
 /** A member whose app starts whatever it is given, unless it is told to fail. */
 function member() {
   const root = newFolder()
-  const app = { runs: '', starts: 0, fails: false, keyEpoch: 1, generation: 1 }
+  const app = { runs: '', recorded: '', starts: 0, fails: false, keyEpoch: 1, generation: 1 }
   const verify = (bundleDir: string) =>
     verifyShapeBundle({
       bundleDir,
@@ -50,8 +50,10 @@ function member() {
         app.runs = await shapeSourceDigest(join(bundleDir, 'source'))
         return { sourceDigest: app.runs }
       },
-      validateActivation: ({ shapeId }) => app.runs === shapeId,
-      onActivated() {},
+      isActive: ({ shapeId, manifestDigest }) => app.runs === shapeId && app.recorded === manifestDigest,
+      onActivated({ manifestDigest }) {
+        app.recorded = manifestDigest
+      },
     })
   let receiver = start()
   return {
@@ -61,7 +63,6 @@ function member() {
       receiver = start()
     },
     receive: (frame: unknown) => receiver.receive(frame),
-    recover: () => receiver.recoverActivation(shape.shapeId, verify),
     async receiveAll(all: unknown[]) {
       for (const frame of all) await receiver.receive(frame)
     },
@@ -102,7 +103,7 @@ test('a bundle that a power cut has damaged is replaced when it is sent again', 
   writeFileSync(join(device.root, shape.shapeId, 'source/app.js'), '\0\0\0')
   device.restart()
   await device.receiveAll(frames)
-  assert.equal((await device.recover())?.shapeId, shape.shapeId)
+  assert.equal(readFileSync(join(device.root, shape.shapeId, 'source/app.js'), 'utf8'), 'one')
 })
 
 test('what the owner did not send as it is gets refused, and the app is untouched', async () => {
@@ -161,7 +162,7 @@ test('the newest publication wins, also when it is an earlier source again', asy
   assert.deepEqual([device.app.runs, device.app.starts], [shape.shapeId, 2])
 })
 
-test('an earlier version leaves only its marker, which still speaks for the app when it goes back to that', async () => {
+test('an earlier version leaves nothing, and can come again', async () => {
   const files = randomTree(2, 1)
   const [second, third] = [
     await publishTree(owner, newFolder(), files),
@@ -172,17 +173,7 @@ test('an earlier version leaves only its marker, which still speaks for the app 
   const cutOff = (await framesOf(second.root, { revision: 2 })).slice(0, -1)
   await device.receiveAll(cutOff)
   await device.receiveAll(await framesOf(third.root, { revision: 3 }))
-  assert.deepEqual(
-    readdirSync(device.root).sort(),
-    [
-      `${shape.shapeId}.activated.json`,
-      'latest-publication.json',
-      third.shapeId,
-      `${third.shapeId}.activated.json`,
-    ].sort(),
-  )
-  device.app.runs = shape.shapeId
-  assert.equal((await device.recover())?.shapeId, shape.shapeId)
+  assert.deepEqual(readdirSync(device.root).sort(), ['latest-publication.json', third.shapeId].sort())
   await device.receiveAll(await framesOf(second.root, { revision: 4 }))
   assert.equal(device.app.runs, second.shapeId)
 })
@@ -194,13 +185,11 @@ test('a failed activation is tried again after a pause and with the frame that f
   await assert.rejects(device.receiveAll(frames), /did not start/)
   await device.receiveAll(chunks.slice(0, -1))
   await assert.rejects(device.receive(chunks.at(-1)), /did not start/)
-  assert.deepEqual([device.app.starts, await device.recover()], [1, null])
+  assert.deepEqual([device.app.starts, device.app.recorded], [1, ''])
   device.app.fails = false
   t.mock.timers.tick(30_000)
   await device.receive(chunks.at(-1))
-  assert.equal((await device.recover())?.shapeId, shape.shapeId)
-  device.app.generation = 2
-  await assert.rejects(device.recover(), /not for the current Shape and data generation/)
+  assert.equal(device.app.runs, shape.shapeId)
 })
 
 test('a failed activation doesn’t wait for the time before the clock was set back', async (t) => {
@@ -224,9 +213,9 @@ test('metadata that was signed again replaces the old, whether it comes before o
   ]) {
     const device = member()
     await device.receiveAll(frames)
-    const before = await device.recover()
+    const before = device.app.recorded
     device.app.keyEpoch = 2
     await device.receiveAll(sent)
-    assert.notEqual((await device.recover())!.bundleManifestDigest, before!.bundleManifestDigest)
+    assert.notEqual(device.app.recorded, before)
   }
 })

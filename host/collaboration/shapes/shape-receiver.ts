@@ -61,10 +61,6 @@ export class ShapeReceiver {
     return receipt
   }
 
-  recoverActivation(shapeId: string, verifyBundle: (bundleDir: string) => unknown) {
-    return this.#activations.recover(shapeId, verifyBundle)
-  }
-
   async #takeManifest({ manifest: sent, activationRevision }: PlainObject): Promise<Stored> {
     const manifest = this.#shapes.validate(sent)
     if (!isSafeInteger(activationRevision, 1)) throw invalidTransfer('Shape transfer revision is invalid')

@@ -54,7 +54,7 @@ test('a member that is killed at every step of a restore adopts it', async (t) =
   const steps = [
     'Mesh generation',
     'local-activated',
-    'Shape marker',
+    'Shape record',
     'replicaActivation',
     'snapshot import',
     'complete',

@@ -9,7 +9,6 @@ import type { Payload } from '../../mesh/mesh-options.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
 import { sameVersion } from '../../mesh/shapes/shape-scope.ts'
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
-import type { ShapePublication } from '../shapes/shape-publication.ts'
 import type { SharingSession } from '../sharing-session.ts'
 import {
   isRecipientJob,
@@ -22,7 +21,6 @@ import { isSameReplica, runtimeSyncIdentity } from './sync-identity.ts'
 
 export interface MemberGenerationOptions {
   runs: GenerationRuns
-  shapes: Pick<ShapePublication, 'resolveActiveShapeScope'>
   initialEnrollmentPending(): boolean
   getRecovery(): Pick<RecoveryService, 'capture'> | null
 }
@@ -314,7 +312,7 @@ export class MemberGeneration {
     const { certificate, baseline, ownerDeviceId, transitionDigest, replicaActivation = null } = job.detail
     // The owner's present data comes under the present version.
     const isBaseline = job.detail.presentSnapshotId === undefined
-    if (isBaseline && !sameVersion(this.#options.shapes.resolveActiveShapeScope(), certificate)) {
+    if (isBaseline && !sameVersion(mesh.shapes.currentScope(), certificate)) {
       throw new Error('Generation baseline completed before its required Shape')
     }
     const { replicaIncarnationId } = replicaActivation ?? job.detail

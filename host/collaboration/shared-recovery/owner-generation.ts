@@ -9,7 +9,6 @@ import type { SharedGenerationJob } from '../../mesh/generations/generation-coor
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import type { HeldApp } from '../../runtime/app-life.ts'
 import { followRuntime } from '../app-bridge.ts'
-import { buildShapeTransferManifest } from '../shapes/shape-manifest.ts'
 import type { ShapePublication } from '../shapes/shape-publication.ts'
 import { sendShapeBundle } from '../shapes/shape-transfer.ts'
 import type { SharingSession } from '../sharing-session.ts'
@@ -37,7 +36,7 @@ export type GenerationRecovery = Pick<
 export interface OwnerGenerationOptions extends GenerationRun {
   session: SharingSession
   recovery: GenerationRecovery
-  shapes: Pick<ShapePublication, 'publishLocally' | 'renewShape' | 'activeShapeScope'>
+  shapes: Pick<ShapePublication, 'publishLocally' | 'renewShape'>
   job: SharedGenerationJob
   /** The owner's app is in the new generation for good. */
   onPublished(): void
@@ -176,24 +175,17 @@ export class OwnerGeneration implements GenerationActions {
   }
 
   async rollback(): Promise<void> {
-    const { session, mesh, recovery, shapes, job } = this.#options
+    const { session, mesh, recovery, job } = this.#options
     const { generation, parentGeneration } = job
     const { previousReplicaIncarnationId, rollbackId } = this.#detail
     if (mesh.currentGeneration() === generation)
       mesh.generations.rollbackUnpublished({ parentGeneration, generation })
     session.replica = { dataGeneration: parentGeneration, replicaIncarnationId: previousReplicaIncarnationId }
-    shapes.activeShapeScope = null
     if (rollbackId) await recovery.rollbackGenerationPoint(rollbackId)
-    await this.#vouchForEarlierShape()
+    // The restored Shape has retired the earlier one, and members send nothing to an owner that runs no known Shape.
+    await mesh.prepareShapeScope()
+    mesh.shapes.adoptSource()
     if (!session.paused && !session.meshStopping) mesh.resumeAfterGeneration()
-  }
-
-  /** The restored Shape has retired it in the Mesh, and members send nothing to an owner that runs no known Shape. */
-  async #vouchForEarlierShape(): Promise<void> {
-    const { mesh, job, shapes } = this.#options
-    if (!mesh.shapes.currentScope() || mesh.shapes.localAttestation()) return
-    const { root } = await shapes.publishLocally()
-    mesh.announcements.localShapeAnnouncement(await buildShapeTransferManifest(root, job.parentGeneration))
   }
 
   async #takeSafetyPoint(scope: { deviceId: string; parentGeneration: number }): Promise<void> {

@@ -22,7 +22,7 @@ import {
 } from './sync-identity.ts'
 
 export interface SharedRecoveryOptions extends Pick<MemberGenerationOptions, 'initialEnrollmentPending'> {
-  shapes: MemberGenerationOptions['shapes'] & OwnerGenerationOptions['shapes']
+  shapes: OwnerGenerationOptions['shapes']
   getRecovery(): (GenerationRecovery & Pick<RecoveryService, 'capture'>) | null
   /** An approval is being prepared, or a Shape is being sent. */
   isTransferring(): boolean

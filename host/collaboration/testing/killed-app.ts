@@ -11,9 +11,10 @@ import { SyncBridgeClient } from '../../mesh/app-bridge/sync-bridge-client.ts'
 import { SharedGenerationCoordinator } from '../../mesh/generations/generation-coordinator.ts'
 import { MeshGenerations } from '../../mesh/generations/mesh-generations.ts'
 import { TransferJobStore } from '../../mesh/repair/transfer-jobs.ts'
+import { ShapeActivationStore } from '../../mesh/shapes/shape-activation-store.ts'
+import type { ShapeScope } from '../../mesh/shapes/shape-scope.ts'
 import { WorkspaceRegistry } from '../../workspaces/registry/workspace-registry.ts'
 import { BootstrapMarker } from '../joining/bootstrap-marker.ts'
-import { ReceivedShapes } from '../shapes/received-shapes.ts'
 import { StagedChunks } from '../shapes/staged-chunks.ts'
 import { OpenApp } from './open-app.ts'
 
@@ -55,7 +56,11 @@ const RECORDS: [owner: object, method: string, steps: (...args: never[]) => stri
   [BootstrapMarker.prototype, 'walkTo', (phase: string) => [phase]],
   [StagedChunks.prototype, 'write', () => ['Shape chunk']],
   [WorkspaceRegistry.prototype, 'setSourceState', () => ['source state']],
-  [ReceivedShapes.prototype, 'writeMarker', () => ['Shape marker']],
+  [
+    ShapeActivationStore.prototype,
+    'activateLocal',
+    ({ manifestDigest }: ShapeScope) => (manifestDigest ? ['Shape record'] : []),
+  ],
   [SyncBridgeClient.prototype, 'importSnapshotChunk', () => ['snapshot chunk']],
   [SyncBridgeClient.prototype, 'finalizeSnapshotImport', () => ['snapshot import']],
 ]

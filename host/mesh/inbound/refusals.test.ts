@@ -11,7 +11,7 @@ const shape = (letter: string): ShapeScope => ({
 
 test('an edit that was refused for a while arrives when the reason is gone', async (t) => {
   const sources = new Map<string, ShapeScope>()
-  const options = ({ id }: MeshDevice) => ({ shapeScope: () => sources.get(id) })
+  const options = ({ id }: MeshDevice) => ({ sourceShapeId: () => sources.get(id)?.shapeId })
   await using group = await MeshGroup.start(2, { options })
   const [a, b] = group.abc
   const run = (device: MeshDevice, letter: string) => {

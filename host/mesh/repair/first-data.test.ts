@@ -12,7 +12,7 @@ const shape = (letter: string): ShapeScope => ({
 test('a new device gets its data although a new version or a removal comes in between', async () => {
   for (const event of ['version', 'removal']) {
     let scope = shape('a')
-    await using group = await MeshGroup.start(2, { options: () => ({ shapeScope: () => scope }) })
+    await using group = await MeshGroup.start(2, { options: () => ({ sourceShapeId: () => scope.shapeId }) })
     const [owner, other] = group.abc
     const activate = async () => {
       for (const { mesh } of group.running) mesh.announcements.localShapeAnnouncement(scope)

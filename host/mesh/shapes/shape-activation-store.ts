@@ -2,13 +2,7 @@ import { setTimeout } from 'node:timers/promises'
 import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
 import { MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
-import {
-  isAttestable,
-  type LocalShape,
-  type ShapeActivationRecord,
-  type ShapeBarrier,
-  ShapeRows,
-} from './shape-rows.ts'
+import { type LocalShape, type ShapeActivationRecord, type ShapeBarrier, ShapeRows } from './shape-rows.ts'
 import {
   checkShapeScope,
   type ShapeScope,
@@ -42,9 +36,11 @@ export class ShapeActivationStore {
     this.#rows = new ShapeRows(mesh)
   }
 
+  /** The Shape that runs here: the one that the app's source is, provided that this device has run or shared it. */
   currentScope(): ShapeScope | null {
-    const scope = this.#mesh.shapeScope()
-    return scope ? checkShapeScope(scope) : null
+    const shapeId = this.#mesh.sourceShapeId()
+    const shape = shapeId && this.localState(shapeId)
+    return shape ? { shapeId, syncSchemaVersion: shape.syncSchemaVersion, manifestDigest: null } : null
   }
 
   /** True when the source was a Shape and has been changed since. */
@@ -67,19 +63,19 @@ export class ShapeActivationStore {
       db.run('DELETE FROM mesh_pending_operations WHERE peer_id = ?', peerId)
   }
 
-  /** Queued operations of the same sync schema follow the new Shape. */
-  activateLocal(activation: unknown): ShapeScope & { state: 'active'; activatedAt: string } {
+  /**
+   * Records that the app's source is this Shape. The others are told once the digest of its manifest is known, from when
+   * it was sent or received. Queued operations of the same sync schema follow the new Shape.
+   */
+  activateLocal(activation: ShapeVersion & { manifestDigest?: string | null }): void {
     const scope = checkShapeScope(activation)
-    const { sourceDigest, runtimeReady } = fields(activation)
-    const source = typeof sourceDigest === 'string' ? sourceDigest : null
-    const { activatedAt } = this.#rows.activateLocal(scope, source, runtimeReady === true)
+    this.#rows.activateLocal(scope)
     this.#mesh.db.run(
       'UPDATE mesh_pending_operations SET shape_id = ?1 WHERE sync_schema_version = ?2 AND shape_id <> ?1',
       scope.shapeId,
       scope.syncSchemaVersion,
     )
     this.#mesh.inbound.replaySoon()
-    return { ...scope, state: 'active', activatedAt }
   }
 
   localState(shapeId: string): LocalShape | null {
@@ -88,7 +84,7 @@ export class ShapeActivationStore {
 
   localAttestation(scope: ShapeVersion | null = this.currentScope()): ShapeActivationAttestation | null {
     const shape = scope && this.localState(scope.shapeId)
-    if (!scope || !shape || !isAttestable(shape) || !sameVersion(shape, scope)) return null
+    if (!scope || shape?.state !== 'active' || !sameVersion(shape, scope)) return null
     const record = this.#rows.record(this.#mesh.identity.deviceId)
     if (!record || !sameScope(record, shape)) return null
     return { ...record, sourceDigest: shape.shapeId, runtimeReady: true, activatedAt: shape.activatedAt }

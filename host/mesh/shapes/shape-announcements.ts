@@ -17,7 +17,7 @@ export class ShapeAnnouncements {
   localShapeAnnouncement(value: unknown, { outbid = false } = {}) {
     const { shapes } = this.#mesh
     const scope = checkShapeScope(value, true)
-    shapes.activateLocal({ ...scope, sourceDigest: scope.shapeId, runtimeReady: true })
+    shapes.activateLocal(scope)
     if (outbid) shapes.outbidAttestation()
     return this.#announcement(scope)
   }

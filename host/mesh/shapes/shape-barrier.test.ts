@@ -11,7 +11,7 @@ const shape = (letter: string, syncSchemaVersion = 1): ShapeScope => ({
 })
 
 const sources = new Map<string, ShapeScope>()
-const options = ({ id }: MeshDevice) => ({ shapeScope: () => sources.get(id) })
+const options = ({ id }: MeshDevice) => ({ sourceShapeId: () => sources.get(id)?.shapeId })
 
 async function run(device: MeshDevice, scope: ShapeScope): Promise<void> {
   sources.set(device.id, scope)
@@ -66,6 +66,24 @@ test('nothing travels while the source is no verified Shape, and all of it after
   await run(a, shape('a'))
   await group.settle()
   assert.equal(b.records().length, 2)
+})
+
+test('a device whose source goes back to an earlier Shape tells so by itself', async () => {
+  await using group = await MeshGroup.start(2, { options })
+  const [a, b] = group.abc
+  for (const scope of [shape('a'), shape('b')]) {
+    for (const device of group.devices) await run(device, scope)
+    await group.settle()
+  }
+  sources.set(a.id, shape('a'))
+  await a.mesh.meetApp()
+  await group.until('the word', () => b.mesh.shapes.leftItsShape(a.id))
+  assert.equal(a.mesh.shapes.localAttestation()?.shapeId, shape('a').shapeId)
+  sources.set(a.id, shape('b'))
+  await a.mesh.meetApp()
+  b.write(1)
+  await group.settle()
+  assert.equal(a.records().length, 1)
 })
 
 test('while the owner has unshared changes, what it can’t take yet isn’t sent again and again', async () => {

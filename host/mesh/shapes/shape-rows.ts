@@ -21,12 +21,6 @@ const SCOPE_COLUMNS = {
   state: 'text',
 } as const
 
-/** The app on disk is exactly this Shape, and it runs. */
-export function isAttestable(shape: LocalShape): boolean {
-  const { state, manifestDigest, sourceDigest, shapeId, runtimeReady } = shape
-  return state === 'active' && manifestDigest !== null && sourceDigest === shapeId && runtimeReady === 1
-}
-
 /** Stores this device's Shapes, the peers' barriers and every device's activation record. */
 export class ShapeRows {
   readonly #mesh: MeshService
@@ -38,7 +32,7 @@ export class ShapeRows {
   local(shapeId: string) {
     return this.#mesh.db.selectOne(
       'mesh_local_shapes WHERE shape_id = ?',
-      { ...SCOPE_COLUMNS, activatedAt: 'text', runtimeReady: 'integer', retiredAt: 'text?' },
+      { ...SCOPE_COLUMNS, activatedAt: 'text' },
       shapeId,
     )
   }
@@ -48,35 +42,29 @@ export class ShapeRows {
     return this.#mesh.db.get(sql, { shape_id: 'text' })?.shape_id ?? null
   }
 
-  activateLocal(scope: ShapeScope, sourceDigest: string | null, runtimeReady: boolean): LocalShape {
+  activateLocal(scope: ShapeScope): void {
     const { db, identity, timestamp } = this.#mesh
+    const { shapeId, syncSchemaVersion } = scope
     const now = timestamp()
-    return db.transaction(() => {
-      const stored = this.local(scope.shapeId)
-      const kept = stored?.state === 'active' && sameVersion(stored, scope) ? stored : null
-      if (!kept) db.setMeta(this.#recordKey(identity.deviceId), null)
+    db.transaction(() => {
+      const stored = this.local(shapeId)
+      const known = sameVersion(stored, scope) ? stored?.manifestDigest : null
+      const manifestDigest = scope.manifestDigest ?? known ?? null
       db.run("UPDATE mesh_local_shapes SET state = 'retired', retired_at = ? WHERE state = 'active'", now)
+      // Earlier versions tell the others of no Shape without the last two.
       db.run(
         `INSERT OR REPLACE INTO mesh_local_shapes
-          (shape_id, sync_schema_version, state, manifest_digest, source_digest, runtime_ready, activated_at)
-          VALUES (?, ?, 'active', ?, ?, ?, ?)`,
-        scope.shapeId,
-        scope.syncSchemaVersion,
-        scope.manifestDigest ?? kept?.manifestDigest ?? null,
-        sourceDigest ?? kept?.sourceDigest ?? null,
-        runtimeReady ? 1 : (kept?.runtimeReady ?? 0),
+          (shape_id, sync_schema_version, state, manifest_digest, activated_at, source_digest, runtime_ready)
+          VALUES (?1, ?2, 'active', ?3, ?4, iif(?3 IS NULL, NULL, ?1), ?3 IS NOT NULL)`,
+        shapeId,
+        syncSchemaVersion,
+        manifestDigest,
         now,
       )
-      const shape = this.local(scope.shapeId)!
-      if (isAttestable(shape) && !sameScope(this.record(identity.deviceId), shape)) {
-        const activationRevision = this.#nextRevision()
-        this.setRecord(identity.deviceId, {
-          activationVersion: 1,
-          activationRevision,
-          ...checkShapeScope(shape),
-        })
-      }
-      return shape
+      const shape = { shapeId, syncSchemaVersion, manifestDigest }
+      if (manifestDigest === null || sameScope(this.record(identity.deviceId), shape)) return
+      const activationRevision = this.#nextRevision()
+      this.setRecord(identity.deviceId, { activationVersion: 1, activationRevision, ...shape })
     })
   }
 

@@ -189,7 +189,7 @@ export async function playHistory(seed: number): Promise<void> {
   const versions: Versions = new Map()
   const options = (device: MeshDevice) => ({
     ...generationRoles(device),
-    shapeScope: () => (versions.get(device.id) ? shapeOf(versions.get(device.id)!) : null),
+    sourceShapeId: () => (versions.get(device.id) ? shapeOf(versions.get(device.id)!).shapeId : null),
   })
   await using group = await MeshGroup.start(3 + random(2), { options })
   await new History(group, random, versions, random(2)).play()

@@ -22,7 +22,7 @@ export async function publishingAShape(): Promise<string> {
   for (const members of [1, 3]) {
     let source: SourceShape | undefined
     await using group = await MeshGroup.start(members + 1, {
-      options: () => ({ shapeScope: () => source?.resolve() }),
+      options: () => ({ sourceShapeId: () => source?.id() }),
     })
     const [{ mesh, membership }, ...others] = group.abc
     // They share this process, and their receiving would be counted.
@@ -30,13 +30,12 @@ export async function publishingAShape(): Promise<string> {
     // Nor is delivery: the Connect service, which would take the frames into its mailbox, runs here too.
     mesh.outbox.flushSoon = () => {}
     const { paths } = membership.workspace
-    source = new SourceShape(paths)
+    source = new SourceShape(paths.sourceDir)
     writeTree(paths.sourceDir, randomTree(100, 20))
     const publish = async () => {
       const places = { sourceDir: paths.sourceDir, outputDir: paths.publishedShapesDir }
       const shape = await publishTree(membership, paths.workspaceRoot, {}, places)
       await source!.digest()
-      source!.active = shape
       await sendShapeBundle({ mesh, peerIds: others.map(({ id }) => id), bundleDir: shape.root })
     }
     figures.push(`to ${members} ${await timed(publish)}`)
@@ -63,7 +62,7 @@ export async function receivingAShape(): Promise<string> {
       verifyIncomingBundle: ({ bundleDir }) =>
         verifyShapeBundle({ bundleDir, workspaceId, publisherCertificate }),
       onReady: async () => ({}),
-      validateActivation: () => true,
+      isActive: () => false,
       onActivated() {},
     })
     const receive = async () => {
