@@ -21,6 +21,11 @@ export function judgeFrame(frame: Uint8Array): JudgedFrame {
   return { kind: 'malformed', id: callId.safeParse(plainObject(message).id).data ?? null }
 }
 
+/** Throws for a reply that comes from the app's page, which has not seen the result that it answers. */
+export function requireJson(reply: Uint8Array): void {
+  if (reply.length > 0) JSON.parse(Buffer.from(reply).toString())
+}
+
 function isSmall(message: unknown): boolean {
   const waiting = [message]
   let count = 0

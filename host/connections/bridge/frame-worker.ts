@@ -1,7 +1,7 @@
 import { serveOperations } from '../../core/async/worker-pool.ts'
-import { judgeFrame } from './call-frames.ts'
+import { judgeFrame, requireJson } from './call-frames.ts'
 
-const frameOperations = { judgeFrame }
+const frameOperations = { judgeFrame, requireJson }
 
 export type FrameOperations = typeof frameOperations
 

@@ -143,7 +143,7 @@ test('a malformed message is answered if it has an id, and ends nothing', async 
   assert.match(String(errors), /^CodedError: Connections request frame was dropped/)
 })
 
-test('frames with a million members are refused without holding the main loop', async (t) => {
+test('neither frames nor replies with a million members hold the main loop', async (t) => {
   const id = crypto.randomUUID()
   const members = Array.from({ length: 700_000 }, (_, index) => `"${index}":0`).join()
   const hostile = [
@@ -154,7 +154,7 @@ test('frames with a million members are refused without holding the main loop', 
   const url = await listen(t, async (request, response) => {
     if (request.method === 'GET')
       response.write(hostile.map((data) => `event: request\ndata: ${data}\n\n`).join(''))
-    else results.push(await json(request).finally(() => response.end()))
+    else results.push(await json(request).finally(() => response.end(hostile[0])))
   })
   const parsed = t.mock.method(JSON, 'parse')
   startBridge(t, url)

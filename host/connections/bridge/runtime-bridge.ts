@@ -15,7 +15,7 @@ import {
   describeFailure,
   MALFORMED,
 } from './bridge-messages.ts'
-import { type JudgedFrame, judgeFrame } from './call-frames.ts'
+import { type JudgedFrame, judgeFrame, requireJson } from './call-frames.ts'
 import { eventFrames } from './event-frames.ts'
 import type { FrameOperations } from './frame-worker.ts'
 
@@ -27,8 +27,8 @@ const RESULTS_PATH = '/.well-known/quorlin-connections/v1/results'
 const MIN_TOKEN_LENGTH = 32
 /** An app that never answers its results must not use up the host's file descriptors. */
 const MAX_SOCKETS = 64
-/** Parsing a larger frame could hold the main loop, so it happens beside it. */
-const LARGE_FRAME_BYTES = 64 * 1024
+/** Parsing more of what an app has sent could hold the main loop, so it happens beside it. */
+const isLarge = (sent: Buffer) => sent.length > 64 * 1024
 const largeFrames = new WorkerPool<FrameOperations>(workerEntry('frame-worker', import.meta.url), {
   size: 1,
   idleMs: 60_000,
@@ -89,8 +89,7 @@ export class ConnectionsRuntimeBridge {
     for await (const frame of eventFrames(stream, BRIDGE_MAX_FRAME_BYTES)) {
       if (this.#stopped.signal.aborted) return
       try {
-        const isLarge = frame.length > LARGE_FRAME_BYTES
-        await this.#take(isLarge ? await largeFrames.run('judgeFrame', frame) : judgeFrame(frame))
+        await this.#take(isLarge(frame) ? await largeFrames.run('judgeFrame', frame) : judgeFrame(frame))
       } catch (error) {
         const message = `Connections request frame was dropped: ${errorMessage(error)}`
         this.#options.onError(new CodedError('INVALID_FRAME', message))
@@ -148,8 +147,7 @@ export class ConnectionsRuntimeBridge {
     const reply = await this.#send(RESULTS_PATH, failure, jsonBody(result), onSent)
     const oversized = () => new Error('Connections bridge response is oversized')
     const body = await readBoundedBody(reply, BRIDGE_MAX_FRAME_BYTES, oversized)
-    // A reply that is not JSON comes from the app's page, so its bridge has not seen the result.
-    if (body.length > 0) JSON.parse(body.toString())
+    await (isLarge(body) ? largeFrames.run('requireJson', body) : requireJson(body))
   }
 
   #send(
