@@ -23,19 +23,22 @@ export async function replaceStateDisk(
   {
     image,
     volume,
+    disposable = false,
     check,
     checkAfterRollback = () => {},
     bothFailed,
   }: {
     image: string
     volume: { logicalBytes: number; rawSha256: string }
+    /** The image may become the disk. */
+    disposable?: boolean
     check: () => unknown
     checkAfterRollback?: () => unknown
     bothFailed: string
   },
 ): Promise<void> {
   try {
-    await lease.restoreFrom(image, volume)
+    await lease.restoreFrom(image, { ...volume, disposable })
     await lease.verify(check)
     await lease.commit()
   } catch (error) {
@@ -77,6 +80,7 @@ export async function restoreBackup(
     replaceStateDisk(lease, {
       image: image.path,
       volume,
+      disposable: true,
       check: () => check({ operation: 'restore', backupId: id, rollback: false }),
       checkAfterRollback: () => check({ operation: 'restore', backupId: id, rollback: true }),
       bothFailed: 'Restore failed and the previous app data could not be resumed.',

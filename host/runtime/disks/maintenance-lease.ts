@@ -8,6 +8,7 @@ import { countMissingFiles, hashStateContent, ROOT_WORK_TIMEOUT_MS, type StateDi
 import {
   completeStateDiskRestore,
   finishStateDiskRestore,
+  type StateDiskImage,
   type StateRestoreRecord,
   stageStateDiskRestore,
 } from './state-disk-restore.ts'
@@ -27,11 +28,6 @@ export interface StateDiskCapture extends Allocation, Omit<StateDisk, 'path'> {
   missingFiles: number | null
 }
 
-export interface StateDiskImage {
-  logicalBytes: number
-  rawSha256: string
-}
-
 export interface RootCommandResult {
   status: 'succeeded' | 'failed'
   exitCode: number
@@ -43,8 +39,11 @@ export interface RootCommandResult {
 export interface MaintenanceLease {
   /** Copies the data disk, for use before the next power cut. The guest stays stopped until the release. */
   captureTo(destination: string, signal?: AbortSignal): Promise<StateDiskCapture>
-  /** Boots on a copy of the image. Until `commit`, a crash or the release brings the previous disk back. */
-  restoreFrom(source: string, image: StateDiskImage): Promise<StateDiskImage & { restored: true }>
+  /** Boots on the image. Until `commit`, a crash or the release brings the previous disk back. */
+  restoreFrom(
+    source: string,
+    image: StateDiskImage,
+  ): Promise<{ restored: true; logicalBytes: number; rawSha256: string }>
   commit(): Promise<void>
   rollback(): Promise<void>
   rootExec(argv: readonly string[], options?: { timeoutMs?: number }): Promise<RootCommandResult>
@@ -116,13 +115,13 @@ export class GuestLease implements MaintenanceLease {
     return { ...allocation, captureMethod: method, ...disk }
   }
 
-  async restoreFrom(source: string, { logicalBytes, rawSha256 }: StateDiskImage) {
+  async restoreFrom(source: string, image: StateDiskImage) {
     this.#requireHeld()
     const { path } = await this.#quiesce()
     // A second transaction would take the first one's uncommitted disk for the previous one.
     if (this.#pendingRestore) await this.#undoRestore()
     try {
-      this.#pendingRestore = await stageStateDiskRestore(path, resolve(source), { logicalBytes, rawSha256 })
+      this.#pendingRestore = await stageStateDiskRestore(path, resolve(source), image)
       await this.#guest.ensure()
     } catch (error) {
       await this.#undoRestore().catch((undoError) => {
@@ -136,6 +135,7 @@ export class GuestLease implements MaintenanceLease {
       })
       throw error
     }
+    const { logicalBytes, rawSha256 } = image
     return { restored: true as const, logicalBytes, rawSha256 }
   }
 

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import {
   closeSync,
+  existsSync,
   mkdtempSync,
   openSync,
   readdirSync,
@@ -71,11 +72,14 @@ test('a restore counts once it is complete, and until then the previous data win
   await finishStateDiskRestore(disk)
   assert.equal(readFileSync(disk, 'utf8'), 'old')
 
-  const second = await stageStateDiskRestore(disk, backup, size)
-  assert.notEqual(second.id, first.id)
-  await completeStateDiskRestore(disk, second)
-  assert.equal(readFileSync(disk, 'utf8'), 'new')
-  assert.deepEqual(readdirSync(folder), ['disk.raw'])
+  for (const disposable of [false, true]) {
+    writeFileSync(disk, 'old')
+    const second = await stageStateDiskRestore(disk, backup, { ...size, disposable })
+    assert.notEqual(second.id, first.id)
+    await completeStateDiskRestore(disk, second)
+    assert.equal(readFileSync(disk, 'utf8'), 'new')
+    assert.deepEqual([readdirSync(folder), existsSync(backup)], [['disk.raw'], !disposable])
+  }
 })
 
 test('a crash at any step of a restore leaves one whole disk', async () => {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { rename, rm, stat } from 'node:fs/promises'
+import { open, rename, rm, stat } from 'node:fs/promises'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { z } from 'zod'
 import { hasErrorCode } from '../../core/coded-error.ts'
@@ -44,11 +44,33 @@ async function renameWithRetry(from: string, to: string): Promise<void> {
   }
 }
 
-/** Puts a copy of `sourcePath` in the disk's place and keeps the previous disk until the transaction ends. */
+/** Without a second copy, where both lie on one file system. */
+async function moveImage(from: string, to: string): Promise<boolean> {
+  {
+    await using image = await open(from, 'r+')
+    await image.sync()
+  }
+  try {
+    await renameWithRetry(from, to)
+    return true
+  } catch (error) {
+    if (hasErrorCode(error, 'EXDEV')) return false
+    throw error
+  }
+}
+
+export interface StateDiskImage {
+  logicalBytes: number
+  rawSha256: string
+  /** Nobody needs the image afterwards. A large disk may have no room for two of them. */
+  disposable?: boolean
+}
+
+/** Puts an image, or a copy of it, in the disk's place and keeps the previous disk until the transaction ends. */
 export async function stageStateDiskRestore(
   diskPath: string,
   sourcePath: string,
-  { logicalBytes, rawSha256 }: { logicalBytes: number; rawSha256: string },
+  { logicalBytes, rawSha256, disposable = false }: StateDiskImage,
 ): Promise<StateRestoreRecord> {
   const source = await stat(sourcePath)
   if (!source.isFile() || source.size !== logicalBytes || !SHA256_HEX_PATTERN.test(rawSha256)) {
@@ -58,10 +80,7 @@ export async function stageStateDiskRestore(
   const { staged, previous } = filesOf(diskPath, record.id)
   writeJsonAtomic(recordPath(diskPath), record)
   try {
-    const copy = await createSparseSnapshot(sourcePath, staged)
-    if (copy.logicalBytes !== source.size) {
-      throw new Error('Restored state staging copy has the wrong logical size')
-    }
+    if (!disposable || !(await moveImage(sourcePath, staged))) await createSparseSnapshot(sourcePath, staged)
     await renameWithRetry(diskPath, previous)
     await renameWithRetry(staged, diskPath)
   } finally {
