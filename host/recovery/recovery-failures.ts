@@ -10,11 +10,12 @@ const SENTENCES = {
   RECOVERY_ARCHIVE_DAMAGED: 'This file is damaged or isn’t a Recovery archive, so nothing was imported.',
   RECOVERY_ARCHIVE_TOO_LARGE: 'This Recovery point has too many files or is too large for one archive.',
   RECOVERY_DATA_UNUSABLE: 'The app data in this Recovery archive could not be opened on this computer.',
-  RECOVERY_LIMIT_REACHED: 'Recovery storage is full. Increase the storage limit and try again.',
+  RECOVERY_LIMIT_REACHED:
+    'Recovery storage is full. Increase the storage limit or delete Recovery points of your own, then try again.',
   RECOVERY_CLEANUP_BLOCKED:
     'Recovery storage is full, and space cannot be reclaimed until the damaged Recovery point is deleted.',
   RECOVERY_DISK_LOW:
-    'No Recovery point was saved: it needs 2 GB of free disk space. Delete files or Recovery points that you can do without, then try again.',
+    'No Recovery point was saved: 2 GB of the disk must stay free. Delete files or Recovery points of your own that you can do without, then try again.',
   RECOVERY_POINT_DAMAGED: 'This Recovery point is damaged, so it can’t be used. Try another Recovery point.',
   RECOVERY_POINT_INCOMPATIBLE:
     'This Recovery point was made for another version or installation of Quorlin and can’t be used here. Your app has not been changed.',

@@ -185,7 +185,7 @@ export class BackupCapture {
     const { usage } = await storage.applyRetention([published.id, ...this.#request.retainIds])
     if (!hasRoom(usage)) {
       await storage.remove(published)
-      if (this.#usageBefore) storage.noteRefusal(this.#usageBefore)
+      if (this.#usageBefore) storage.noteRefusal(this.#usageBefore, usage)
       throw noRoom(usage)
     }
     const backup = summarizeBackup(published)

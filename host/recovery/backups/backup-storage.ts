@@ -67,6 +67,11 @@ export function noRoom({ hostFreeSpaceSafe, totalStoredBytes, quotaBytes }: Stor
 
 export const hasRoom = (usage: StorageUsage) => usage.withinQuota && usage.hostFreeSpaceSafe
 
+/** Removes what killed captures, deletions and restores have left in a `backups` folder that nobody works in yet. */
+export function removeBackupLeftovers(backupsDir: string): Promise<void> {
+  return removeEntriesStartingWith(backupsDir, Object.values(TRANSIENT))
+}
+
 /** One app's `backups` folder: the backups in it, their chunks, and the removal of both. */
 export class BackupStorage {
   readonly root: string
@@ -74,8 +79,8 @@ export class BackupStorage {
   quotaBytes: number
   readonly #options: BackupStorageOptions
   #cleanupDeferred = false
-  /** How full it was when the last backup did not fit. */
-  #refusedAt: { usage: StorageUsage; time: number } | null = null
+  /** What the last backup that did not fit would have taken. */
+  #refused: { storedBytes: number; diskBytes: number; time: number } | null = null
 
   constructor(options: BackupStorageOptions) {
     this.#options = options
@@ -100,10 +105,6 @@ export class BackupStorage {
 
   removeUnfinished(): Promise<void> {
     return removeEntriesStartingWith(this.root, [TRANSIENT.incomplete, TRANSIENT.deleting])
-  }
-
-  removeRestoreImages(): Promise<void> {
-    return removeEntriesStartingWith(this.root, [TRANSIENT.restore])
   }
 
   async scan(): Promise<BackupScan> {
@@ -144,12 +145,15 @@ export class BackupStorage {
   }
 
   async usage(backups: readonly StateBackup[]): Promise<StorageUsage> {
-    const { quotaBytes } = this
-    const { hostFreeReserveBytes } = this.#options
     const totalStoredBytes = this.#cleanupDeferred
       ? await this.chunks.totalBytes()
       : await this.chunks.storedBytes(backups.map(({ stateManifest }) => stateManifest))
-    const hostFreeBytes = await this.#hostFreeBytes()
+    return this.#judge(totalStoredBytes, await this.#hostFreeBytes())
+  }
+
+  #judge(totalStoredBytes: number, hostFreeBytes: number | null): StorageUsage {
+    const { quotaBytes } = this
+    const { hostFreeReserveBytes } = this.#options
     const withinQuota = totalStoredBytes <= quotaBytes
     const hostFreeSpaceSafe = this.#keepsReserve(hostFreeBytes)
     return {
@@ -163,17 +167,22 @@ export class BackupStorage {
     }
   }
 
-  noteRefusal(usage: StorageUsage): void {
-    this.#refusedAt = { usage, time: performance.now() }
+  noteRefusal(before: StorageUsage, after: StorageUsage): void {
+    this.#refused = {
+      storedBytes: after.totalStoredBytes - before.totalStoredBytes,
+      diskBytes: (before.hostFreeBytes ?? 0) - (after.hostFreeBytes ?? 0),
+      time: performance.now(),
+    }
   }
 
   /** Fails when another backup is sure or likely to find no room. It is tried once a day all the same. */
   async assertRoom(): Promise<void> {
     const usage = await this.usage((await this.scan()).complete)
     if (!hasRoom(usage)) throw noRoom(usage)
-    if (!this.#refusedAt || performance.now() - this.#refusedAt.time > REFUSAL_LASTS_MS) return
-    const { totalStoredBytes, quotaBytes } = this.#refusedAt.usage
-    if (usage.totalStoredBytes >= totalStoredBytes && usage.quotaBytes <= quotaBytes) throw noRoom(usage)
+    if (!this.#refused || performance.now() - this.#refused.time > REFUSAL_LASTS_MS) return
+    const { storedBytes, diskBytes } = this.#refused
+    const expected = this.#judge(usage.totalStoredBytes + storedBytes, usage.hostFreeBytes! - diskBytes)
+    if (!hasRoom(expected)) throw noRoom(expected)
   }
 
   async assertHostSpace(): Promise<void> {

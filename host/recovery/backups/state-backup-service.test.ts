@@ -107,6 +107,10 @@ test('below the reserve of free space no disk is copied, and a backup that reach
     assert.equal(disk.maintenances.length, copies)
     free = 3 * GIB
   }
+  // It would take 2 GiB again, so the app need not stop before other files have gone.
+  await assert.rejects(service.assertRoom(), { code: 'RECOVERY_DISK_LOW' })
+  free = 4 * GIB
+  await service.assertRoom()
 })
 
 test('a damaged backup keeps its chunks, and stops all clean-up while it is in use and can not name them', async (t) => {

@@ -9,7 +9,12 @@ import { BACKUP_ID_PATTERN, type StateBackupSummary, summarizeBackup } from './b
 import { BackupQueue, type StateBackupMaintenanceStatus } from './backup-queue.ts'
 import { findRestorableBackup, type RestoreCheck, restoreBackup } from './backup-restore.ts'
 import type { BackupIds } from './backup-retention.ts'
-import { BackupStorage, type BackupStorageOptions, type StorageUsage } from './backup-storage.ts'
+import {
+  BackupStorage,
+  type BackupStorageOptions,
+  removeBackupLeftovers,
+  type StorageUsage,
+} from './backup-storage.ts'
 import { exportBackup, importBackup } from './backup-transfer.ts'
 import { HostLease } from './host-lease.ts'
 
@@ -142,8 +147,7 @@ export function createStateBackupService(options: StateBackupServiceOptions) {
 
     reconcile: ({ protectIds }: { protectIds?: BackupIds } = {}) =>
       queue.run('reconcile', async () => {
-        await storage.removeUnfinished()
-        await storage.removeRestoreImages()
+        await removeBackupLeftovers(storage.root)
         return applyRetention(protectIds)
       }),
 
