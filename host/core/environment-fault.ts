@@ -1,4 +1,5 @@
-// The page imports this file too, so it imports nothing.
+// The page imports this file too, so it imports only types.
+import type { RuntimeSetupStatus } from './records/runtime-records.ts'
 
 /** A condition of the computer that makes any operation fail, and that the person can end. */
 export interface EnvironmentFault {
@@ -64,6 +65,11 @@ function withCauses(failure: unknown): Failure[] {
 function shows({ code, errcode, message }: Failure, { codes, text, cause }: EnvironmentFault): boolean {
   if ([code, errcode].some((one) => codes.includes(one as string))) return true
   return typeof message === 'string' && (text.test(message) || message.startsWith(cause))
+}
+
+/** Whether apps can't run here only because the disk has no room for them. */
+export function isShortOfSpace({ remediation, error }: RuntimeSetupStatus): boolean {
+  return remediation?.code === 'free-disk-space' || environmentFaultOf(error)?.kind === 'full-disk'
 }
 
 /** Takes an error, an error's text, or what `explainFailure` has made of either. */

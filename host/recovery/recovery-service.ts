@@ -24,6 +24,8 @@ export interface RecoveryServiceOptions
   extends Omit<PointContext, Defaulted | 'points'>,
     Partial<Pick<PointContext, Defaulted>> {
   settingsStore: RecoverySettingsStore
+  /** False while the disk has no room for a guest. Then points can be seen, exported and deleted. */
+  canRunApps: boolean
   role(): RecoveryRole
   /** Both open a new app in place of this one, which stops this service. */
   openPrivateCopy(point: RecoveryPointManifest, directory: string): Promise<object>
@@ -115,7 +117,8 @@ export class RecoveryService {
   async status(): Promise<AvailableRecoveryStatus> {
     const [points, usage] = await Promise.all([this.list(), this.#context.stateBackups.status()])
     const { role, isShared: shared } = this
-    return describeRecovery({ points, usage, lastFailure: this.#lastFailure, role, shared })
+    const { canRunApps } = this.#options
+    return describeRecovery({ points, usage, lastFailure: this.#lastFailure, role, shared, canRunApps })
   }
 
   verify(id: string): Promise<RecoveryPointManifest> {
@@ -218,7 +221,7 @@ export class RecoveryService {
   /** Finishes and sweeps what the last run left. It comes before any other use of the service. */
   reconcile(): Promise<void> {
     return this.#enqueue(async () => {
-      await this.#restore.finishInterruptedRestore()
+      if (this.#options.canRunApps) await this.#restore.finishInterruptedRestore()
       await this.#points.removeTransientEntries()
       await reconcileReferences(this.#context)
     })

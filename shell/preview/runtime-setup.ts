@@ -1,5 +1,5 @@
 import { toast } from 'sonner'
-import { environmentFaultOf } from '../../host/core/environment-fault.ts'
+import { isShortOfSpace } from '../../host/core/environment-fault.ts'
 import type { RuntimeSetupStatus } from '../../host/core/records/runtime-records.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { setupMessages, setupTexts } from './setup-texts.ts'
@@ -30,7 +30,7 @@ export function runtimeSetupMessage(status: RuntimeSetupStatus): SetupMessage {
     return { ...setupMessages.unsupported, action: null }
   if (remedy === 'reinstall-runtime' || remedy === 'replace-runtime')
     return { ...setupMessages.reinstall, action: null }
-  if (remedy === 'free-disk-space' || environmentFaultOf(status.error)?.kind === 'full-disk')
+  if (isShortOfSpace(status))
     return { ...(retry ? setupMessages.diskRetry : setupMessages.diskReopen), action: retry }
   if (remedy === 'repair-runtime-storage') return { ...setupMessages.storage, action: retry }
   if (remedy && computerSettings.has(remedy)) {

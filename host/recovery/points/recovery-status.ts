@@ -13,6 +13,7 @@ interface StatusFacts {
   lastFailure: AvailableRecoveryStatus['protection']['lastFailure']
   role: RecoveryRole
   shared: boolean
+  canRunApps: boolean
 }
 
 function viewOf(point: RecoveryPointSummary, sound: RecoveryPointSummary[]): RecoveryPointView {
@@ -27,9 +28,11 @@ export function describeRecovery({
   lastFailure,
   role,
   shared,
+  canRunApps,
 }: StatusFacts): AvailableRecoveryStatus {
   const sound = points.filter(({ damaged }) => !damaged)
   const owner = role === 'owner'
+  const ownerOfRunningApp = owner && canRunApps
   return {
     available: true,
     protection: {
@@ -50,13 +53,13 @@ export function describeRecovery({
     shared,
     capabilities: {
       manage: owner,
-      create: owner,
+      create: ownerOfRunningApp,
       delete: owner,
       export: owner,
-      import: owner,
+      import: ownerOfRunningApp,
       openPrivateCopy: owner,
       publishShape: owner,
-      restore: owner,
+      restore: ownerOfRunningApp,
     },
     points: points.map((point) => viewOf(point, sound)),
   }

@@ -88,6 +88,7 @@ export async function openRecoverableApp(
     ...{ paths, workspace, sourceWork, stateBackups, settingsStore },
     journal: createDiagnosticJournal({ db: new DatabaseSync(':memory:') }),
     hooks: { ...HOOKS, ...hooks },
+    canRunApps: true,
     role: () => 'owner',
     isShared: () => false,
     protectedPointIds: () => [],

@@ -3,8 +3,9 @@ import { join } from 'node:path'
 import type { AgentProgram, RunningSandbox, SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
 import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
 import { requireThat } from '../contract/execution-contract.ts'
-import { GUEST_APP_SYNC, GUEST_STATE, type GuestLayout } from '../policy/guest-layout.ts'
+import { createGuestLayout, GUEST_APP_SYNC, GUEST_STATE, type GuestLayout } from '../policy/guest-layout.ts'
 import { isOwnedBy, ROLE_LABEL } from '../sandbox/sandbox-identity.ts'
+import { finishStateDiskRestore } from './state-disk-restore.ts'
 
 const COUNT_MISSING_FILES = `import { countMissingFiles } from '${GUEST_APP_SYNC}/file-check.mjs'; console.log(countMissingFiles())`
 
@@ -45,6 +46,13 @@ export async function countMissingFiles(sandbox: RunningSandbox, timeoutMs: numb
     // The count is only a remark on a copy, which is worth having without it.
     return null
   }
+}
+
+/** Ends what a kill has interrupted, before any guest can run: two disks may take too much room for one. */
+export function settleStateDisk(msbHome: string, instanceId: string): Promise<void> {
+  return finishStateDiskRestore(
+    join(msbHome, 'volumes', createGuestLayout(instanceId).names.state, 'disk.raw'),
+  )
 }
 
 /** Finds the image behind `/state`, and makes sure that it is this app's own. */

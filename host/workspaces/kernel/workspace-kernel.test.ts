@@ -3,13 +3,19 @@ import { mkdtempDisposableSync, readdirSync, readFileSync, writeFileSync } from 
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { mock, test } from 'node:test'
+import { readTree } from '../../../tests/support/read-tree.ts'
+import { writeTree } from '../../../tests/support/write-tree.ts'
 import { createTestModelService } from '../../assistant/models/testing/test-model-service.ts'
 import { createTestConnectionsService } from '../../connections/testing/test-service.ts'
 import type { Channel, ChannelArgument, ChannelResults } from '../../core/ipc/channels.ts'
 import type { IpcResult } from '../../core/ipc/ipc-result.ts'
 import { createValidatedIpc, type MainIpc } from '../../core/ipc/validated-ipc.ts'
 import { loadDeviceIdentity } from '../../membership/device-identity.ts'
+import { createGuestLayout } from '../../runtime/policy/guest-layout.ts'
 import { RuntimeService } from '../../runtime/runtime-service.ts'
+import { remediationFor } from '../../runtime/setup/runtime-remediation.ts'
+import type { RuntimeSetup } from '../../runtime/setup/runtime-setup.ts'
+import { unavailableRuntimeSetup } from '../../runtime/setup/unavailable-runtime.ts'
 import { SourceWork } from '../../runtime/source/source-work.ts'
 import { ScriptedBackend } from '../../runtime/testing/scripted-backend.ts'
 import { AppKernel } from '../app-kernel.ts'
@@ -25,13 +31,18 @@ const printed: string[] = []
 mock.method(console, 'log', (line: string) => printed.push(line))
 
 /** In the place of the sandbox: commands begin and wait, and nothing of an app ever runs. */
-const buildScriptedRuntime: KernelParts['buildRuntime'] = async ({ paths, stopIn }, { journal, life }) => {
+async function buildScriptedRuntime(
+  { paths, stopIn }: Parameters<KernelParts['buildRuntime']>[0],
+  { journal, life }: Parameters<KernelParts['buildRuntime']>[1],
+  runtimeSetup?: RuntimeSetup,
+) {
   const sourceWork = new SourceWork()
   const runtime = new RuntimeService({
     paths,
     life,
     journal,
     sourceWork,
+    runtimeSetup,
     backend: new ScriptedBackend(),
   })
   stopIn('stop-app', () => runtime.disposeWorkloads())
@@ -40,7 +51,7 @@ const buildScriptedRuntime: KernelParts['buildRuntime'] = async ({ paths, stopIn
 }
 
 /** All of the host that stands behind the window's calls about apps, with a scripted runtime. */
-function openHost(buildRuntime = buildScriptedRuntime) {
+function openHost(buildRuntime: KernelParts['buildRuntime'] = buildScriptedRuntime) {
   const folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-workspace-'))
   const registry = new WorkspaceRegistry({
     globalRoot: folder.path,
@@ -165,6 +176,38 @@ test('a setting that is saved after its app was closed does not keep the app in 
   // As when the person chooses a folder in a dialog that has outlived its app.
   assert.throws(() => config.saveSettings({}), { code: 'SESSION_DISPOSED' })
   assert.equal((await host.call('workspace-restore', { localWorkspaceId })).ok, true)
+})
+
+test('on a disk without room for apps, what a killed restore has left goes first, and points can be deleted', async () => {
+  const fullDisk = unavailableRuntimeSetup(new Error('full'), {
+    remediation: remediationFor('disk-space', null),
+  })
+  const lefts: unknown[] = []
+  let disk = ''
+  await using host = openHost((context, needs) => {
+    lefts.push([readTree(disk), readdirSync(context.paths.stateBackupsDir)])
+    return buildScriptedRuntime(context, needs, fullDisk)
+  })
+  const { localWorkspaceId } = await host.registry.create({ name: 'Photos' })
+  const { paths } = host.registry.get(localWorkspaceId)
+  const { names } = createGuestLayout(localWorkspaceId)
+  disk = join(host.registry.paths.microsandboxHome, 'volumes', names.state)
+  const id = crypto.randomUUID()
+  writeTree(disk, {
+    'disk.raw': 'restored',
+    [`disk.raw.rollback-${id}`]: 'previous',
+    'disk.raw.transaction.json': JSON.stringify({ version: 1, id, phase: 'pending' }),
+  })
+  writeTree(paths.stateBackupsDir, { '.restore-image.raw': 'restored' })
+  writeTree(paths.recoveryDir, { [`${id}/complete`]: '' })
+
+  await host.call('workspace-open', { localWorkspaceId })
+  assert.deepEqual(lefts, [[{ 'disk.raw': 'previous' }, []]])
+  const status = await host.call('recovery-status')
+  assert.partialDeepStrictEqual(status, {
+    value: { points: [{ id }], capabilities: { delete: true, create: false, restore: false } },
+  })
+  assert.deepEqual(await host.call('recovery-delete', { id }), { ok: true, value: { deleted: id } })
 })
 
 test('sharing connects to an app that is ready, but not to one that a health check of the opening has started', async () => {

@@ -107,9 +107,19 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     sourceWork,
     diagnostics,
   })
+  // Where apps can't run, points can only be seen and deleted.
+  const activeRecovery = runtime.backendKind === 'unavailable' ? null : recovery
   const recoverySchedule =
-    recovery && buildRecoverySchedule(context, { recovery, runtime, assistant, diagnostics, life })
-  Object.assign(later, { project, preview, designPacks, assistant, recovery, recoverySchedule })
+    activeRecovery &&
+    buildRecoverySchedule(context, { recovery: activeRecovery, runtime, assistant, diagnostics, life })
+  Object.assign(later, {
+    project,
+    preview,
+    designPacks,
+    assistant,
+    recovery: activeRecovery,
+    recoverySchedule,
+  })
   // Only now: the health checks of packages and of a restore have started the app before there was anyone to tell.
   life.onReady = () =>
     appIsReady(context, life, { preview, collaboration, connectionBridge, recoverySchedule })
