@@ -1,7 +1,7 @@
 import { addAbortListener } from 'node:events'
 import { join } from 'node:path'
-import { runCleanUps } from '../core/async/clean-up.ts'
-import { CodedError } from '../core/coded-error.ts'
+import { collectFailures, runCleanUps } from '../core/async/clean-up.ts'
+import { CodedError, errorMessage } from '../core/coded-error.ts'
 import type { AppRuntimeStatus, RuntimeSetupStatus } from '../core/records/runtime-records.ts'
 import type { DiagnosticJournal } from '../workspaces/diagnostics/diagnostic-journal.ts'
 import type { WorkspacePaths } from '../workspaces/paths.ts'
@@ -31,6 +31,9 @@ const FILE_OPERATIONS: Record<keyof GuestFilesystem, string> = {
   guestPathExists: 'file inspection',
   assertGuestPathAccess: 'file access',
 }
+
+/** Once the computer's disk was full to the last byte, a guest can write to none of its own until it boots again. */
+const HAS_FAILED_DISKS = /read-only file system|\bEROFS\b/i
 
 export type BackendKind = 'microsandbox' | 'unavailable'
 
@@ -135,7 +138,7 @@ export class RuntimeService implements AppControl {
     try {
       await this.ensureDependencies({ ...step, force: reinstall })
     } catch (error) {
-      throw wrapFailure('APP_START_FAILED', error)
+      throw await this.#startFailed(error)
     }
   }
 
@@ -143,8 +146,14 @@ export class RuntimeService implements AppControl {
     try {
       return await this.appRuntime.start(signal)
     } catch (error) {
-      throw wrapFailure('APP_START_FAILED', error)
+      throw await this.#startFailed(error)
     }
+  }
+
+  async #startFailed(error: unknown): Promise<unknown> {
+    // The next start boots a new guest, which repairs them.
+    if (HAS_FAILED_DISKS.test(errorMessage(error))) await collectFailures([() => this.backend.stopProject()])
+    return wrapFailure('APP_START_FAILED', error)
   }
 
   async stopAll(): Promise<void> {

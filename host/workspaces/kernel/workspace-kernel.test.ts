@@ -210,6 +210,21 @@ test('on a disk without room for apps, what a killed restore has left goes first
   assert.deepEqual(await host.call('recovery-delete', { id }), { ok: true, value: { deleted: id } })
 })
 
+test('a start that fails because the guest’s disks refuse writes makes room for a new guest', async (t) => {
+  await using host = openHost()
+  await host.call('workspace-create', { name: 'Photos' })
+  const { runtime } = host.kernel.activeSession!.kernel
+  const stop = t.mock.method(runtime.backend, 'stopProject')
+  for (const [message, stops] of [
+    ['app.js: SyntaxError', 0],
+    ["rm: cannot remove 'a': Read-only file system", 1],
+  ] as const) {
+    t.mock.method(runtime.appRuntime, 'start', () => Promise.reject(new Error(message)))
+    await assert.rejects(runtime.startServer(new AbortController().signal), { code: 'APP_START_FAILED' })
+    assert.equal(stop.mock.callCount(), stops)
+  }
+})
+
 test('sharing connects to an app that is ready, but not to one that a health check of the opening has started', async () => {
   const connect = mock.fn()
   await using host = openHost((context, needs) => {
