@@ -234,6 +234,15 @@ test('an error that only a click causes is told, with the line in the source tha
   answers = {}
 })
 
+test('what a page prints before it is loaded anew with a new package is not told', async () => {
+  await show('<p>Fern')
+  const at = new Date(Date.now() + 300).toISOString()
+  for (const text of ['optimized dependencies changed. reloading\n', 'Invalid hook call\n'])
+    output.push({ stream: 'stderr', text, at })
+  assert.match(await act({}), /Visible text:\nFern$/)
+  output.length = 1
+})
+
 test('what an action opens can be used without another snapshot', async () => {
   const snapshot = await show(`<button onclick="adding.hidden = false">Add</button>
     <form id="adding" hidden onsubmit="return false"><input aria-label="Plant"><button>Save</button></form>`)

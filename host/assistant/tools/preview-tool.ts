@@ -37,6 +37,9 @@ const previewArgsSchema = z.object({
 
 export type PreviewArgs = z.output<typeof previewArgsSchema>
 
+/** What Vite prints when a page imports a new package. */
+const LOADS_ANEW = 'optimized dependencies changed. reloading'
+
 const isBlank = (result: ToolResult) => !result.isError && toolResultText(result).endsWith(NO_VISIBLE_TEXT)
 
 /** `sourceChangedAt` is on the clock of `performance.now`: a model may send an edit and a look at it together. */
@@ -50,14 +53,18 @@ export function createPreviewTool(
       'Snapshot and interact with the generated app preview. Take a snapshot first, then use its element refs for click, fill or type. Coordinate clicks are not supported. Fill replaces text; type inserts text. Press sends a key; scroll moves by a pixel amount; wait pauses for ms. Files can be neither chosen nor saved.',
     schema: previewArgsSchema,
     async execute(_id, args, signal) {
+      const calledAt = new Date().toISOString()
       const tillArrival = sourceChangedAt() + CHANGE_ARRIVES_MS - performance.now()
       // A stop is answered by the action itself.
       if (tillArrival > 0) await pause(tillArrival, undefined, { signal }).catch(() => {})
-      const since = new Date().toISOString()
+      let since = new Date().toISOString()
       let result = await preview.run(args, signal)
-      if ((args.action ?? 'snapshot') === 'snapshot' && isBlank(result)) {
-        // It may be on its way: the development server loads a page anew after some changes.
+      const loadsAnew = () =>
+        runtime.logs(200).some(({ at, text }) => at >= calledAt && text.includes(LOADS_ANEW))
+      if ((args.action ?? 'snapshot') === 'snapshot' && (isBlank(result) || loadsAnew())) {
+        // The new page may be on its way. What the old one printed last, such as that it has two Reacts, is over.
         await pause(CHANGE_ARRIVES_MS, undefined, { signal }).catch(() => {})
+        since = new Date().toISOString()
         result = await preview.run(args, signal)
       }
       if (!result.isError) {
