@@ -137,6 +137,21 @@ test('two devices that are never on together exchange an edit through the mailbo
   assert.equal(queues(a).outboxItems, 0)
 })
 
+test('one pass brings a device that is back the edits that were queued for it and those that were not', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  group.network.isolated.add(b.id)
+  a.write(1)
+  await group.until('a queued batch', () => queues(a).operationBatches === 1)
+  await a.stop()
+  await a.start({ live: false })
+  a.write(1)
+  group.network.isolated.delete(b.id)
+  await a.mesh.refresh()
+  await group.until('both edits', () => b.records().length === 2)
+  await group.settle()
+})
+
 test('the last edits of a device that is off are there before anybody has noticed that it is off', async () => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc

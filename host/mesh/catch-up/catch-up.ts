@@ -18,6 +18,8 @@ export class CatchUp {
   readonly #mesh: MeshService
   /** The peers with a catch-up in flight, and whether another was asked for meanwhile. */
   readonly #running = new Map<string, boolean>()
+  /** Those whose catch-up waits until they have answered what is queued for them. */
+  readonly #waiting = new Set<string>()
   /** Where the app's history began when it was last read. */
   #retainedFloor = 0
 
@@ -33,6 +35,11 @@ export class CatchUp {
       await Promise.all([outbox.flush(), this.catchUpPeer(peerId)])
       await firstData.supply(peerId)
     })
+  }
+
+  /** Whether a catch-up is due now that the peer has answered. */
+  hasWaited(peerId: string): boolean {
+    return this.#waiting.delete(peerId)
   }
 
   async catchUpPeer(peerId: string): Promise<CatchUpResult> {
@@ -79,6 +86,7 @@ export class CatchUp {
       !replay.get(peerId) &&
       (queueUsage(db, 'pending', peerId).rows > 0 || outboxHolds(db, peerId, 'operations'))
     ) {
+      this.#waiting.add(peerId)
       return skipped('existing-operation-delivery')
     }
     const page = await this.#readPage(peerId, preparation.cursor)

@@ -158,7 +158,8 @@ export class MeshOutbox {
     if (row) db.unsynced(() => deleteOutboxRow(db, row.id, peerId))
     if (frontier) {
       const known = frontiers.saveFrontier(peerId, frontier, createdAt)
-      if (replay.acknowledge(peerId, known).schedule) defer(() => catchUp.catchUpPeer(peerId))
+      const { schedule } = replay.acknowledge(peerId, known)
+      if (schedule || catchUp.hasWaited(peerId)) defer(() => catchUp.catchUpPeer(peerId))
       await frontiers.compactOutbound()
     }
     report.settle()
