@@ -14,11 +14,6 @@ export interface ClosedWorldOptions {
   installations?: number
   /** Packages (`name@version`) that the registry offers beside the template's. List their dependencies too. */
   packages?: string[]
-  /**
-   * For tests that kill a peer of this process. Iroh's library can hold on to a connection that the peer had just
-   * begun, and the file would never end.
-   */
-  endAfterTests?: boolean
 }
 
 export interface ClosedWorld {
@@ -42,9 +37,8 @@ export interface ClosedWorld {
 export async function enterClosedWorld({
   installations = 1,
   packages = [],
-  endAfterTests = false,
 }: ClosedWorldOptions = {}): Promise<ClosedWorld> {
-  if (!isInsideWorld()) return runThisFileInside(packages, endAfterTests ? ['--test-force-exit'] : [])
+  if (!isInsideWorld()) return runThisFileInside(packages)
 
   const names = await NameServer.open()
   const [publicNetwork, guestNetwork] = await Promise.all([

@@ -5,7 +5,7 @@ import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
 import { killAtEach } from '../testing/killed-app.ts'
 import { shareApp } from '../testing/shared-app.ts'
 
-await enterClosedWorld({ endAfterTests: true })
+await enterClosedWorld()
 
 test('an owner that is killed at every step of an approval goes on, and approves once', async (t) => {
   const { devices, owner, enter, run, bootstrap, allHold } = await shareApp(t)

@@ -4,7 +4,7 @@ import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
 import { killAtEach } from '../testing/killed-app.ts'
 import { shareApp } from '../testing/shared-app.ts'
 
-await enterClosedWorld({ endAfterTests: true })
+await enterClosedWorld()
 
 /** Two devices that have moved on, in source and data, from the owner's point. */
 async function movedOn(t: TestContext) {

@@ -18,7 +18,7 @@ export function isInsideWorld(): boolean {
 }
 
 /** Runs the main module again in a new world, with this process's output, and exits with its status. */
-export async function runThisFileInside(packages: string[], nodeOptions: string[]): Promise<never> {
+export async function runThisFileInside(packages: string[]): Promise<never> {
   const obstacle = findObstacle()
   if (obstacle) return skipThisFile(`The closed world can't be made here: ${obstacle}`)
 
@@ -37,7 +37,7 @@ export async function runThisFileInside(packages: string[], nodeOptions: string[
     PROJECT_ROOT,
     PUBLIC_ADDRESS,
   ]
-  const command = [process.execPath, ...process.execArgv, ...nodeOptions, ...process.argv.slice(1)]
+  const command = [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
   world = spawn('setpriv', ['--pdeathsig', 'KILL', 'unshare', ...NAMESPACES, ...setUp, ...command], {
     env: environmentInside(),
     stdio: 'inherit',
