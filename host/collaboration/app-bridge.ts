@@ -35,7 +35,7 @@ export async function createAppBridge(session: SharingSession): Promise<SyncBrid
   const bridge = new SyncBridgeClient({ ...endpoint, token: session.syncBridgeToken, fetchImpl })
   bridge.on('open', () => {
     const { mesh } = session
-    for (const peerId of mesh?.peers.members.keys() ?? [])
+    for (const peerId of mesh?.peers.ids() ?? [])
       session.inBackground('mesh', () => mesh?.catchUp.catchUpPeer(peerId))
   })
   return bridge.on('error', (error) => session.report('mesh', error))

@@ -26,7 +26,7 @@ test('a member whose backup is older than the last version gets that version and
   owner.store.create('notes', { id: 'late' })
   await allHold([owner, member], ['early', 'late'])
   await member.close()
-  putBack()
+  await putBack()
   await run(await member.open())
   assert.equal(member.version, 'first')
   await eventually('the version', async () => {
@@ -69,7 +69,7 @@ test('an owner whose backup is older than the last version replaces it on no oth
   await run(await owner.open())
   await publish('second', [member])
   await owner.close()
-  putBack()
+  await putBack()
   await run(await owner.open())
   await eventually('the owner reads it', async () => {
     const { sync, unpublishedChanges } = await owner.status()
@@ -92,7 +92,7 @@ test('a member whose backup is older than the last shared restore gets the prese
   member.store.create('notes', { id: 'late' })
   await allHold([owner, member, other], ['early', 'late'])
   await member.close()
-  putBack()
+  await putBack()
   await run(await member.open())
   await allHold([member], ['early', 'late'])
   for (const [id, app] of Object.entries({ owner, member, other })) app.store.create('notes', { id })
@@ -108,7 +108,7 @@ test('an owner whose backup is older than an approval knows that device again, a
   await run(await owner.open())
   const joiner = await approve()
   await owner.close()
-  putBack()
+  await putBack()
   await run(await owner.open())
   await bootstrap(joiner)
   joiner.store.create('notes', { id: 'late' })
@@ -123,7 +123,7 @@ test('an owner whose backup is older than its first approval meets that device a
   await run(await owner.open())
   const member = await join()
   await owner.close()
-  putBack()
+  await putBack()
   member.store.create('notes', { id: 'late' })
   await run(await owner.open())
   await eventually('the edit', async () => {
@@ -144,7 +144,7 @@ test('an owner whose backup is older than its last shared restore keeps that dat
   member.store.create('notes', { id: 'late' })
   await allHold([owner, member], ['early', 'late'])
   await owner.close()
-  putBack()
+  await putBack()
   await run(await owner.open())
   await eventually('the offer', () =>
     owner.collaboration.mesh?.repairs.all().some(({ state }) => state === 'reset-required'),
@@ -172,7 +172,7 @@ test('an owner whose backup is older than a shared restore and a later removal g
   member.store.create('notes', { id: 'late' })
   await allHold([owner, member], ['early', 'late'])
   await owner.close()
-  putBack()
+  await putBack()
   await run(await owner.open())
   await eventually('all data', async () => {
     await confirmRepairs(owner)

@@ -1,8 +1,5 @@
-import { existsSync } from 'node:fs'
 import { fields } from '../../runtime/app-sync/protocol/values.mts'
-import { readDeliveryPolicy } from '../membership/authority/authority-file.ts'
 import type { MeshCallbacks } from '../membership/connect/connect-mesh-adapter.ts'
-import { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
 import { MeshError, meshRejected } from '../mesh/mesh-error.ts'
 import type { MeshAppBridge, MeshServiceHandlers, MessageContext } from '../mesh/mesh-options.ts'
 import { MeshService } from '../mesh/mesh-service.ts'
@@ -27,7 +24,7 @@ export interface MeshParts {
 
 export interface MeshMount extends Pick<MeshCallbacks, 'onMembershipTransition' | 'onAccessRemoved'> {
   appBridge: MeshAppBridge
-  /** Where the last Mesh reached its peers. After a new key, Connect knows none until each has heard of that key. */
+  /** Where the last Mesh reached its peers. */
   endpoints: ReadonlyMap<string, unknown>
   activateShape: ShapePublication['activateSharedShape']
   appRestarting(): boolean
@@ -41,7 +38,7 @@ export function buildMesh(session: SharingSession, parts: MeshParts, mount: Mesh
   const mesh: MeshService = new MeshService({
     dbPath: paths.meshDbPath,
     identity,
-    crypto: buildCrypto(session),
+    roster: authority,
     transport: createTransport({
       secretPath: paths.syncTransportSecretPath,
       relayMode: 'default',
@@ -49,37 +46,17 @@ export function buildMesh(session: SharingSession, parts: MeshParts, mount: Mesh
     }),
     appBridge: mount.appBridge,
     appRestarting: mount.appRestarting,
-    members: session.peerIds.map((deviceId) => ({
-      deviceId,
-      certificate: authority.members.get(deviceId),
-      transport: mount.endpoints.get(deviceId),
-    })),
+    endpoints: mount.endpoints,
     // It walks the source, which an app that nobody shares is spared.
     sourceShapeId: () => (session.peerIds.length > 0 ? shapes.sourceShapeId() : null),
     prepareShapeScope: () => shapes.prepareShapeScope(),
-    connect: session.connect?.meshAdapter(record, {
+    connect: session.connect?.meshAdapter(record, authority, {
       ...mount,
       currentGeneration: () => mesh.currentGeneration(),
     }),
     handlers: buildHandlers(session, parts, receiver, () => mesh),
   })
   return mesh
-}
-
-function buildCrypto({ authority, paths, record }: SharingSession): MeshCrypto {
-  const { workspace, ownerPublicKeyPem, connectPublicKeyPem, authorityRevision } = authority
-  const file = paths.meshAuthorityPath
-  const crypto = new MeshCrypto({
-    workspace,
-    ownerPublicKeyPem,
-    connectPublicKeyPem,
-    authorityRevision,
-    deliveryPolicy: () =>
-      existsSync(file) ? readDeliveryPolicy(file, record.workspaceId) : authority.deliveryPolicy,
-  })
-  for (const certificate of authority.members.values()) crypto.addMember(certificate)
-  for (const deviceId of authority.revoked) crypto.revoke(deviceId)
-  return crypto
 }
 
 function buildReceiver(
@@ -140,9 +117,9 @@ function buildHandlers(
       // A backup from before the first approval has taken the shared version too, without which no data travels.
       if (session.isOwner && mesh.shapes.activeShapeId() === null)
         await shapes.publishLocally().catch((error) => session.report('mesh-shape', error))
-      applyMembershipAnnouncement(session.authority, mesh, payload)
+      applyMembershipAnnouncement(mesh, payload)
     },
-    deliveryPolicy: (policy) => session.authority.adoptDeliveryPolicy(policy),
+    deliveryPolicy: (policy) => getMesh().roster.adoptDeliveryPolicy(policy),
     'data-generation': (payload) => generations.member.acceptDataGeneration(payload),
     presentDataOffered: (details) => generations.member.acceptPresentData(details),
     generationSnapshotFinalize: (details) => generations.member.finalizeIncomingGeneration(details),

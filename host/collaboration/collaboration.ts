@@ -271,13 +271,9 @@ export class WorkspaceCollaboration {
   async #refreshAuthority(): Promise<void> {
     const session = this.#session
     if (!session.connect || session.access.detached) return
-    const { authority, access } = await session.connect.prepareWorkspaceForSession(session.record)
+    const { access } = await session.connect.prepareWorkspaceForSession(session.record)
     if (session.paused) return
-    if (authority.workspace.epoch > session.keyEpoch && session.access.remoteSyncAllowed) {
-      this.#meshes.scheduleMembershipEpochRestart(authority)
-    } else {
-      session.adopt(authority)
-    }
+    this.#meshes.followKeyChange()
     this.#observeAccess(access)
     if (access.remoteSyncAllowed)
       session.inBackground('mesh-approval', () => this.#approvals.resumeStalledApprovals())

@@ -24,13 +24,10 @@ export async function removeSharingMember(
   const { signal } = session.patience
   return meshes.withoutMesh('Workspace membership is changing', async () => {
     try {
-      const { authority, ...result } = await untilAborted(connect.removeMember(record, deviceId), signal)
-      session.adopt(authority)
-      return result
+      return await untilAborted(connect.removeMember(record, deviceId), signal)
     } catch (error) {
-      // The removal may have got as far as the new key.
-      const known = untilAborted(connect.prepareWorkspace(record), signal)
-      session.adopt(await known.catch(() => connect.localAuthority(record)))
+      // The removal may have got as far as the new key. If Connect can't tell now, the next refresh learns it.
+      await untilAborted(connect.prepareWorkspace(record), signal).catch(() => {})
       throw error
     }
   })

@@ -1,6 +1,5 @@
 import { SerialQueue } from '../core/async/serial-queue.ts'
 import type { WorkspaceAccessState } from '../core/records/app-records.ts'
-import type { WorkspaceMeshAuthority } from '../membership/authority/workspace-authority.ts'
 import type { OperationsEvent } from '../mesh/mesh-context.ts'
 import type { MeshAppBridge } from '../mesh/mesh-options.ts'
 import { createAppBridge, followRuntime } from './app-bridge.ts'
@@ -36,7 +35,6 @@ export class MeshLifecycle {
   #nextConnection: Promise<void> | null = null
   #lastConnection: Promise<unknown> | null = null
   #connectionFailed = false
-  #pendingMembershipAuthority: WorkspaceMeshAuthority | null = null
   #bootstrap: BootstrapMount | null = null
   #shapeActivations = 0
   #endpoints = new Map<string, unknown>()
@@ -92,15 +90,12 @@ export class MeshLifecycle {
     }
   }
 
-  /** Any number of key changes that are reported together lead to one restart, with the newest. */
-  scheduleMembershipEpochRestart(authority: WorkspaceMeshAuthority): void {
-    const isScheduled = this.#pendingMembershipAuthority !== null
-    this.#pendingMembershipAuthority = authority
-    if (isScheduled) return
-    this.#session.inBackground('mesh-membership', async () => {
-      const newest = this.#pendingMembershipAuthority ?? authority
-      this.#pendingMembershipAuthority = null
-      await this.withoutMesh('Workspace membership authority changed', () => this.#session.adopt(newest))
+  /** Replaces a Mesh that runs under an earlier key. */
+  followKeyChange(): void {
+    const session = this.#session
+    session.inBackground('mesh-membership', async () => {
+      if (session.authority.newest !== session.authority)
+        await this.withoutMesh('Workspace membership authority changed', () => {})
     })
   }
 
@@ -143,7 +138,7 @@ export class MeshLifecycle {
       endpoints: this.#endpoints,
       activateShape: (bundle) => this.#activateShape(bundle),
       appRestarting: () => this.#shapeActivations > 0 || session.life.comesBack,
-      onMembershipTransition: (authority) => this.scheduleMembershipEpochRestart(authority),
+      onMembershipTransition: () => this.followKeyChange(),
       onAccessRemoved: this.#options.onAccessRemoved,
     })
     session.mesh = mesh
@@ -207,7 +202,7 @@ export class MeshLifecycle {
         this.#options.approvals.drain(reason),
       ])
       session.mesh = null
-      const online = mesh.peers.members.values().filter(({ link }) => link.online)
+      const online = mesh.peers.all().filter(({ link }) => link.online)
       this.#endpoints = new Map(online.map(({ deviceId, transport }) => [deviceId, transport]))
       await mesh.stop()
     } finally {

@@ -44,7 +44,7 @@ export class SharingSession {
   /** The bearer token of the app's sync endpoints, for as long as the app stays open. */
   readonly syncBridgeToken = createBridgeToken()
   readonly #diagnostics: SharingSessionOptions['diagnostics']
-  #authority: WorkspaceMeshAuthority
+  readonly #authority: WorkspaceMeshAuthority
   access: WorkspaceAccessState
   /** The data generation and the incarnation that the app runs under. */
   replica: { dataGeneration: number; replicaIncarnationId: string }
@@ -74,21 +74,17 @@ export class SharingSession {
     this.replica = { dataGeneration: generation, replicaIncarnationId }
   }
 
+  /** A new key counts here from the next Mesh on. */
   get authority(): WorkspaceMeshAuthority {
-    return this.#authority
-  }
-
-  /** An authority that was loaded before a change of key can arrive after it, and is ignored. */
-  adopt(authority: WorkspaceMeshAuthority): void {
-    if (authority.workspace.epoch >= this.keyEpoch) this.#authority = authority
+    return this.mesh?.roster ?? this.#authority.newest
   }
 
   get keyEpoch(): number {
-    return this.#authority.workspace.epoch
+    return this.authority.workspace.epoch
   }
 
   get certificate(): MembershipCertificate {
-    return this.#authority.certificate
+    return this.authority.certificate
   }
 
   get isOwner(): boolean {
@@ -96,12 +92,12 @@ export class SharingSession {
   }
 
   get ownerCertificate(): MembershipCertificate | undefined {
-    return this.#authority.members.values().find(({ role }) => role === 'owner')
+    return this.authority.members.values().find(({ role }) => role === 'owner')
   }
 
   /** Every member but this device. */
   get peerIds(): string[] {
-    return [...this.#authority.members.keys()].filter((deviceId) => deviceId !== this.identity.deviceId)
+    return [...this.authority.members.keys()].filter((deviceId) => deviceId !== this.identity.deviceId)
   }
 
   get activeMesh(): MeshService {

@@ -29,7 +29,7 @@ export function completeSharingStatus(
     membersBehind(mesh).includes(deviceId) &&
     outboxHolds(mesh.db, deviceId, 'membership')
   const isOnline = ({ deviceId, online }: SharingMember) =>
-    online && !syncing?.peers.members.get(deviceId)?.link.hasJustLeft
+    online && !syncing?.peers.get(deviceId)?.link.hasJustLeft
   const memberView = (member: SharingMember): SharingMember => ({
     ...member,
     online: isOnline(member),

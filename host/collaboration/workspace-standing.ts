@@ -1,9 +1,6 @@
 import { isSharedWorkspace } from '../../runtime/app-sync/protocol/membership.mts'
 import { errorMessage, hasErrorCode } from '../core/coded-error.ts'
-import {
-  createOwnerWorkspaceAuthority,
-  loadWorkspaceMeshAuthority,
-} from '../membership/authority/load-authority.ts'
+import { openWorkspaceMeshAuthority } from '../membership/authority/load-authority.ts'
 import type { WorkspaceMeshAuthority } from '../membership/authority/workspace-authority.ts'
 import { storedRestriction, workspaceAccessState } from '../membership/connect/workspace-access.ts'
 import type { WorkspaceStanding } from '../membership/desktop-connect.ts'
@@ -31,12 +28,9 @@ export async function standingAtOpening(options: SharingSessionOptions): Promise
 }
 
 function standingWithoutConnect({ paths, record, identity }: SharingSessionOptions): WorkspaceStanding {
-  const file = { file: paths.meshAuthorityPath, workspaceId: record.workspaceId }
-  const authority = record.joined
-    ? loadWorkspaceMeshAuthority({ ...file, identity })
-    : createOwnerWorkspaceAuthority({ ...file, ownerIdentity: identity })
+  const entry = { ...record, paths }
+  const authority = openWorkspaceMeshAuthority(entry, identity)
   const unverified = isShared(authority) ? 'WORKSPACE_CONTROL_UNAVAILABLE' : 'WORKSPACE_ACCESS_ACTIVE'
-  const access =
-    storedRestriction({ ...record, paths }, identity.deviceId) ?? workspaceAccessState(unverified)
+  const access = storedRestriction(entry, identity.deviceId) ?? workspaceAccessState(unverified)
   return { authority, access }
 }

@@ -217,6 +217,19 @@ describe('access', () => {
   })
 })
 
+test('everybody is given the same authority, also after a member was removed while the app lay in the trash', async () => {
+  await using devices = await SharingDevices.start({ members: 1 })
+  const { owner } = devices
+  const { localWorkspaceId } = owner.workspace
+  const before = owner.authority()
+  assert.equal((await openApp(owner)).authority, before)
+  owner.registry.trash(localWorkspaceId)
+  await owner.connect.removeMember(owner.workspace, devices.member(0).deviceId)
+  owner.registry.restore(localWorkspaceId)
+  assert.deepEqual([owner.authority().workspace.epoch, owner.authority().members.size], [2, 1])
+  assert.equal((await openApp(owner)).authority, owner.authority())
+})
+
 test('the owner’s delivery setting reaches a member, and setting it again changes nothing', async () => {
   await using devices = await SharingDevices.start({ members: 1 })
   const { connect, workspace } = devices.owner

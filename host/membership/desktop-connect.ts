@@ -1,11 +1,9 @@
 import { existsSync } from 'node:fs'
-import type { DeliveryPolicy } from '../../runtime/app-sync/protocol/delivery-policy.mts'
 import { userError } from '../core/coded-error.ts'
 import type { WorkspaceAccessState, WorkspaceRecord } from '../core/records/app-records.ts'
 import type { SharingStatus } from '../core/records/sharing-records.ts'
 import { syncCapability } from '../mesh/app-bridge/sync-capability.ts'
 import type { WorkspaceEntry, WorkspaceRegistry } from '../workspaces/registry/workspace-registry.ts'
-import { readDeliveryPolicy } from './authority/authority-file.ts'
 import type { WorkspaceMeshAuthority } from './authority/workspace-authority.ts'
 import type { ConnectClient } from './connect/connect-client.ts'
 import { classifyConnectError } from './connect/connect-errors.ts'
@@ -88,18 +86,8 @@ export class DesktopConnect {
     return this
   }
 
-  authorityFile(record: Workspace): string {
-    if (!record?.localWorkspaceId) throw new Error('A local workspace is required for sharing authority')
-    return this.#resolve(record).paths.meshAuthorityPath
-  }
-
   localAuthority(record: Workspace): WorkspaceMeshAuthority {
     return this.#workspaces.localAuthority(this.#resolve(record))
-  }
-
-  deliveryPolicy(record: Workspace): DeliveryPolicy | null {
-    const { paths, workspaceId } = this.#resolve(record)
-    return readDeliveryPolicy(paths.meshAuthorityPath, workspaceId)
   }
 
   workspaceAccess(record: Workspace): DetachedAccessRecord | null {
@@ -131,13 +119,18 @@ export class DesktopConnect {
       return { authority, access: control ? workspaceAccessState('WORKSPACE_ACCESS_ACTIVE') : local.access }
     } catch (error) {
       const access = this.#workspaces.accessAfter(entry, error)
-      // Loaded again: the refresh may have moved to a later epoch before it failed.
+      // The refresh may have moved to a later epoch before it failed.
       return { authority: this.localAuthority(entry), access }
     }
   }
 
-  meshAdapter(record: Workspace, callbacks: MeshCallbacks = {}): ConnectMeshAdapter {
-    return new ConnectMeshAdapter(this.#workspaces, this.#resolve(record), callbacks)
+  /** For a Mesh that runs under this authority. */
+  meshAdapter(
+    record: Workspace,
+    authority: WorkspaceMeshAuthority,
+    callbacks: MeshCallbacks = {},
+  ): ConnectMeshAdapter {
+    return new ConnectMeshAdapter(this.#workspaces, this.#resolve(record), authority, callbacks)
   }
 
   async createInvite(record: Workspace): Promise<InviteResult> {

@@ -43,7 +43,7 @@ test('an edit reaches every device without a refresh pass, and then nothing is l
 test('a device that quits counts as away at once, and as there again when it is back', async () => {
   await using group = await MeshGroup.start(2, { clockStands: true })
   const [a, b] = group.abc
-  const link = () => a.mesh.peers.members.get(b.id)?.link
+  const link = () => a.mesh.peers.get(b.id)?.link
   const seen = () => [link()?.hasJustLeft, link()?.online]
   assert.deepEqual(seen(), [false, true])
   await b.stop()
@@ -58,7 +58,7 @@ test('a device that comes back is sent what waits for it without a refresh pass 
   using _noMailbox = group.connect.misbehave(UPLOAD, { status: 400 })
   await b.stop()
   a.write(1)
-  await group.until('the failed attempt', () => a.mesh.peers.members.get(b.id)?.link.online === false)
+  await group.until('the failed attempt', () => a.mesh.peers.get(b.id)?.link.online === false)
   await b.start()
   await group.until('the edit', () => b.records().length === 1)
 })
@@ -270,12 +270,10 @@ test('bad messages reach no app and hold up nobody', async (t) => {
   const apply = t.mock.method(b.bridge, 'apply')
   const { envelope } = a.seal('operations', batch(operations))
   const sealedWith = (changes: object) => {
-    const crypto = new MeshCrypto({
-      ...a.mesh.crypto,
-      workspace: createWorkspaceKeyEpoch({ ...a.mesh.crypto.workspace, ...changes }),
-    })
-    crypto.members.set(a.id, a.mesh.crypto.assertMemberActive(a.id))
-    return crypto.seal({
+    const { roster } = a.mesh
+    const workspace = createWorkspaceKeyEpoch({ ...roster.workspace, ...changes })
+    const certificate = roster.assertMemberActive(a.id)
+    return new MeshCrypto({ ...roster, workspace, assertMemberActive: () => certificate }).seal({
       type: 'operations',
       payload: batch(operations),
       senderIdentity: a.membership.identity,
@@ -380,7 +378,8 @@ test('full queues refuse, and catch-up brings the edits later', async () => {
   })
   assert.equal(queues(a).outboxItems, OUTBOX_MAX_ROWS)
   a.mesh.outbox.queueDurableAll([control])
-  a.mesh.memberChanges.blockPeer('lost')
+  await withDatabase(a, "DELETE FROM mesh_outbox WHERE peer_id = 'lost'; DELETE FROM mesh_pending_operations")
+  await a.start()
   await group.settle()
   assert.equal(b.records().length, 1)
 })
@@ -432,7 +431,7 @@ test('no app, member or Connect service that sends junk without end can fill the
   assert.equal(a.mesh.diagnostics.status().quarantined, 3 + 256)
   group.connect.store.run(
     `${manyRows(300)} INSERT INTO mailbox SELECT NULL, 'junk-' || i, ?, 'invented-' || i, ?, i, ?, '' FROM n`,
-    ...[a.mesh.crypto.workspace.workspaceId, a.id, group.connect.now() + DAY_MS],
+    ...[a.mesh.roster.workspace.workspaceId, a.id, group.connect.now() + DAY_MS],
   )
   await a.mesh.mailbox.pollMailbox()
   assert.equal(a.mesh.diagnostics.status().quarantined, 3 + 256 + 256)
@@ -503,5 +502,5 @@ test('after a removal, what was sealed with the old key is set aside and catch-u
     ['outbound', 'inbound'].map((queue) => a.reasons().includes(`obsolete-membership-epoch-${queue}`)),
     [true, false],
   )
-  assert.deepEqual([...a.mesh.peers.members.keys()], [b.id])
+  assert.deepEqual(a.mesh.peers.ids(), [b.id])
 })

@@ -3,9 +3,10 @@ import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { Frontier } from '../../runtime/app-sync/protocol.mts'
 import type { SnapshotManifest } from '../../runtime/app-sync/snapshot-validator.mts'
+import type { WorkspaceMeshAuthority } from '../membership/authority/workspace-authority.ts'
 import type { ConnectMeshAdapter } from '../membership/connect/connect-mesh-adapter.ts'
 import type { DeviceIdentity } from '../membership/device-identity.ts'
-import type { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
+import { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
 import { openMeshDatabase } from './database/mesh-database.ts'
 import { MeshStore } from './database/mesh-store.ts'
 import { Quarantine, type QuarantineEntry } from './database/set-aside.ts'
@@ -83,6 +84,8 @@ export class MeshLife {
 export class MeshContext extends EventEmitter<MeshEvents> {
   readonly db: MeshStore
   readonly identity: Pick<DeviceIdentity, 'deviceId' | 'sign'>
+  /** Who belongs to the app, under the key that this Mesh runs under. */
+  readonly roster: WorkspaceMeshAuthority
   readonly crypto: MeshCrypto
   readonly workspaceId: string
   readonly transport: SyncTransport
@@ -97,14 +100,15 @@ export class MeshContext extends EventEmitter<MeshEvents> {
 
   constructor(options: MeshServiceOptions) {
     super()
-    const { dbPath, identity, crypto, transport, appBridge } = options
-    if (!dbPath || !identity || !crypto || !transport || !appBridge)
+    const { dbPath, identity, roster, transport, appBridge } = options
+    if (!dbPath || !identity || !roster || !transport || !appBridge)
       throw new Error('MeshService dependencies are incomplete')
     mkdirSync(dirname(dbPath), { recursive: true, mode: 0o700 })
     this.db = new MeshStore(openMeshDatabase(dbPath))
     this.identity = identity
-    this.crypto = crypto
-    this.workspaceId = crypto.workspace.workspaceId
+    this.roster = roster
+    this.crypto = new MeshCrypto(roster)
+    this.workspaceId = roster.workspace.workspaceId
     this.transport = transport
     this.appBridge = appBridge
     this.connect = options.connect ?? null

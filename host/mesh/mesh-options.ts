@@ -4,9 +4,9 @@ import type {
   SnapshotManifest,
   SyncSnapshot,
 } from '../../runtime/app-sync/snapshot-validator.mts'
+import type { WorkspaceMeshAuthority } from '../membership/authority/workspace-authority.ts'
 import type { ConnectMeshAdapter } from '../membership/connect/connect-mesh-adapter.ts'
 import type { DeviceIdentity } from '../membership/device-identity.ts'
-import type { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
 import type { MeshEnvelope } from '../membership/envelopes/mesh-envelope.ts'
 import type {
   ApplyOutcome,
@@ -19,7 +19,6 @@ import type {
   SnapshotImportProgress,
   SyncStatus,
 } from './app-bridge/sync-bridge-protocol.ts'
-import type { PeerIntroduction } from './peers/mesh-peers.ts'
 import type { SyncTransport } from './transport/sync-transport.ts'
 
 export const MESH_MAINTENANCE_INTERVAL_MS = 30_000
@@ -90,10 +89,11 @@ export interface MeshFaults {
 export interface MeshServiceOptions {
   dbPath: string
   identity: Pick<DeviceIdentity, 'deviceId' | 'sign'>
-  crypto: MeshCrypto
+  roster: WorkspaceMeshAuthority
   transport: SyncTransport
   appBridge: MeshAppBridge
-  members?: PeerIntroduction[]
+  /** Where peers were last reached. After a new key, Connect knows none until each has heard of that key. */
+  endpoints?: ReadonlyMap<string, unknown>
   connect?: ConnectMeshAdapter | null
   handlers?: MeshServiceHandlers
   faults?: MeshFaults

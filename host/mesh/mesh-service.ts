@@ -23,7 +23,7 @@ import { Broadcast } from './outbox/broadcast.ts'
 import { MeshOutbox } from './outbox/mesh-outbox.ts'
 import { PendingOperations } from './outbox/pending-operations.ts'
 import { MemberChanges } from './peers/member-changes.ts'
-import { MeshPeers, type PeerIntroduction } from './peers/mesh-peers.ts'
+import { MeshPeers } from './peers/mesh-peers.ts'
 import { PeerLinks } from './peers/peer-links.ts'
 import { Presence } from './peers/presence.ts'
 import { RemoteAuthority } from './peers/remote-authority.ts'
@@ -110,7 +110,7 @@ export class MeshService extends MeshContext {
     db: this.db,
     localDeviceId: this.identity.deviceId,
     timestamp: this.timestamp,
-    isRevoked: (deviceId) => this.crypto.revoked.has(deviceId),
+    isRevoked: (deviceId) => this.roster.revoked.has(deviceId),
   })
   readonly identities = new ReplicaIdentities(this)
 
@@ -127,7 +127,7 @@ export class MeshService extends MeshContext {
     try {
       createQueueIndexes(this.db)
       setAsideObsoleteEpoch(this)
-      this.db.transaction(() => this.#restore(options.members ?? []))
+      this.db.transaction(() => this.#restore(options))
     } catch (error) {
       this.db.connection.close()
       throw error
@@ -210,19 +210,18 @@ export class MeshService extends MeshContext {
   }
 
   /** Brings what an earlier run has stored in line with the members and the Shape of this one. */
-  #restore(members: PeerIntroduction[]): void {
-    const { db, identity, crypto, peers, incarnations, snapshotTransfers } = this
+  #restore({ endpoints }: MeshServiceOptions): void {
+    const { db, roster, peers, incarnations, snapshotTransfers } = this
     this.inboundRows.releaseClaims()
     this.repairs.dropOutgoing()
     snapshotTransfers.retireObsolete()
-    for (const deviceId of crypto.revoked) {
+    for (const deviceId of roster.revoked) {
       snapshotTransfers.retirePeer(deviceId)
       db.run('DELETE FROM mesh_shape_barriers WHERE peer_id = ?', deviceId)
     }
-    for (const member of members.filter(({ deviceId }) => deviceId !== identity.deviceId)) {
-      peers.ensure(member, member.certificate?.issuedAt)
-      peers.recordCapability(member.deviceId, member.syncProtocol, member.capabilitySource ?? 'configured')
-      if (this.currentGeneration() === 1) incarnations.ensureBootstrap(member.deviceId)
+    for (const peer of peers.all()) {
+      peer.transport = endpoints?.get(peer.deviceId)
+      if (this.currentGeneration() === 1) incarnations.ensureBootstrap(peer.deviceId)
     }
     this.shapes.adoptSource()
   }

@@ -1,4 +1,3 @@
-import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import { SingleFlight } from '../core/async/single-flight.ts'
 import type { ConnectMeshAdapter } from '../membership/connect/connect-mesh-adapter.ts'
 import { recallDistantAttempts } from './database/due-times.ts'
@@ -80,7 +79,7 @@ export class RefreshPass {
   }
 
   async #meetConnect(connect: ConnectMeshAdapter, failures: unknown[]): Promise<void> {
-    const { crypto, identity, transport, authority, peers, links, inbound, memberChanges, defer } = this.#mesh
+    const { identity, transport, authority, peers, links, inbound, memberChanges, defer } = this.#mesh
     const wasUnreachable = this.#connectUnreachable
     this.#connectUnreachable = true
     await authority.checkControl().catch((error) => {
@@ -88,20 +87,17 @@ export class RefreshPass {
       if (!awaitsAdmission(error)) throw error
       failures.push(error)
     })
-    const { revocations } = fields(await connect.heartbeat(transport.getLocalEndpointInfo()))
+    await connect.heartbeat(transport.getLocalEndpointInfo())
     this.#connectUnreachable = false
     if (wasUnreachable) inbound.wake()
-    if (revocations && crypto.connectPublicKeyPem) {
-      for (const deviceId of crypto.applyRevocations(revocations))
-        memberChanges.blockPeer(deviceId, 'connect-revoked')
-    }
+    memberChanges.endWithRemoved('connect-revoked')
     const others = (await connect.discover()).filter(({ deviceId }) => deviceId !== identity.deviceId)
     for (const { deviceId, transport, syncProtocol, capabilitySource } of others) {
       if (authority.peerMembershipError(deviceId)) continue
-      peers.ensure({ deviceId, transport })
+      peers.recipient(deviceId).transport = transport
       peers.recordCapability(deviceId, syncProtocol, capabilitySource ?? 'connect')
     }
-    if (peers.members.size === 0 && others.length > 0 && !links.awaitsStrangers) {
+    if (peers.count === 0 && others.length > 0 && !links.awaitsStrangers) {
       links.awaitsStrangers = true
       // This pass starts the transport, and the next tells Connect where it is.
       defer(() => this.runAnew())
@@ -112,7 +108,7 @@ export class RefreshPass {
   /** Side by side: each device that is away costs a whole timeout. */
   async #dialAll(): Promise<void> {
     const { peers, presence } = this.#mesh
-    const greetings = [...peers.members.values()].map(async ({ deviceId, link }) => {
+    const greetings = peers.all().map(async ({ deviceId, link }) => {
       try {
         await link.dial()
         link.markOnline()
@@ -125,7 +121,7 @@ export class RefreshPass {
   }
 
   async #greetAbsent(): Promise<void> {
-    for (const { deviceId, link } of this.#mesh.peers.members.values()) {
+    for (const { deviceId, link } of this.#mesh.peers.all()) {
       if (!link.online) await this.#mesh.presence.leaveGreeting(deviceId)
     }
   }

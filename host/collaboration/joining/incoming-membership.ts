@@ -1,9 +1,7 @@
 import { z } from 'zod'
-import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import { boundedPlainText } from '../../core/loose-values.ts'
 import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
-import type { WorkspaceMeshAuthority } from '../../membership/authority/workspace-authority.ts'
 import { meshRejected } from '../../mesh/mesh-error.ts'
 import type { Payload } from '../../mesh/mesh-options.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
@@ -52,14 +50,12 @@ function parseSharedDeviceNames({ deviceNames }: Payload, fromOwner: boolean) {
 
 /** Any member may pass a certificate on: it counts by the owner's signature. */
 export function applyMembershipAnnouncement(
-  authority: WorkspaceMeshAuthority,
-  mesh: MeshService,
+  { roster, memberChanges }: MeshService,
   { syncProtocol, certificate }: Payload,
 ): void {
   if (syncProtocol !== SYNC_PROTOCOL_VERSION || !certificate) {
     throw meshRejected('INVALID_MEMBERSHIP', 'Membership announcement is incompatible or incomplete')
   }
-  const isOwn = fields(certificate).deviceId === authority.certificate.deviceId
-  const verified = isOwn ? authority.replaceLocalCertificate(certificate) : authority.addMember(certificate)
-  mesh.memberChanges.addMember(verified, { syncProtocol, capabilitySource: 'owner-membership' })
+  const { deviceId } = roster.addMember(certificate)
+  memberChanges.memberAdded(deviceId, syncProtocol, 'owner-membership')
 }

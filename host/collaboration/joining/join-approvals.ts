@@ -289,15 +289,11 @@ export class JoinApprovals {
 
   async #commit(mesh: MeshService, connect: DesktopConnect, approval: unknown): Promise<void> {
     const session = this.#session
-    const { authority, certificate, request } = await untilAborted(
+    const { certificate, request } = await untilAborted(
       connect.commitJoinApproval(session.record, parsePreparedJoinApproval(approval)),
       session.patience.signal,
     )
-    session.adopt(authority)
-    mesh.memberChanges.addMember(certificate, {
-      syncProtocol: peerSyncProtocol(request),
-      capabilitySource: 'authenticated-join',
-    })
+    mesh.memberChanges.memberAdded(certificate.deviceId, peerSyncProtocol(request), 'authenticated-join')
     // It gets the present data, and needs no baseline of an earlier restore.
     mesh.generations.acknowledge(mesh.currentGeneration(), certificate.deviceId)
   }

@@ -67,7 +67,7 @@ export async function distributeMembershipRosterUpgrade(session: SharingSession)
   const admissions = new Map<string, object | null>()
   if (mesh && isOwner && keyEpoch > 1) {
     // Connect may not answer. The roster must reach the others even so.
-    for (const peerId of mesh.peers.members.keys())
+    for (const peerId of mesh.peers.ids())
       admissions.set(peerId, await mesh.verifier.prepareAdmission(peerId).catch(() => null))
   }
   if (session.mesh !== mesh) return
@@ -82,7 +82,7 @@ export function distributeSharedNames(session: SharingSession): void {
 }
 
 function queueAsOwner({ mesh, isOwner }: SharingSession, messagesFor: (peerId: string) => OutgoingMessage[]) {
-  if (!mesh || !isOwner || mesh.peers.members.size === 0) return
-  mesh.outbox.queueDurableAll([...mesh.peers.members.keys()].flatMap(messagesFor))
+  if (!mesh || !isOwner || mesh.peers.count === 0) return
+  mesh.outbox.queueDurableAll(mesh.peers.ids().flatMap(messagesFor))
   mesh.outbox.flushSoon()
 }

@@ -57,7 +57,7 @@ export function onlyAwaitsMembers(job: SharedGenerationJob): boolean {
 /** The members that have not acknowledged the current generation. */
 export function membersBehind(mesh: MeshService): string[] {
   const acknowledged = new Set(mesh.generations.acknowledgements().map(({ deviceId }) => deviceId))
-  return [...mesh.peers.members.keys()].filter((deviceId) => !acknowledged.has(deviceId))
+  return mesh.peers.ids().filter((deviceId) => !acknowledged.has(deviceId))
 }
 
 export function newReplicaIncarnationId(): string {

@@ -75,7 +75,6 @@ export class GenerationRuns {
     return (
       session.mesh === mesh &&
       session.keyEpoch === keyEpoch &&
-      mesh.crypto.workspace.epoch === keyEpoch &&
       (session.isOwner || !isOwnerJob(job)) &&
       session.access.remoteSyncAllowed &&
       [job.parentGeneration, job.generation].includes(mesh.currentGeneration())

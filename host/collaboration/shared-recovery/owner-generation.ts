@@ -133,7 +133,7 @@ export class OwnerGeneration implements GenerationActions {
     onPublished()
     // A device that is being added gets the present data.
     for (const { peerId } of session.openApprovals)
-      if (mesh.peers.members.has(peerId)) mesh.generations.acknowledge(job.generation, peerId)
+      if (mesh.peers.has(peerId)) mesh.generations.acknowledge(job.generation, peerId)
     // A change of the key drops what was on its way.
     const { id } = this.#stored('baseline')
     const lacking = membersBehind(mesh).filter((peerId) => !mesh.snapshotTransfers.hasSent(peerId, id))

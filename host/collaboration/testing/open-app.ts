@@ -144,12 +144,15 @@ export class OpenApp {
     }
   }
 
-  /** Copies all of the app's files, and returns what puts them back. The app must be closed. */
-  backUp(): () => void {
+  /** Copies all of the app's files, and returns what puts them back and starts Quorlin anew. The app must be closed. */
+  backUp(): () => Promise<void> {
     const { workspaceRoot } = this.entry.paths
     const copy = mkdtempSync(join(this.device.root, 'backup-'))
     replaceFolder(workspaceRoot, copy)
-    return () => replaceFolder(copy, workspaceRoot)
+    return async () => {
+      replaceFolder(copy, workspaceRoot)
+      await this.device.restart()
+    }
   }
 
   async close(): Promise<void> {

@@ -19,7 +19,7 @@ export class Participant {
   hasReturned = false
   /** What it held when it was last open. */
   held: string[] = []
-  putBack: (() => void) | null = null
+  putBack: (() => Promise<void>) | null = null
 
   constructor(name: string, device: Device, network: FaultyNetwork) {
     this.name = name
@@ -77,6 +77,6 @@ export class Participant {
     silenced.add(this.id)
     await this.close()
     silenced.delete(this.id)
-    putBack()
+    await putBack()
   }
 }

@@ -194,8 +194,8 @@ class History {
     await participant.close()
     const putBack = participant.app.backUp()
     const { held } = participant
-    participant.putBack = () => {
-      putBack()
+    participant.putBack = async () => {
+      await putBack()
       participant.held = held
     }
   }
@@ -204,7 +204,7 @@ class History {
     if (!participant.putBack) return
     await participant.close()
     this.#tell(`${participant.name} is put back to its backup`)
-    participant.putBack()
+    await participant.putBack()
     participant.hasReturned = true
     this.#forgive()
   }

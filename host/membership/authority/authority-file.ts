@@ -1,13 +1,13 @@
-import { readFileSync, statSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { z } from 'zod'
 import type { DeliveryPolicy } from '../../../runtime/app-sync/protocol/delivery-policy.mts'
 import type {
   MembershipCertificate,
   WorkspaceKeyEpoch,
 } from '../../../runtime/app-sync/protocol/membership.mts'
+import { hasErrorCode } from '../../core/coded-error.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { plainObject } from '../../core/loose-values.ts'
-import { verifiedDeliveryPolicy } from './verified-records.ts'
 
 export const AUTHORITY_FILE_VERSION = 3
 /** The owner's removal jobs lie in this folder beside the file. */
@@ -74,9 +74,6 @@ export interface AuthorityState {
   deliveryPolicy: DeliveryPolicy | null
 }
 
-/** Every seal asks for the delivery policy, so a file is parsed again only when it has changed. */
-const lastRead = new Map<string, { stamp: string; stored: WorkspaceAuthorityFile }>()
-
 export function parseMembershipTransitionMetadata(value: unknown): MembershipTransitionMetadata {
   const result = transitionMetadata.safeParse(value)
   if (!result.success) throw new Error(INVALID_METADATA)
@@ -93,47 +90,16 @@ function parseAuthorityFile(value: unknown): WorkspaceAuthorityFile {
   }
 }
 
-function orUnreadable<T>(read: () => T): T {
+export function readWorkspaceMeshAuthority(file: string): WorkspaceAuthorityFile | null {
+  let value: unknown
   try {
-    return read()
-  } catch {
+    value = JSON.parse(readFileSync(file, 'utf8'))
+  } catch (error) {
+    if (hasErrorCode(error, 'ENOENT')) return null
     // No cause: a parser's message quotes the text, which holds the workspace key.
     throw new Error('Workspace Mesh authority is unreadable')
   }
-}
-
-export function readWorkspaceMeshAuthority(file: string): WorkspaceAuthorityFile | null {
-  const state = orUnreadable(() => statSync(file, { bigint: true, throwIfNoEntry: false }))
-  if (!state) {
-    lastRead.delete(file)
-    return null
-  }
-  const stamp = `${state.ino}:${state.size}:${state.ctimeNs}`
-  const last = lastRead.get(file)
-  if (last?.stamp === stamp) return last.stored
-  const stored = parseAuthorityFile(orUnreadable(() => JSON.parse(readFileSync(file, 'utf8'))))
-  lastRead.set(file, { stamp, stored })
-  return stored
-}
-
-export function requireAuthorityFile(file: string, workspaceId: string): WorkspaceAuthorityFile {
-  const stored = readWorkspaceMeshAuthority(file)
-  if (!stored) throw new Error('Workspace Mesh authority is missing')
-  if (stored.workspaceId !== workspaceId) throw new Error('Workspace Mesh authority scope is invalid')
-  return stored
-}
-
-export function storedDeliveryPolicy(
-  stored: WorkspaceAuthorityFile | null,
-  ownerPublicKeyPem: string,
-): DeliveryPolicy | null {
-  if (!stored || stored.deliveryPolicy === null) return null
-  return verifiedDeliveryPolicy(stored.deliveryPolicy, { ownerPublicKeyPem, workspaceId: stored.workspaceId })
-}
-
-export function readDeliveryPolicy(file: string, workspaceId: string): DeliveryPolicy | null {
-  const stored = requireAuthorityFile(file, workspaceId)
-  return storedDeliveryPolicy(stored, stored.ownerPublicKeyPem)
+  return parseAuthorityFile(value)
 }
 
 export function serializeWorkspaceMeshAuthority(state: AuthorityState) {
@@ -157,7 +123,5 @@ export function serializeWorkspaceMeshAuthority(state: AuthorityState) {
 }
 
 export function writeAuthorityFile(file: string, state: AuthorityState): void {
-  // Two writes within one tick of the file system's clock can leave the same stamp.
-  lastRead.delete(file)
   writeJsonAtomic(file, serializeWorkspaceMeshAuthority(state))
 }

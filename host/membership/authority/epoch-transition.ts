@@ -17,10 +17,10 @@ import {
 import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { type DeviceIdentity, parsePublicKey } from '../device-identity.ts'
-import { loadWorkspaceMeshAuthority, writeWorkspaceAuthorityEpoch } from './load-authority.ts'
 import { openSealedWorkspaceKey, sealWorkspaceKey } from './sealed-workspace-key.ts'
 import { assertMembershipCertificateFields, issueCheckedMembershipCertificate } from './verified-records.ts'
 import type { WorkspaceMeshAuthority } from './workspace-authority.ts'
+import { verifyWorkspaceRoster } from './workspace-roster.ts'
 
 interface ActiveDevice {
   deviceId: string
@@ -181,29 +181,24 @@ export function applyMembershipTransition({
   transition: offered,
   identity,
   ownerWorkspace,
-  connectPublicKeyPem,
-  now = Date.now,
 }: {
   authority: WorkspaceMeshAuthority
   transition: MembershipTransition
   identity: DeviceIdentity
   /** The new key, on the owner's device: no package is sealed to the owner. */
   ownerWorkspace?: WorkspaceKeyEpoch | null
-  connectPublicKeyPem?: string | null
-  now?: () => number
 }): WorkspaceMeshAuthority {
-  if (!authority || !identity) throw new Error('Membership transition activation input is incomplete')
   if (holdsTransition(authority, offered)) return authority
   const {
-    file,
     ownerPublicKeyPem,
     workspace: { workspaceId, epoch },
   } = authority
+  const now = authority.now()
   const transition = verifyMembershipTransition(offered, {
     ownerPublicKeyPem,
     expectedWorkspaceId: workspaceId,
     expectedPriorEpoch: epoch,
-    now: now(),
+    now,
   })
   assertMembershipTransitionFields(transition)
   const {
@@ -230,20 +225,17 @@ export function applyMembershipTransition({
   if (workspace?.workspaceId !== workspaceId || workspace.epoch !== newEpoch || workspace.key.length !== 32) {
     throw new Error('Owner membership transition key is unavailable')
   }
-  writeWorkspaceAuthorityEpoch({
-    file,
-    workspace,
-    ownerPublicKeyPem,
-    certificate,
-    members,
-    revokedDeviceIds,
-    localDeviceId: identity.deviceId,
+  const revoked = new Set(revokedDeviceIds)
+  return authority.succeed({
+    ...verifyWorkspaceRoster({
+      ...{ workspace, ownerPublicKeyPem, certificate, members, revoked, now },
+      localDeviceId: identity.deviceId,
+    }),
+    ...{ workspace, revoked },
     lastMembershipTransition: {
       ...{ transitionId, digest, priorEpoch, newEpoch, removedDeviceId, createdAt },
       revokedDeviceIds: [...revokedDeviceIds],
     },
-    controlCheckedAt: new Date(now()).toISOString(),
-    now: now(),
+    controlCheckedAt: new Date(now).toISOString(),
   })
-  return loadWorkspaceMeshAuthority({ file, workspaceId, identity, connectPublicKeyPem, now })
 }

@@ -1,37 +1,39 @@
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { createWorkspaceKeyEpoch } from '../../../runtime/app-sync/protocol/membership.mts'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { CodedError } from '../../core/coded-error.ts'
+import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
 import type { DeviceIdentity } from '../device-identity.ts'
 import {
   CONTROL_JOBS_FOLDER,
-  type MembershipTransitionMetadata,
   readWorkspaceMeshAuthority,
-  requireAuthorityFile,
-  storedDeliveryPolicy,
   type WorkspaceAuthorityFile,
   writeAuthorityFile,
 } from './authority-file.ts'
-import { issueCheckedMembershipCertificate, verifyCheckedMembershipCertificate } from './verified-records.ts'
+import {
+  issueCheckedMembershipCertificate,
+  verifiedDeliveryPolicy,
+  verifyCheckedMembershipCertificate,
+} from './verified-records.ts'
 import { WorkspaceMeshAuthority } from './workspace-authority.ts'
-import { type RosterInput, verifyWorkspaceRoster } from './workspace-roster.ts'
+import { verifyWorkspaceRoster } from './workspace-roster.ts'
 
 export function loadWorkspaceMeshAuthority({
   file,
   workspaceId,
   identity,
-  connectPublicKeyPem,
   now = Date.now,
 }: {
   file: string
   workspaceId: string
   identity: Pick<DeviceIdentity, 'deviceId'>
-  connectPublicKeyPem?: string | null
   now?: () => number
 }): WorkspaceMeshAuthority {
-  const stored = requireAuthorityFile(file, workspaceId)
-  const { ownerPublicKeyPem, certificate, members } = stored
+  const stored = readWorkspaceMeshAuthority(file)
+  if (!stored) throw new Error('Workspace Mesh authority is missing')
+  if (stored.workspaceId !== workspaceId) throw new Error('Workspace Mesh authority scope is invalid')
+  const { ownerPublicKeyPem, certificate, members, deliveryPolicy } = stored
   const workspace = createWorkspaceKeyEpoch({
     workspaceId,
     epoch: typeof stored.epoch === 'number' ? stored.epoch : Number.NaN,
@@ -64,8 +66,10 @@ export function loadWorkspaceMeshAuthority({
     workspace,
     revoked,
     blocked: new Map(blocked.map((member) => [member.deviceId, member])),
-    connectPublicKeyPem: connectPublicKeyPem ?? stored.connectPublicKeyPem,
-    deliveryPolicy: storedDeliveryPolicy(stored, ownerPublicKeyPem),
+    deliveryPolicy:
+      deliveryPolicy === null
+        ? null
+        : verifiedDeliveryPolicy(deliveryPolicy, { ownerPublicKeyPem, workspaceId }),
   }
   return new WorkspaceMeshAuthority(file, state, now)
 }
@@ -88,82 +92,45 @@ function lostIdentity({ certificate }: WorkspaceAuthorityFile): CodedError {
   })
 }
 
-/** The workspace's authority, whoever its owner is; without a file, a new one that this device owns. */
+/** The authority that is stored with an app. An app that has none, and that this device has not joined, gets one of its own. */
+export function openWorkspaceMeshAuthority(
+  { workspaceId, joined, paths }: Pick<WorkspaceEntry, 'workspaceId' | 'joined' | 'paths'>,
+  identity: DeviceIdentity,
+  now?: () => number,
+): WorkspaceMeshAuthority {
+  const file = paths.meshAuthorityPath
+  // Without its folder the app has been deleted or moved to the trash since the record was read.
+  const isMissing = !existsSync(file) || isLeftBehind(file, identity)
+  return !joined && isMissing && existsSync(paths.workspaceRoot)
+    ? createOwnerWorkspaceAuthority({ file, workspaceId, ownerIdentity: identity, now })
+    : loadWorkspaceMeshAuthority({ file, workspaceId, identity, now })
+}
+
+/** A new authority with a first key, in place of one that was left behind. */
 export function createOwnerWorkspaceAuthority({
   file,
   workspaceId,
   ownerIdentity,
-  now,
+  now = Date.now,
 }: {
   file: string
   workspaceId: string
   ownerIdentity: DeviceIdentity
   now?: () => number
 }): WorkspaceMeshAuthority {
-  if (!file || !workspaceId || !ownerIdentity)
-    throw new Error('Owner workspace authority input is incomplete')
-  if (isLeftBehind(file, ownerIdentity)) {
-    // Nobody shares the app, so nobody misses the earlier owner.
-    rmSync(join(dirname(file), CONTROL_JOBS_FOLDER), { recursive: true, force: true })
-    rmSync(file)
-  }
-  if (!readWorkspaceMeshAuthority(file)) {
-    const workspace = createWorkspaceKeyEpoch({ workspaceId })
-    const { publicMetadata: device, publicKeyPem: ownerPublicKeyPem, deviceId: localDeviceId } = ownerIdentity
-    const certificate = issueCheckedMembershipCertificate({ workspace, ownerIdentity, device, role: 'owner' })
-    writeWorkspaceAuthorityEpoch({
-      file,
-      workspace,
-      ownerPublicKeyPem,
-      certificate,
-      members: [certificate],
-      localDeviceId,
-    })
-  }
-  return loadWorkspaceMeshAuthority({ file, workspaceId, identity: ownerIdentity, now })
-}
-
-interface AuthorityEpoch extends Omit<RosterInput, 'revoked'> {
-  file: string
-  revokedDeviceIds?: Iterable<string>
-  lastMembershipTransition?: MembershipTransitionMetadata | null
-  controlCheckedAt?: string | null
-}
-
-/** Replaces key and roster. The Connect key, its revision and the delivery policy outlast an epoch. */
-export function writeWorkspaceAuthorityEpoch(epoch: AuthorityEpoch): string {
-  const {
-    file,
-    workspace,
-    ownerPublicKeyPem,
-    lastMembershipTransition = null,
-    controlCheckedAt = null,
-  } = epoch
-  if (
-    !file ||
-    !workspace.workspaceId ||
-    workspace.key.length !== 32 ||
-    !ownerPublicKeyPem ||
-    !epoch.localDeviceId
-  ) {
-    throw new Error('Workspace authority epoch input is incomplete')
-  }
-  const revoked = new Set(epoch.revokedDeviceIds)
-  const roster = verifyWorkspaceRoster({ ...epoch, revoked })
-  const stored = readWorkspaceMeshAuthority(file)
-  if (stored && stored.workspaceId !== workspace.workspaceId)
-    throw new Error('Workspace authority scope is invalid')
-  writeAuthorityFile(file, {
-    ...roster,
-    workspace,
-    ownerPublicKeyPem,
-    revoked,
+  // The jobs are those of the earlier owner, whom nobody misses: nobody shares the app.
+  if (existsSync(file)) rmSync(join(dirname(file), CONTROL_JOBS_FOLDER), { recursive: true, force: true })
+  const workspace = createWorkspaceKeyEpoch({ workspaceId })
+  const { publicMetadata: device, publicKeyPem: ownerPublicKeyPem, deviceId } = ownerIdentity
+  const certificate = issueCheckedMembershipCertificate({ workspace, ownerIdentity, device, role: 'owner' })
+  const state = {
+    ...{ workspace, ownerPublicKeyPem, certificate },
+    members: new Map([[deviceId, certificate]]),
+    revoked: new Set<string>(),
     blocked: new Map(),
-    lastMembershipTransition,
-    controlCheckedAt,
-    connectPublicKeyPem: stored?.connectPublicKeyPem ?? null,
-    authorityRevision: stored?.authorityRevision ?? 0,
-    deliveryPolicy: storedDeliveryPolicy(stored, ownerPublicKeyPem),
-  })
-  return file
+    ...{ connectPublicKeyPem: null, authorityRevision: 0 },
+    ...{ lastMembershipTransition: null, controlCheckedAt: null, deliveryPolicy: null },
+  }
+  writeAuthorityFile(file, state)
+  return new WorkspaceMeshAuthority(file, state, now)
 }

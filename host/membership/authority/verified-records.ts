@@ -9,11 +9,8 @@ import {
   type MembershipCertificate,
   verifyMembershipCertificate,
 } from '../../../runtime/app-sync/protocol/membership.mts'
-import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 
-export type CertificateScope = Parameters<typeof verifyMembershipCertificate>[1]
-
-const REMEMBERED_RECORDS = 4096
+const REMEMBERED_POLICIES = 256
 /** Several times what an honest record needs. Members that no signature covers can make one as long as a message. */
 const LONGEST_KEY = 8192
 const INVALID_FIELDS = 'Membership certificate fields are invalid'
@@ -32,17 +29,9 @@ const certificateFields = z.object({
   keyAgreementPublicKeyPem: z.string().optional(),
 })
 
-// A roster is verified at every control check and a policy with every envelope. Each is remembered under its whole
-// content and everything it was verified against, so a changed record never finds an earlier result.
-const certificates = new Map<string, MembershipCertificate>()
+// A policy comes with every envelope. It is remembered under its whole content and everything it was verified against,
+// so a changed one never finds an earlier result.
 const policies = new Map<string, DeliveryPolicy>()
-
-function remember<T>(verified: Map<string, T>, key: string, record: T): T {
-  if (key.length > LONGEST_KEY) return record
-  if (verified.size >= REMEMBERED_RECORDS) verified.clear()
-  verified.set(key, record)
-  return record
-}
 
 export const membershipCertificateSchema = z.custom<MembershipCertificate>(
   (value) => certificateFields.safeParse(value).success,
@@ -64,20 +53,11 @@ export function issueCheckedMembershipCertificate(
   return checkedMembershipCertificate(issueMembershipCertificate(input))
 }
 
-export function isUnexpired({ expiresAt }: MembershipCertificate, now: Date | number): boolean {
-  return expiresAt === null || timestampMs(expiresAt) > Number(now)
-}
-
 export function verifyCheckedMembershipCertificate(
   value: unknown,
-  scope: CertificateScope,
+  scope: Parameters<typeof verifyMembershipCertificate>[1],
 ): MembershipCertificate {
-  const key = JSON.stringify([scope.ownerPublicKeyPem, scope.workspaceId, scope.epoch, value])
-  const known = certificates.get(key)
-  if (known && !scope.revokedDeviceIds?.has(known.deviceId) && isUnexpired(known, scope.now ?? Date.now())) {
-    return known
-  }
-  return remember(certificates, key, checkedMembershipCertificate(verifyMembershipCertificate(value, scope)))
+  return checkedMembershipCertificate(verifyMembershipCertificate(value, scope))
 }
 
 export function verifiedDeliveryPolicy(
@@ -85,5 +65,10 @@ export function verifiedDeliveryPolicy(
   scope: { ownerPublicKeyPem: string; workspaceId: string },
 ): DeliveryPolicy {
   const key = JSON.stringify([scope.ownerPublicKeyPem, scope.workspaceId, value])
-  return policies.get(key) ?? remember(policies, key, verifyDeliveryPolicy(value, scope))
+  const known = policies.get(key)
+  if (known) return known
+  const policy = verifyDeliveryPolicy(value, scope)
+  if (policies.size >= REMEMBERED_POLICIES) policies.clear()
+  if (key.length <= LONGEST_KEY) policies.set(key, policy)
+  return policy
 }

@@ -5,44 +5,43 @@ import { issueDeliveryPolicy } from '../../../runtime/app-sync/protocol/delivery
 import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { certifiedWorkspace } from '../testing/certified-workspace.ts'
-import { readDeliveryPolicy } from './authority-file.ts'
 import { applyMembershipTransition, createMembershipTransition } from './epoch-transition.ts'
 
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString()
 
-test('two holders of one file lose no member, revocation or policy', () => {
+test('what changes outlasts a start, and a certificate counts by its owner’s signature', () => {
   using shared = certifiedWorkspace()
   const {
     owner: ownerIdentity,
     workspace: { workspaceId },
   } = shared
-  const [anna, ben, cleo] = [shared.newDevice(), shared.newDevice(), shared.newDevice()]
-  shared.load().addMember(shared.certify(anna))
-  const [first, second] = [shared.load(), shared.load()]
-  first.addMember(shared.certify(ben))
-  first.revoke(anna.deviceId)
-  first.adoptDeliveryPolicy(issueDeliveryPolicy({ workspaceId, ownerIdentity, revision: 1, mailbox: false }))
-  second.addMember(shared.certify(cleo))
-  first.markControlChecked()
-
-  const merged = shared.load()
-  assert.deepEqual(
-    new Set(merged.members.keys()),
-    new Set([ownerIdentity, ben, cleo].map(({ deviceId }) => deviceId)),
+  const [anna, ben] = [shared.newDevice(), shared.newDevice()]
+  const authority = shared.load()
+  authority.addMember(shared.certify(anna))
+  authority.adoptDeliveryPolicy(
+    issueDeliveryPolicy({ workspaceId, ownerIdentity, revision: 1, mailbox: false }),
   )
-  assert.deepEqual([...merged.revoked], [anna.deviceId])
-  assert.equal(merged.deliveryPolicy?.mailbox, false)
-  assert.throws(() => second.addMember(shared.certify(anna)), {
-    code: 'INVALID_MEMBERSHIP',
-    disposition: 'rejected',
-  })
+  authority.markControlChecked()
+  const refused = [
+    shared.certify(ben, { ownerIdentity: ben }),
+    shared.certify(ben, { workspace: { workspaceId, epoch: 2 } }),
+    shared.certify(ownerIdentity),
+  ]
+  for (const certificate of refused)
+    assert.throws(() => authority.addMember(certificate), {
+      code: 'INVALID_MEMBERSHIP',
+      disposition: 'rejected',
+    })
+  assert.deepEqual({ ...shared.load() }, { ...authority })
+  assert.deepEqual([...authority.members.keys()], [ownerIdentity.deviceId, anna.deviceId])
 })
 
-test('a holder that missed a transition cannot write the old key back', () => {
+test('an authority under the old key keeps its members, and cannot write that key back', () => {
   using shared = certifiedWorkspace()
   const { owner: identity } = shared
   const removed = shared.newDevice()
   const authority = shared.load()
+  authority.addMember(shared.certify(removed))
   const { workspace: ownerWorkspace, transition } = createMembershipTransition({
     authority,
     ownerIdentity: identity,
@@ -56,11 +55,14 @@ test('a holder that missed a transition cannot write the old key back', () => {
   )
   const moved = applyMembershipTransition({ authority, transition, identity, ownerWorkspace })
   assert.equal(applyMembershipTransition({ authority: moved, transition, identity }), moved)
+  assert.equal(authority.newest, moved)
   assert.throws(() => authority.persist(), /Cannot overwrite a newer workspace membership epoch/)
   assert.deepEqual(shared.load().workspace, ownerWorkspace)
+  authority.assertMemberActive(removed.deviceId)
+  assert.throws(() => moved.assertMemberActive(removed.deviceId), { code: 'MESH_MEMBER_REVOKED' })
 })
 
-test('a damaged or forged file fails the load, also after its sound version was verified', () => {
+test('a damaged or forged file fails the load', () => {
   using shared = certifiedWorkspace()
   const guest = shared.newDevice()
   const certificate = shared.load().addMember(shared.certify(guest))
@@ -83,8 +85,6 @@ test('a damaged or forged file fails the load, also after its sound version was 
     [beside(shared.certify(guest, { role: 'owner' })), /owner membership is invalid/],
   ]
   for (const [change, message] of cases) {
-    writeJsonAtomic(shared.file, sound)
-    shared.load()
     writeJsonAtomic(shared.file, { ...sound, ...change })
     assert.throws(() => shared.load(), message)
   }
@@ -94,8 +94,14 @@ test('a damaged or forged file fails the load, also after its sound version was 
 
 test('a certificate that was verified once still expires', () => {
   using shared = certifiedWorkspace()
-  shared.load().addMember(shared.certify(shared.newDevice(), { expiresAt: inMinutes(60) }))
-  assert.throws(() => shared.load({ now: () => Date.parse(inMinutes(61)) }), /expired/)
+  const guest = shared.newDevice()
+  let now = Date.now()
+  const authority = shared.load({ now: () => now })
+  authority.addMember(shared.certify(guest, { expiresAt: inMinutes(60) }))
+  authority.assertMemberActive(guest.deviceId)
+  now = Date.parse(inMinutes(61))
+  assert.throws(() => authority.assertMemberActive(guest.deviceId), /expired/)
+  assert.throws(() => shared.load({ now: () => now }), /expired/)
 })
 
 test('only a later policy of the owner is adopted', () => {
@@ -104,12 +110,12 @@ test('only a later policy of the owner is adopted', () => {
   const policy = (revision: number, mailbox: boolean, ownerIdentity = shared.owner) =>
     issueDeliveryPolicy({ workspaceId, ownerIdentity, revision, mailbox })
   const authority = shared.load()
-  assert.equal(shared.load().adoptDeliveryPolicy(policy(2, false)), true)
+  assert.equal(authority.adoptDeliveryPolicy(policy(2, false)), true)
   assert.equal(authority.adoptDeliveryPolicy(policy(1, true)), false)
   for (const refused of [policy(2, true), policy(3, true, shared.newDevice())]) {
     assert.throws(() => authority.adoptDeliveryPolicy(refused), { code: 'INVALID_DELIVERY_POLICY' })
   }
-  assert.equal(readDeliveryPolicy(shared.file, workspaceId)?.revision, 2)
+  assert.equal(shared.load().deliveryPolicy?.revision, 2)
 })
 
 test('a member that passes a policy on with another text of its signature splits nobody off', () => {
@@ -123,7 +129,7 @@ test('a member that passes a policy on with another text of its signature splits
   })
   const authority = shared.load()
   authority.adoptDeliveryPolicy({ ...policy, signature: policy.signature + '!'.repeat(1_000) })
-  assert.deepEqual(readDeliveryPolicy(shared.file, workspaceId), policy)
+  assert.deepEqual(shared.load().deliveryPolicy, policy)
   assert.equal(authority.adoptDeliveryPolicy(policy), false)
 })
 
@@ -140,9 +146,10 @@ test('revocations count only when Connect has signed them lately, and never agai
       revokedDeviceIds: [guest.deviceId],
       ...change,
     })
-  const authority = shared.load({ connectPublicKeyPem: connect.publicKeyPem })
+  const authority = shared.load()
+  authority.connectPublicKeyPem = connect.publicKeyPem
   authority.addMember(shared.certify(guest))
-  shared.load().applyRevocations(snapshot({ revokedDeviceIds: [] }))
+  authority.applyRevocations(snapshot({ revokedDeviceIds: [] }))
   const refused: [unknown, object][] = [
     [snapshot({}, guest), /signature is invalid/],
     [snapshot({ workspaceId: 'another' }), /scope is invalid/],

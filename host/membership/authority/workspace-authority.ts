@@ -1,27 +1,19 @@
 import { existsSync } from 'node:fs'
-import { dirname } from 'node:path'
 import type { DeliveryPolicy } from '../../../runtime/app-sync/protocol/delivery-policy.mts'
 import type {
   MembershipCertificate,
   WorkspaceKeyEpoch,
 } from '../../../runtime/app-sync/protocol/membership.mts'
-import { fields, matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
+import { matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
 import { CodedError } from '../../core/coded-error.ts'
-import { meshRejected, withMeshError } from '../../mesh/mesh-error.ts'
+import { MeshError, meshRejected, withMeshError } from '../../mesh/mesh-error.ts'
 import {
   type AuthorityState,
   type MembershipTransitionMetadata,
-  readWorkspaceMeshAuthority,
-  storedDeliveryPolicy,
-  type WorkspaceAuthorityFile,
   writeAuthorityFile,
 } from './authority-file.ts'
-import { type RevocationSnapshot, verifyRevocationSnapshot } from './revocation-snapshot.ts'
-import {
-  checkedMembershipCertificate,
-  verifiedDeliveryPolicy,
-  verifyCheckedMembershipCertificate,
-} from './verified-records.ts'
+import { verifyRevocationSnapshot } from './revocation-snapshot.ts'
+import { verifiedDeliveryPolicy, verifyCheckedMembershipCertificate } from './verified-records.ts'
 
 const TRANSITION_ID = /^[A-Za-z0-9._:-]{1,200}$/
 
@@ -33,15 +25,22 @@ export interface ControlCheck {
   checkedAt?: string | null
 }
 
+/** What a new key brings with it. */
+export type KeyEpochState = Pick<
+  AuthorityState,
+  'workspace' | 'certificate' | 'members' | 'revoked' | 'lastMembershipTransition' | 'controlCheckedAt'
+>
+
 /**
- * Who belongs to a workspace in one key epoch. Several of these may be alive for one file: every change is
- * synchronous from reading the file to replacing it, and merges what the others have written.
+ * Who belongs to a workspace under one of its keys. This process has one for each file, which everybody asks, so a
+ * change is in force everywhere as soon as it is made. The next key gets an object of its own: a Mesh that still runs
+ * under this one goes by its members until it is built anew, and can no longer change the file.
  */
 export class WorkspaceMeshAuthority implements AuthorityState {
   readonly file: string
   readonly workspace: WorkspaceKeyEpoch
   readonly ownerPublicKeyPem: string
-  readonly connectPublicKeyPem: string | null
+  connectPublicKeyPem: string | null
   authorityRevision: number
   certificate: MembershipCertificate
   readonly members: Map<string, MembershipCertificate>
@@ -50,7 +49,8 @@ export class WorkspaceMeshAuthority implements AuthorityState {
   lastMembershipTransition: MembershipTransitionMetadata | null
   controlCheckedAt: string | null
   deliveryPolicy: DeliveryPolicy | null
-  readonly #now: () => number
+  readonly now: () => number
+  #successor: WorkspaceMeshAuthority | null = null
 
   /** `state` must be verified: see `loadWorkspaceMeshAuthority`. */
   constructor(file: string, state: AuthorityState, now: () => number) {
@@ -66,45 +66,65 @@ export class WorkspaceMeshAuthority implements AuthorityState {
     this.lastMembershipTransition = state.lastMembershipTransition
     this.controlCheckedAt = state.controlCheckedAt
     this.deliveryPolicy = state.deliveryPolicy
-    this.#now = now
+    this.now = now
   }
 
-  applyRevocations(value: unknown): RevocationSnapshot {
-    const storedRevision = readWorkspaceMeshAuthority(this.file)?.authorityRevision ?? 0
-    const snapshot = verifyRevocationSnapshot(value, {
+  /** The one under the present key. */
+  get newest(): WorkspaceMeshAuthority {
+    return this.#successor?.newest ?? this
+  }
+
+  assertMemberActive(deviceId: string): MembershipCertificate {
+    if (this.revoked.has(deviceId)) {
+      throw meshRejected('MESH_MEMBER_REVOKED', 'Mesh sender is not an active workspace member (revoked)')
+    }
+    const certificate = this.members.get(deviceId)
+    // Retryable: the certificate may still be on its way.
+    if (!certificate) {
+      throw new MeshError(
+        'MESH_MEMBER_UNKNOWN',
+        'Mesh sender is not an active workspace member (certificate unknown)',
+      )
+    }
+    return certificate.expiresAt === null ? certificate : this.#verify(certificate)
+  }
+
+  /** Shuts out whom Connect's signed list names. */
+  applyRevocations(value: unknown): void {
+    const { revokedDeviceIds, authorityRevision } = verifyRevocationSnapshot(value, {
       connectPublicKeyPem: this.connectPublicKeyPem,
       workspaceId: this.workspace.workspaceId,
-      now: this.#now(),
-      minimumRevision: Math.max(this.authorityRevision, storedRevision),
+      now: this.now(),
+      minimumRevision: this.authorityRevision,
     })
-    // Connect could invent devices, of which a key change has room for 256, or shut out the owner for good.
-    const ownDeviceId = this.certificate.deviceId
-    const canBeBlocked = (id: string) => this.members.has(id) && this.members.get(id)?.role !== 'owner'
-    this.#exclude(snapshot.revokedDeviceIds.filter((id) => id === ownDeviceId || canBeBlocked(id)))
-    this.authorityRevision = snapshot.authorityRevision
-    this.persist()
-    return snapshot
-  }
-
-  replaceLocalCertificate(value: unknown): MembershipCertificate {
-    const certificate = withMeshError('INVALID_MEMBERSHIP', () => this.#verify(value))
-    if (certificate.deviceId !== this.certificate.deviceId || certificate.role !== this.certificate.role) {
-      throw meshRejected('INVALID_MEMBERSHIP', 'Replacement local membership certificate is invalid')
+    // A file that revokes its own device would never load again. Callers take this as Connect's rejection.
+    if (revokedDeviceIds.includes(this.certificate.deviceId)) {
+      throw new CodedError('WORKSPACE_MEMBERSHIP_REQUIRED', 'This device is revoked in the workspace')
     }
-    this.certificate = certificate
-    return this.addMember(certificate)
+    for (const deviceId of revokedDeviceIds) {
+      const certificate = this.members.get(deviceId)
+      // Connect could invent devices, of which a key change has room for 256, or shut out the owner for good.
+      if (!certificate || certificate.role === 'owner') continue
+      this.blocked.set(deviceId, certificate)
+      this.revoked.add(deviceId)
+      this.members.delete(deviceId)
+    }
+    this.authorityRevision = authorityRevision
+    if (this.#successor) this.#successor.applyRevocations(value)
+    else this.persist()
   }
 
+  /** Another certificate for this device itself must leave it its role. */
   addMember(value: unknown): MembershipCertificate {
     const certificate = withMeshError('INVALID_MEMBERSHIP', () => this.#verify(value))
+    if (certificate.deviceId === this.certificate.deviceId) {
+      if (certificate.role !== this.certificate.role)
+        throw meshRejected('INVALID_MEMBERSHIP', 'Replacement local membership certificate is invalid')
+      this.certificate = certificate
+    }
     this.members.set(certificate.deviceId, certificate)
     this.persist()
     return certificate
-  }
-
-  revoke(deviceId: string): void {
-    this.#exclude([deviceId])
-    this.persist()
   }
 
   /** False when the policy is not newer than the one in force. */
@@ -112,12 +132,11 @@ export class WorkspaceMeshAuthority implements AuthorityState {
     const {
       ownerPublicKeyPem,
       workspace: { workspaceId },
+      deliveryPolicy: held,
     } = this
     const policy = withMeshError('INVALID_DELIVERY_POLICY', () =>
       verifiedDeliveryPolicy(value, { ownerPublicKeyPem, workspaceId }),
     )
-    this.#mergePolicy(readWorkspaceMeshAuthority(this.file))
-    const held = this.deliveryPolicy
     if (held?.revision === policy.revision && held.signature !== policy.signature) {
       throw meshRejected('INVALID_DELIVERY_POLICY', 'Delivery policy conflicts with the accepted revision')
     }
@@ -139,7 +158,7 @@ export class WorkspaceMeshAuthority implements AuthorityState {
       epoch = this.workspace.epoch,
       transitionId = held?.transitionId,
       digest = held?.digest,
-      checkedAt = new Date(this.#now()).toISOString(),
+      checkedAt = new Date(this.now()).toISOString(),
     } = check
     if (
       epoch !== this.workspace.epoch ||
@@ -165,44 +184,22 @@ export class WorkspaceMeshAuthority implements AuthorityState {
   }
 
   persist(): void {
-    const stored = readWorkspaceMeshAuthority(this.file)
-    if (stored) this.#merge(stored)
+    this.#write(this)
+  }
+
+  /** Begins the next epoch. The Connect key, its revision and the delivery policy outlast this one. */
+  succeed(epoch: KeyEpochState): WorkspaceMeshAuthority {
+    const next = new WorkspaceMeshAuthority(this.file, { ...this, ...epoch, blocked: new Map() }, this.now)
+    this.#write(next)
+    this.#successor = next
+    return next
+  }
+
+  #write(state: AuthorityState): void {
+    if (this.#successor) throw new Error('Cannot overwrite a newer workspace membership epoch')
     // The app was deleted or moved to the trash meanwhile, and a write would bring its folder back.
-    else if (!existsSync(dirname(this.file))) throw new Error('Workspace Mesh authority is missing')
-    writeAuthorityFile(this.file, this)
-  }
-
-  #merge(stored: WorkspaceAuthorityFile): void {
-    if (stored.epoch !== this.workspace.epoch)
-      throw new Error('Cannot overwrite a newer workspace membership epoch')
-    this.authorityRevision = Math.max(this.authorityRevision, stored.authorityRevision)
-    this.#exclude(stored.revokedDeviceIds)
-    for (const member of stored.blockedMembers.map(checkedMembershipCertificate))
-      this.blocked.set(member.deviceId, member)
-    this.#mergePolicy(stored)
-    for (const member of stored.members) {
-      const { deviceId } = fields(member)
-      if (typeof deviceId !== 'string' || this.members.has(deviceId) || this.revoked.has(deviceId)) continue
-      this.members.set(deviceId, this.#verify(member))
-    }
-  }
-
-  #mergePolicy(stored: WorkspaceAuthorityFile | null): void {
-    const policy = storedDeliveryPolicy(stored, this.ownerPublicKeyPem)
-    if (policy && policy.revision > (this.deliveryPolicy?.revision ?? 0)) this.deliveryPolicy = policy
-  }
-
-  #exclude(deviceIds: readonly string[]): void {
-    // A file that revokes its own device would never load again. Callers take this as Connect's rejection.
-    if (deviceIds.includes(this.certificate.deviceId)) {
-      throw new CodedError('WORKSPACE_MEMBERSHIP_REQUIRED', 'This device is revoked in the workspace')
-    }
-    for (const deviceId of deviceIds) {
-      const certificate = this.members.get(deviceId)
-      if (certificate) this.blocked.set(deviceId, certificate)
-      this.revoked.add(deviceId)
-      this.members.delete(deviceId)
-    }
+    if (!existsSync(this.file)) throw new Error('Workspace Mesh authority is missing')
+    writeAuthorityFile(this.file, state)
   }
 
   #verify(certificate: unknown): MembershipCertificate {
@@ -210,7 +207,7 @@ export class WorkspaceMeshAuthority implements AuthorityState {
       ownerPublicKeyPem: this.ownerPublicKeyPem,
       workspaceId: this.workspace.workspaceId,
       epoch: this.workspace.epoch,
-      now: this.#now(),
+      now: this.now(),
       revokedDeviceIds: this.revoked,
     })
   }

@@ -9,14 +9,14 @@ import { nonEmptyString, plainObject, tryParseJson } from '../../core/loose-valu
 import type { WorkspaceAccessState } from '../../core/records/app-records.ts'
 import { peerSyncProtocol, syncCapability } from '../../mesh/app-bridge/sync-capability.ts'
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
-import { readDeliveryPolicy } from '../authority/authority-file.ts'
 import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts'
 import { classifyConnectError, connectDisposed } from './connect-errors.ts'
 import type { MembershipControl } from './connect-records.ts'
 import type { WorkspaceControl } from './workspace-control.ts'
 
 export interface MeshCallbacks {
-  onMembershipTransition?(authority: WorkspaceMeshAuthority): unknown
+  /** The workspace has got a new key, under which the Mesh must be built anew. */
+  onMembershipTransition?(): unknown
   onAccessRemoved?(access: WorkspaceAccessState): unknown
   currentGeneration?(): number
 }
@@ -43,24 +43,25 @@ const mailboxEntry = z.looseObject({
   envelope: z.string(),
 })
 
-/** What one workspace's Mesh needs of Connect, bound to the key epoch in which that Mesh was started. */
+/** What one workspace's Mesh needs of Connect, bound to the key under which that Mesh runs. */
 export class ConnectMeshAdapter {
   readonly #workspaces: WorkspaceControl
   readonly #entry: WorkspaceEntry
   readonly #callbacks: MeshCallbacks
-  readonly #connectPublicKeyPem: string | null
-  readonly #mountedEpoch: number
-  #observedEpoch: number
+  readonly #authority: WorkspaceMeshAuthority
   readonly #controlCheck = new SingleFlight<MembershipControl>()
   readonly #disposal = new AbortController()
 
-  constructor(workspaces: WorkspaceControl, entry: WorkspaceEntry, callbacks: MeshCallbacks) {
+  constructor(
+    workspaces: WorkspaceControl,
+    entry: WorkspaceEntry,
+    authority: WorkspaceMeshAuthority,
+    callbacks: MeshCallbacks,
+  ) {
     this.#workspaces = workspaces
     this.#entry = entry
+    this.#authority = authority
     this.#callbacks = callbacks
-    this.#connectPublicKeyPem = workspaces.service.signingKey
-    this.#mountedEpoch = workspaces.localAuthority(entry).workspace.epoch
-    this.#observedEpoch = this.#mountedEpoch
   }
 
   /** Fails the calls that still wait for an answer, and all later ones. */
@@ -73,15 +74,20 @@ export class ConnectMeshAdapter {
     return this.#answer(this.#controlCheck.run(() => this.#checkControl()))
   }
 
-  async heartbeat(endpointInfo: object): Promise<Record<string, unknown>> {
+  /** Tells Connect where this device is. The answer has the list of those that Connect shuts out. */
+  async heartbeat(endpointInfo: object): Promise<void> {
     const kind = nonEmptyString(plainObject(endpointInfo).transport, 'iroh')
     const endpoint = { transport: { [kind]: endpointInfo }, capabilities: { sync: syncCapability() } }
     const { deviceId } = this.#workspaces.identity
-    const answer = await this.#answer(this.#client.heartbeat({ ...this.#scope(), deviceId, endpoint }))
-    const { revocations, ...rest } = answer
-    if (!revocations || !this.#connectPublicKeyPem || (await this.#applyRevocations(revocations)))
-      return answer
-    return rest
+    const heartbeat = this.#client.heartbeat({ ...this.#scope(), deviceId, endpoint })
+    const { revocations } = await this.#answer(heartbeat)
+    if (!revocations || !this.#authority.connectPublicKeyPem) return
+    try {
+      this.#authority.applyRevocations(revocations)
+    } catch (error) {
+      // A list that is older than the last tells nothing. Failing would let one wrong number end all sync.
+      if (!hasErrorCode(error, 'CONNECT_AUTHORITY_STALE')) await this.#detachIfRejected(error)
+    }
   }
 
   async discover(): Promise<DiscoveredPeer[]> {
@@ -119,8 +125,7 @@ export class ConnectMeshAdapter {
 
   /** As the owner's policy has it at this moment. */
   mailboxDelivery(): boolean {
-    const { paths, workspaceId } = this.#entry
-    return mailboxDeliveryAllowed(readDeliveryPolicy(paths.meshAuthorityPath, workspaceId))
+    return mailboxDeliveryAllowed(this.#authority.newest.deliveryPolicy)
   }
 
   async uploadMailbox({
@@ -183,33 +188,19 @@ export class ConnectMeshAdapter {
 
   #scope() {
     const dataGeneration = this.#callbacks.currentGeneration?.() ?? 1
-    return { workspaceId: this.#entry.workspaceId, keyEpoch: this.#mountedEpoch, dataGeneration }
+    return { workspaceId: this.#entry.workspaceId, keyEpoch: this.#authority.workspace.epoch, dataGeneration }
   }
 
   async #checkControl(): Promise<MembershipControl> {
     const { authority, control } = await this.#workspaces
       .refreshWorkspaceControl(this.#entry)
       .catch((error) => this.#detachIfRejected(error))
-    const { epoch } = authority.workspace
-    if (epoch !== this.#observedEpoch) {
-      await this.#callbacks.onMembershipTransition?.(authority)
-      this.#observedEpoch = epoch
-    }
-    if (epoch === this.#mountedEpoch) return control
+    if (authority === this.#authority) return control
+    await this.#callbacks.onMembershipTransition?.()
     throw new CodedError(
       'MESH_CONTROL_RESTART_REQUIRED',
       'Workspace membership epoch changed; restarting Mesh before remote synchronization',
     )
-  }
-
-  /** False for a list that is older than the last, which tells nothing. Failing would let one wrong number end all sync. */
-  async #applyRevocations(snapshot: unknown): Promise<boolean> {
-    try {
-      this.#workspaces.localAuthority(this.#entry, this.#connectPublicKeyPem).applyRevocations(snapshot)
-      return true
-    } catch (error) {
-      return hasErrorCode(error, 'CONNECT_AUTHORITY_STALE') ? false : this.#detachIfRejected(error)
-    }
   }
 
   async #detachIfRejected(error: unknown): Promise<never> {

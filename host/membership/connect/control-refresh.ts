@@ -164,17 +164,8 @@ export class ControlRefresh {
   }
 
   #apply(transition: MembershipTransition, ownerWorkspace: WorkspaceKeyEpoch | null): void {
-    const { identity, now } = this.#context
-    const authority = this.#authority
-    const { connectPublicKeyPem } = authority
-    this.#authority = applyMembershipTransition({
-      authority,
-      transition,
-      identity,
-      ownerWorkspace,
-      connectPublicKeyPem,
-      now,
-    })
+    const [authority, { identity }] = [this.#authority, this.#context]
+    this.#authority = applyMembershipTransition({ authority, transition, identity, ownerWorkspace })
   }
 
   #control(transitionId?: string): Promise<MembershipControl> {

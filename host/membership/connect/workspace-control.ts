@@ -3,11 +3,7 @@ import { KeyedQueue } from '../../core/async/keyed-queue.ts'
 import { userError } from '../../core/coded-error.ts'
 import type { WorkspaceAccessState } from '../../core/records/app-records.ts'
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
-import {
-  createOwnerWorkspaceAuthority,
-  isLeftBehind,
-  loadWorkspaceMeshAuthority,
-} from '../authority/load-authority.ts'
+import { openWorkspaceMeshAuthority } from '../authority/load-authority.ts'
 import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts'
 import type { DeviceIdentity } from '../device-identity.ts'
 import type { ConnectClient } from './connect-client.ts'
@@ -41,6 +37,7 @@ export class WorkspaceControl implements RefreshContext {
   readonly now: () => number
   readonly service: ConnectAvailability
   readonly #chains = new KeyedQueue()
+  readonly #authorities = new Map<string, WorkspaceMeshAuthority>()
   #disposed = false
 
   constructor({ client, identity, now }: RefreshContext) {
@@ -55,19 +52,15 @@ export class WorkspaceControl implements RefreshContext {
     return this.#chains.run(workspaceId, task)
   }
 
-  /** Makes this device the owner of a workspace that has no authority yet, unless it joined that workspace. */
-  localAuthority(
-    { workspaceId, joined, paths }: WorkspaceEntry,
-    connectPublicKeyPem?: string | null,
-  ): WorkspaceMeshAuthority {
-    const { identity, now } = this
-    const file = paths.meshAuthorityPath
-    // Without its folder the app has been deleted or moved to the trash since the record was read.
-    const isMissing = !existsSync(file) || isLeftBehind(file, identity)
-    if (!joined && isMissing && existsSync(paths.workspaceRoot)) {
-      createOwnerWorkspaceAuthority({ file, workspaceId, ownerIdentity: identity, now })
-    }
-    return loadWorkspaceMeshAuthority({ file, workspaceId, identity, connectPublicKeyPem, now })
+  /** The present one. Makes this device the owner of a workspace that has none yet, unless it joined that workspace. */
+  localAuthority(entry: WorkspaceEntry): WorkspaceMeshAuthority {
+    const known = this.#authorities.get(entry.localWorkspaceId)?.newest
+    // In the trash, the file lies elsewhere.
+    const isThere = known?.file === entry.paths.meshAuthorityPath && existsSync(known.file)
+    const authority = isThere ? known : openWorkspaceMeshAuthority(entry, this.identity, this.now)
+    this.#authorities.set(entry.localWorkspaceId, authority)
+    authority.connectPublicKeyPem = this.service.signingKey ?? authority.connectPublicKeyPem
+    return authority
   }
 
   prepare(entry: WorkspaceEntry): Promise<PreparedAuthority> {
@@ -123,8 +116,7 @@ export class WorkspaceControl implements RefreshContext {
 
   /** An owner's workspace is registered with Connect when Connect first says that it doesn't know it. */
   async #refresh(entry: WorkspaceEntry): Promise<RefreshedControl> {
-    const load = () => this.localAuthority(entry, this.service.signingKey)
-    const authority = load()
+    const authority = this.localAuthority(entry)
     try {
       return await new ControlRefresh(this, entry, authority).refreshMembershipControl()
     } catch (error) {
@@ -134,7 +126,7 @@ export class WorkspaceControl implements RefreshContext {
       await this.client.createWorkspace(entry).catch((refusal) => {
         throw isRefusedForGood(refusal) ? error : refusal
       })
-      return new ControlRefresh(this, entry, load()).refreshMembershipControl()
+      return new ControlRefresh(this, entry, this.localAuthority(entry)).refreshMembershipControl()
     }
   }
 }

@@ -2,8 +2,9 @@ import assert from 'node:assert/strict'
 import { after, test } from 'node:test'
 import { issueDeliveryPolicy } from '../../../runtime/app-sync/protocol/delivery-policy.mts'
 import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
+import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts'
 import { certifiedWorkspace } from '../testing/certified-workspace.ts'
-import { MESH_CLOCK_SKEW_MS, MeshCrypto, type MeshCryptoOptions, type SealInput } from './mesh-crypto.ts'
+import { MESH_CLOCK_SKEW_MS, MeshCrypto, type SealInput } from './mesh-crypto.ts'
 import { envelopeWithoutSignature } from './mesh-envelope.ts'
 
 const shared = certifiedWorkspace()
@@ -15,20 +16,15 @@ const NOW = Date.parse('2030-01-01T00:00:00Z')
 const DAY = 86_400_000
 const at = (offset: number) => new Date(NOW + offset).toISOString()
 
-function cryptoOf(options: Partial<MeshCryptoOptions> = {}): MeshCrypto {
-  const crypto = new MeshCrypto({
-    workspace,
-    ownerPublicKeyPem: owner.publicKeyPem,
-    now: () => NOW,
-    ...options,
-  })
-  for (const device of [owner, sender])
-    crypto.addMember(shared.certify(device, { workspace: crypto.workspace }))
-  return crypto
+shared.load().addMember(shared.certify(sender))
+
+/** On a device under the owner's authority, with `changes`. */
+function cryptoOf(changes: Partial<WorkspaceMeshAuthority> = {}, options = {}): MeshCrypto {
+  return new MeshCrypto(Object.assign(shared.load({ now: () => NOW }), changes), options)
 }
 
-function seal(input: Partial<SealInput> = {}, options: Partial<MeshCryptoOptions> = {}) {
-  return cryptoOf(options).seal({
+function seal(input: Partial<SealInput> = {}, changes: Partial<WorkspaceMeshAuthority> = {}) {
+  return cryptoOf(changes).seal({
     type: 'operations',
     payload: { plant: 'fern' },
     senderIdentity: sender,
@@ -38,8 +34,8 @@ function seal(input: Partial<SealInput> = {}, options: Partial<MeshCryptoOptions
 
 test('what one device seals opens at another, and a repeat is reported while it is remembered', () => {
   const policy = issueDeliveryPolicy({ ...workspace, ownerIdentity: owner, revision: 1, mailbox: false })
-  const envelope = JSON.parse(JSON.stringify(seal({}, { deliveryPolicy: () => policy })))
-  const receiver = cryptoOf({ maxReplayEntries: 2 })
+  const envelope = JSON.parse(JSON.stringify(seal({}, { deliveryPolicy: policy })))
+  const receiver = cryptoOf({}, { maxReplayEntries: 2 })
   assert.deepEqual(receiver.open(envelope), { duplicate: false, envelope, payload: { plant: 'fern' } })
   assert.equal(receiver.open(envelope).duplicate, true)
   for (const other of [seal(), seal()]) receiver.open(other)
@@ -77,7 +73,7 @@ test('each fault of an envelope has its code', () => {
     [seal({ createdAt: at(MESH_CLOCK_SKEW_MS + 1) }), invalid(/replay bounds/)],
     [seal({ createdAt: at(-DAY), expiresAt: at(0) }), invalid(/replay bounds/)],
     [
-      seal({}, { deliveryPolicy: () => forgedPolicy }),
+      seal({}, { deliveryPolicy: forgedPolicy }),
       { code: 'INVALID_DELIVERY_POLICY', disposition: 'rejected' },
     ],
     [
@@ -85,11 +81,12 @@ test('each fault of an envelope has its code', () => {
       { code: 'SYNC_WIRE_LIMIT', disposition: 'rejected' },
     ],
   ]
-  const receiver = cryptoOf()
+  const authority = shared.load({ now: () => NOW })
+  const receiver = new MeshCrypto(authority)
   for (const [value, expected] of cases) assert.throws(() => receiver.open(value), expected)
   assert.equal(receiver.open(envelope).duplicate, false, 'a forgery does not use up the id')
   receiver.open(seal({ createdAt: at(MESH_CLOCK_SKEW_MS) }))
-  receiver.revoke(sender.deviceId)
+  authority.revoked.add(sender.deviceId)
   assert.throws(() => receiver.open(envelope), { code: 'MESH_MEMBER_REVOKED', disposition: 'rejected' })
 })
 

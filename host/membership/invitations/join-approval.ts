@@ -103,6 +103,6 @@ export async function commitJoinApproval(
   const answer = await workspaces.client.approveJoin({ ...packageValue, approvalDigest })
   return workspaces.withPrepared(entry, async ({ authority }) => {
     authority.addMember(certificate)
-    return { ...answer, certificate, request, approvalDigest, authority }
+    return { ...answer, certificate, request, approvalDigest }
   })
 }

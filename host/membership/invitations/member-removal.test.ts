@@ -108,16 +108,17 @@ test('an owner put back to a backup from before a removal makes the new key agai
   const { owner } = devices
   const authorityFile = owner.workspace.paths.meshAuthorityPath
   const before = readFileSync(authorityFile)
-  const putBack = () => {
+  const putBack = async () => {
     writeFileSync(authorityFile, before)
     rmSync(transitionJobsFolder(owner.workspace), { recursive: true })
+    await owner.restart()
   }
   await remove(devices, devices.member(1))
-  putBack()
+  await putBack()
   assert.equal((await remove(devices, devices.member(2))).keyEpoch, 3)
   assert.deepEqual((await openApp(devices.member(0))).authority.workspace, owner.authority().workspace)
 
-  putBack()
+  await putBack()
   const earlier = ([first, second]: { transitionId: string }[]) => [
     { ...first, transitionId: randomUUID() },
     second,
@@ -204,7 +205,7 @@ test('a device that only Connect has blocked is shown as that, and removed by a 
   await using devices = await SharingDevices.start({ members: 2 })
   const { owner, service } = devices
   const [kept, blocked] = [devices.member(0), devices.member(1)]
-  const mesh = owner.connect.meshAdapter(owner.workspace)
+  const mesh = owner.connect.meshAdapter(owner.workspace, owner.authority())
   const invented = 'f'.repeat(64)
   const revoke = ({ revocations: { signature, ...body } }: { revocations: Record<string, unknown> }) => ({
     revocations: signRecord(service.store.signer, {
@@ -245,7 +246,7 @@ test('devices that Connect blocks but still lists keep nobody from being removed
       }),
     })
     using _lie = service.misbehave('POST /v1/endpoints', { lie: block })
-    await owner.connect.meshAdapter(owner.workspace).heartbeat({ transport: 'iroh' })
+    await owner.connect.meshAdapter(owner.workspace, owner.authority()).heartbeat({ transport: 'iroh' })
   }
   for (const [index, device] of [other, ...(blocked as Device[])].entries()) {
     await blockAll()

@@ -15,13 +15,12 @@ import { isOwnKey } from './device-keys.ts'
 import { asOwner } from './owner-operation.ts'
 import { shortName } from './sharing-status.ts'
 
-export interface RemovalResult {
+export type RemovalResult = {
   revoked: true
   localDataDeleted: false
   transitionId: string | null
   keyEpoch: number
   pendingAcknowledgements: string[]
-  authority: WorkspaceMeshAuthority
 }
 
 /** Trying again won't help, so the person is told the reason. */
@@ -52,7 +51,6 @@ export function removeMember(
         transitionId: control.transitionId,
         keyEpoch: authority.workspace.epoch,
         pendingAcknowledgements: unacknowledged([...authority.members.values()], control),
-        authority,
       }
     },
   )

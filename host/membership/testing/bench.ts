@@ -1,11 +1,10 @@
 import { milliseconds } from '../../../tests/bench/timing.ts'
-import { readDeliveryPolicy } from '../authority/authority-file.ts'
 import { MeshCrypto } from '../envelopes/mesh-crypto.ts'
 import { certifiedWorkspace } from './certified-workspace.ts'
 
 const ROSTER_SIZES = [3, 256]
 const ENVELOPES = 2000
-const LOADS = 50
+const LOADS = 10
 
 function withMembers(size: number) {
   const shared = certifiedWorkspace()
@@ -28,10 +27,7 @@ function millisecondsEach(times: number, step: (index: number) => unknown): numb
 export function envelopes(): string {
   const results = ROSTER_SIZES.map((size) => {
     using shared = withMembers(size)
-    const authority = shared.load()
-    const deliveryPolicy = () => readDeliveryPolicy(shared.file, shared.workspace.workspaceId)
-    const crypto = new MeshCrypto({ ...authority, deliveryPolicy })
-    for (const member of authority.members.values()) crypto.addMember(member)
+    const crypto = new MeshCrypto(shared.load())
     const message = { type: 'operations', payload: 'x'.repeat(1000), senderIdentity: shared.owner } as const
     const sealed: unknown[] = []
     const perSecond = (step: (index: number) => unknown) =>
@@ -45,9 +41,7 @@ export function envelopes(): string {
 export function loadingAnAuthority(): string {
   const results = ROSTER_SIZES.map((size) => {
     using shared = withMembers(size)
-    const first = millisecondsEach(1, () => shared.load())
-    const later = millisecondsEach(LOADS, () => shared.load())
-    return `${first.toFixed(1)} ms at first and then ${later.toFixed(2)} ms with ${size} members`
+    return `${millisecondsEach(LOADS, () => shared.load()).toFixed(1)} ms with ${size} members`
   })
   return `loading an authority: ${results.join('; ')}`
 }

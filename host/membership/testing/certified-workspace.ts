@@ -19,7 +19,8 @@ export function certifiedWorkspace() {
     owner,
     workspace,
     newDevice,
-    load: (options: { connectPublicKeyPem?: string; now?: () => number } = {}) =>
+    /** As after a new start of the application. */
+    load: (options: { now?: () => number } = {}) =>
       loadWorkspaceMeshAuthority({ file, workspaceId, identity: owner, ...options }),
     certify: (
       device: DeviceIdentity,

@@ -62,20 +62,13 @@ export class Device {
     return this.registry.get(record.localWorkspaceId)
   }
 
-  /** As the file has it now. */
   authority(): WorkspaceMeshAuthority {
     return this.connect.localAuthority(this.workspace)
   }
 
-  /** For the current epoch, with every member that the authority knows. */
+  /** For the present key. */
   crypto(): MeshCrypto {
-    const authority = this.authority()
-    const { workspace } = this
-    const deliveryPolicy = () => this.connect.deliveryPolicy(workspace)
-    const crypto = new MeshCrypto({ ...authority, now: this.#options.now, deliveryPolicy })
-    for (const member of authority.members.values()) crypto.addMember(member)
-    for (const deviceId of authority.revoked) crypto.revoke(deviceId)
-    return crypto
+    return new MeshCrypto(this.authority())
   }
 
   /** Makes the app of an approved request, as the application does. */
@@ -147,10 +140,7 @@ export class SharingDevices {
     for (let count = 0; count < members; count++) await devices.addMember()
     // Between running devices the Mesh announces new members.
     for (const member of devices.members) {
-      const authority = member.authority()
-      for (const [deviceId, certificate] of owner.authority().members)
-        authority.members.set(deviceId, certificate)
-      authority.persist()
+      for (const certificate of owner.authority().members.values()) member.authority().addMember(certificate)
     }
     return devices
   }

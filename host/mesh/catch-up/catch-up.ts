@@ -128,8 +128,7 @@ export class CatchUp {
       dataGeneration,
     })
     const frontier = await appBridge.frontier()
-    if (life.quiesced || dataGeneration !== currentGeneration() || !peers.members.has(peerId))
-      return skipped()
+    if (life.quiesced || dataGeneration !== currentGeneration() || !peers.has(peerId)) return skipped()
     const shapeScope = shapes.currentScope()
     if (shapes.localUnverified(shapeScope)) return skipped('awaiting-shape')
     const { pageId: _, ...queued } = replay.beginPage({

@@ -35,15 +35,15 @@ export class GenerationVerifier {
     transition: GenerationTransition,
     options: TransitionOptions = {},
   ): DataGenerationCertificate {
-    const { crypto, currentGeneration } = this.#mesh
+    const { roster, currentGeneration } = this.#mesh
     const { generation, membershipKeyEpoch } = fields(transition.certificate)
     const current = currentGeneration()
     const repeated = options.allowCurrent === true && current > 1 && generation === current
-    const epoch = this.#isPastEpoch(membershipKeyEpoch) ? membershipKeyEpoch : crypto.workspace.epoch
+    const epoch = this.#isPastEpoch(membershipKeyEpoch) ? membershipKeyEpoch : roster.workspace.epoch
     const certificate = withMeshError('INVALID_DATA_GENERATION', () =>
       this.#verify(transition, repeated ? current - 1 : current, epoch),
     )
-    if (!repeated && epoch !== crypto.workspace.epoch) this.#assertAdmitted(transition)
+    if (!repeated && epoch !== roster.workspace.epoch) this.#assertAdmitted(transition)
     if (repeated && generationTransitionDigest({ ...transition, certificate }) !== this.#headDigest()) {
       throw meshRejected(
         'INVALID_DATA_GENERATION',
@@ -64,7 +64,7 @@ export class GenerationVerifier {
 
   /** Null in generation 1, where there is nothing to vouch for. */
   async prepareAdmission(recipientDeviceId: string): Promise<GenerationAdmission | null> {
-    const { connect, crypto, identity, workspaceId, generationJobs, currentGeneration } = this.#mesh
+    const { connect, roster, identity, workspaceId, generationJobs, currentGeneration } = this.#mesh
     if (this.#role() !== 'owner' || this.#role(recipientDeviceId) !== 'member') {
       throw new Error('Generation admission requires the current owner and an active recipient')
     }
@@ -82,7 +82,7 @@ export class GenerationVerifier {
       throw new Error('Generation admission history conflicts with the published head')
     }
     const transitions = this.#history.map((digest, index) => ({ generation: index + 2, digest }))
-    const membershipKeyEpoch = crypto.workspace.epoch
+    const membershipKeyEpoch = roster.workspace.epoch
     return signGenerationAdmission(identity, {
       workspaceId,
       recipientDeviceId,
@@ -143,9 +143,9 @@ export class GenerationVerifier {
     currentGeneration: number,
     membershipKeyEpoch: number,
   ): DataGenerationCertificate {
-    const { crypto, workspaceId } = this.#mesh
+    const { roster, workspaceId } = this.#mesh
     const expected = {
-      ownerPublicKeyPem: crypto.ownerPublicKeyPem,
+      ownerPublicKeyPem: roster.ownerPublicKeyPem,
       workspaceId,
       currentGeneration,
       membershipKeyEpoch,
@@ -161,14 +161,14 @@ export class GenerationVerifier {
   }
 
   #verifyAdmission(value: unknown): GenerationAdmission {
-    const { crypto, identity, workspaceId } = this.#mesh
+    const { roster, identity, workspaceId } = this.#mesh
     const scope = {
       workspaceId,
       recipientDeviceId: identity.deviceId,
-      membershipKeyEpoch: crypto.workspace.epoch,
+      membershipKeyEpoch: roster.workspace.epoch,
     }
     return withMeshError('INVALID_GENERATION_ADMISSION', () =>
-      verifyGenerationAdmission(value, { ...scope, ownerPublicKeyPem: crypto.ownerPublicKeyPem }),
+      verifyGenerationAdmission(value, { ...scope, ownerPublicKeyPem: roster.ownerPublicKeyPem }),
     )
   }
 
@@ -181,11 +181,11 @@ export class GenerationVerifier {
   }
 
   #isPastEpoch(epoch: unknown): epoch is number {
-    return isSafeInteger(epoch, 1) && epoch <= this.#mesh.crypto.workspace.epoch
+    return isSafeInteger(epoch, 1) && epoch <= this.#mesh.roster.workspace.epoch
   }
 
   #role(deviceId = this.#mesh.identity.deviceId): string {
-    return this.#mesh.crypto.assertMemberActive(deviceId).role
+    return this.#mesh.roster.assertMemberActive(deviceId).role
   }
 }
 

@@ -126,10 +126,10 @@ export class MeshGenerations {
 
   /** Sends a member the owner's word on the generations of earlier keys, without which it can't get here. */
   async vouchTo(peerId: string): Promise<void> {
-    const { crypto, identity, verifier, outbox } = this.#mesh
-    if (crypto.workspace.epoch === 1 || crypto.assertMemberActive(identity.deviceId).role !== 'owner') return
+    const { roster, identity, verifier, outbox } = this.#mesh
+    if (roster.workspace.epoch === 1 || roster.assertMemberActive(identity.deviceId).role !== 'owner') return
     const [certificate, generationAdmission] = [
-      crypto.assertMemberActive(peerId),
+      roster.assertMemberActive(peerId),
       await verifier.prepareAdmission(peerId),
     ]
     const payload = { syncProtocol: SYNC_PROTOCOL_VERSION, certificate, generationAdmission }
@@ -138,10 +138,7 @@ export class MeshGenerations {
 
   acknowledge(generation: number, deviceId: string): void {
     const { db, identity, peers, currentGeneration } = this.#mesh
-    if (
-      generation !== currentGeneration() ||
-      (deviceId !== identity.deviceId && !peers.members.has(deviceId))
-    ) {
+    if (generation !== currentGeneration() || (deviceId !== identity.deviceId && !peers.has(deviceId))) {
       throw new Error('Cannot acknowledge a stale data generation')
     }
     db.transaction(() => {

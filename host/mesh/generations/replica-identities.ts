@@ -127,14 +127,14 @@ export class ReplicaIdentities {
 
   /** A removed device's id too: its edits stay in the data under that id. */
   #assertNoOthersId(deviceId: string, ...incarnationIds: string[]): void {
-    const { revoked } = this.#mesh.crypto
+    const { revoked } = this.#mesh.roster
     if (incarnationIds.some((id) => id !== deviceId && (this.#isMember(id) || revoked.has(id)))) {
       throw invalidIncarnation('Replica incarnation is the id of another device')
     }
   }
 
   #isMember(deviceId: string): boolean {
-    return deviceId === this.#mesh.identity.deviceId || this.#mesh.peers.members.has(deviceId)
+    return deviceId === this.#mesh.identity.deviceId || this.#mesh.peers.has(deviceId)
   }
 
   #changed(incarnation: ReplicaIncarnation): ReplicaIncarnation {

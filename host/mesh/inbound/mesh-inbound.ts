@@ -103,7 +103,7 @@ export class MeshInbound {
 
   /** Opens a message and stores it. One that doesn't open leaves no trace here: any stranger can send such a thing. */
   async #admit(envelope: MeshEnvelope, route: Route): Promise<Admitted | Verdict> {
-    const { inboundRows: rows, peers, authority, crypto } = this.#mesh
+    const { inboundRows: rows, peers, authority, roster } = this.#mesh
     const text = JSON.stringify(envelope)
     const replayed = route === 'replay' ? rows.get(envelope) : undefined
     if (route === 'replay' && replayed?.envelopeJson !== text) {
@@ -111,7 +111,7 @@ export class MeshInbound {
     }
     if (replayed?.admittedAt) authority.checkRemoteAuthority(envelope.senderDeviceId)
     else await authority.assertRemoteAuthority(envelope.senderDeviceId, envelope.type)
-    if (envelope.keyEpoch > crypto.workspace.epoch) authority.noteNewerKey()
+    if (envelope.keyEpoch > roster.workspace.epoch) authority.noteNewerKey()
     const payload = await this.#open(envelope, route)
 
     // Nothing is awaited from here on, so the row stays as it is read.
@@ -130,7 +130,7 @@ export class MeshInbound {
       rows.admit(envelope)
     }
     // Whoever left a message in the mailbox may be off by now, and answering it directly would take a whole timeout.
-    if (route === 'direct') peers.members.get(envelope.senderDeviceId)?.link.markOnline()
+    if (route === 'direct') peers.get(envelope.senderDeviceId)?.link.markOnline()
     if (!stored && DURABLE_INBOUND_TYPES.has(envelope.type)) {
       if (!rows.hasRoom(envelope, text)) return INBOUND_FULL
       rows.insert(envelope, text, true)
@@ -191,9 +191,9 @@ export class MeshInbound {
 
   /** An owner that was put back to a backup doesn't know whom it has approved since. Its signature tells. */
   async #meetStranger(envelope: MeshEnvelope, peerId: string): Promise<void> {
-    const { crypto, handlers } = this.#mesh
+    const { roster, handlers } = this.#mesh
     const { senderDeviceId, certificate } = envelope
-    const isKnown = crypto.members.has(senderDeviceId) || crypto.revoked.has(senderDeviceId)
+    const isKnown = roster.members.has(senderDeviceId) || roster.revoked.has(senderDeviceId)
     if (isKnown || fields(certificate).deviceId !== senderDeviceId) return
     try {
       await handlers.membership?.({ syncProtocol: SYNC_PROTOCOL_VERSION, certificate }, { envelope, peerId })

@@ -95,6 +95,6 @@ export class Broadcast {
     const { db, peers, shapes } = this.#mesh
     const taking = peers.ids().filter((peerId) => shapes.activeForPeer(peerId, shapeScope))
     if (named) return taking.filter((peerId) => named.includes(peerId))
-    return outboxOverHalfFull(db) ? taking.filter((peerId) => peers.members.get(peerId)?.link.online) : taking
+    return outboxOverHalfFull(db) ? taking.filter((peerId) => peers.get(peerId)?.link.online) : taking
   }
 }

@@ -67,7 +67,7 @@ export class FlushPass {
     this.#dueBy = Math.min(this.#dueBy, now())
     const taking = peers.ids().filter((deviceId) => peers.takesOperations(deviceId))
     const online = peers.online().map(({ deviceId }) => deviceId)
-    const full = peers.ids().filter((deviceId) => peers.members.get(deviceId)?.link.isFull)
+    const full = peers.ids().filter((deviceId) => peers.get(deviceId)?.link.isFull)
     return db.all(
       `SELECT id, mesh_outbox.peer_id AS peerId FROM (
         SELECT row, attempts FROM outbox_index WHERE next_attempt_at <= ?
@@ -114,7 +114,7 @@ export class FlushPass {
       return
     }
     if (row.type === 'operations' && !peers.takesOperations(peerId)) return
-    if (BULKY_TYPES.has(row.type) && peers.members.get(peerId)?.link.isFull) return
+    if (BULKY_TYPES.has(row.type) && peers.get(peerId)?.link.isFull) return
     if ((await this.#deliverOutboxRow(row)) && row.type === 'ack') this.#onAckLeft(row)
   }
 
@@ -138,7 +138,7 @@ export class FlushPass {
   /** True when the envelope left. The row is due later in both cases. */
   async #deliverOutboxRow(row: OutboxRow): Promise<boolean> {
     const { peers, now } = this.#mesh
-    const link = peers.members.get(row.peerId)?.link
+    const link = peers.get(row.peerId)?.link
     const { envelope, mailboxExpiresAt } = this.#resealIfStale(row)
     const patienceMs = link?.noteSending(row.id, row.envelopeJson.length) ?? 0
     // All other peers wait for the end of this attempt.
@@ -187,9 +187,9 @@ export class FlushPass {
   }
 
   #resealIfStale(row: OutboxRow): { envelope: MeshEnvelope; mailboxExpiresAt: number | null } {
-    const { crypto, identity, now } = this.#mesh
+    const { crypto, roster, identity, now } = this.#mesh
     const stored = checkedEnvelope(JSON.parse(row.envelopeJson))
-    const oldPolicy = (stored.deliveryPolicy?.revision ?? 0) < (crypto.deliveryPolicy()?.revision ?? 0)
+    const oldPolicy = (stored.deliveryPolicy?.revision ?? 0) < (roster.deliveryPolicy?.revision ?? 0)
     // Peers refuse what was written in their future, as by a clock that has been set back since.
     const timely =
       timestampMs(stored.createdAt) <= now() + MESH_CLOCK_SKEW_MS && timestampMs(stored.expiresAt) > now()

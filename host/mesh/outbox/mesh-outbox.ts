@@ -118,7 +118,7 @@ export class MeshOutbox {
       // The outbox has the mailbox, and its row records what goes wrong.
     }
     const replies = "outbox_index WHERE peer_id = ? AND type = 'ack'"
-    if (!peers.members.has(peerId) || db.has(`${replies} AND reply_to = ?`, peerId, delivery.id)) return false
+    if (!peers.has(peerId) || db.has(`${replies} AND reply_to = ?`, peerId, delivery.id)) return false
     if (db.count(replies, peerId) >= settings.maxQueuedDispositionsPerPeer) {
       this.#overflowed.add(peerId)
       return false
@@ -142,7 +142,7 @@ export class MeshOutbox {
     if (payload.dataGeneration && payload.dataGeneration !== currentGeneration()) return setAside('stale-ack')
     const { id, refusal } = checkDisposition(payload)
     const row = outboxRow(db, id, senderId)
-    if (this.#mesh.peers.members.get(senderId)?.link.noteAnswer(id)) this.#mesh.defer(() => this.flush())
+    if (this.#mesh.peers.get(senderId)?.link.noteAnswer(id)) this.#mesh.defer(() => this.flush())
     if (refusal === null) await this.#accepted(envelope, row, payload.frontier)
     else await this.#refused(senderId, id, row, refusal)
   }
@@ -202,7 +202,7 @@ export class MeshOutbox {
 
   /** The roster is said again at each start. For a device that is away for months, it must not pile up. */
   #membershipId(payload: unknown, peerId: string): string {
-    return `membership-${canonicalSha256({ payload, peerId, epoch: this.#mesh.crypto.workspace.epoch })}`
+    return `membership-${canonicalSha256({ payload, peerId, epoch: this.#mesh.roster.workspace.epoch })}`
   }
 
   #sealAck(id: string, answer: Answer): MeshEnvelope | null {

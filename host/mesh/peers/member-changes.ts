@@ -1,7 +1,5 @@
-import type { MembershipCertificate } from '../../../runtime/app-sync/protocol/membership.mts'
 import { setAsidePeer } from '../database/set-aside.ts'
 import type { MeshService } from '../mesh-service.ts'
-import type { PeerIntroduction } from './mesh-peers.ts'
 
 /** Devices that join or are removed while the Mesh runs. */
 export class MemberChanges {
@@ -11,37 +9,35 @@ export class MemberChanges {
     this.#mesh = mesh
   }
 
-  addMember(value: unknown, options: Partial<PeerIntroduction> = {}): MembershipCertificate {
-    const { crypto, identity, authority, peers, links, inbound, report, defer } = this.#mesh
-    const certificate = crypto.addMember(value)
-    const { deviceId } = certificate
+  /** Call when the roster has got a certificate, with what its device speaks. */
+  memberAdded(deviceId: string, syncProtocol: unknown, capabilitySource: string): void {
+    const { authority, peers, links, inbound, report, defer } = this.#mesh
     authority.refreshAuthority()
     inbound.wake()
-    if (deviceId === identity.deviceId) return certificate
-    const isNew = !peers.members.has(deviceId)
-    peers.ensure({ ...options, deviceId, certificate }, certificate.issuedAt)
-    peers.recordCapability(deviceId, options.syncProtocol, options.capabilitySource ?? 'membership')
+    const peer = peers.get(deviceId)
+    if (!peer) return
+    const isNew = peer.syncProtocol === null
+    peers.recordCapability(deviceId, syncProtocol, capabilitySource)
     // Only Connect knows where a new member can be dialled.
     if (isNew || !links.transportStarted)
       defer(() => links.ensureTransportStarted().then(() => this.#mesh.refreshAnew()))
     defer(() => this.introduceSelf(deviceId), report.noteError)
-    return certificate
   }
 
-  blockPeer(deviceId: string, reason = 'revoked') {
-    const { db, crypto, peers, authority, transport, snapshotTransfers, files } = this.#mesh
-    db.transaction(() => {
-      setAsidePeer(this.#mesh, deviceId, reason)
-      snapshotTransfers.retirePeer(deviceId)
-    })
-    const wasMember = peers.members.delete(deviceId)
-    crypto.revoke(deviceId)
-    authority.refreshAuthority()
-    transport.disconnect?.(deviceId)
-    // Every heartbeat lists all revoked devices again, which must not keep cutting off the downloads.
-    if (wasMember) files?.abortPeer(deviceId)
-    this.#mesh.emit('peer-revoked', { deviceId, reason })
-    return { deviceId, blocked: true, committedHistoryPreserved: true } as const
+  /** Ends what still goes on with devices that the roster has no more. */
+  endWithRemoved(reason: string): void {
+    const { db, peers, authority, transport, snapshotTransfers, files } = this.#mesh
+    for (const deviceId of peers.removed()) {
+      db.transaction(() => {
+        setAsidePeer(this.#mesh, deviceId, reason)
+        snapshotTransfers.retirePeer(deviceId)
+      })
+      peers.forget(deviceId)
+      authority.refreshAuthority()
+      transport.disconnect?.(deviceId)
+      files?.abortPeer(deviceId)
+      this.#mesh.emit('peer-revoked', { deviceId, reason })
+    }
   }
 
   /** Says under which incarnation this device writes, and which Shape it runs. */

@@ -1,4 +1,3 @@
-import type { MembershipCertificate } from '../../../runtime/app-sync/protocol/membership.mts'
 import { isSafeInteger, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import type { MeshService } from '../mesh-service.ts'
@@ -8,14 +7,9 @@ import { type MeshMessage, PeerLink } from './peer-link.ts'
 /** History is kept for a member this long after the last contact. */
 export const MESH_ACTIVE_MEMBER_MS = 30 * 86_400_000
 
-export interface PeerIntroduction extends TransportPeer {
+/** What is known of another member, and the way to it. */
+export interface MeshPeer extends TransportPeer {
   deviceId: string
-  certificate?: MembershipCertificate
-  syncProtocol?: number | null
-  capabilitySource?: string | null
-}
-
-export interface MeshPeer extends PeerIntroduction {
   syncProtocol: number | null
   capabilitySource: string | null
   firstKnownAt: string | null
@@ -28,59 +22,55 @@ export interface MeshPeer extends PeerIntroduction {
   closed?: boolean
 }
 
-export type PeerProtocolState = Omit<MeshPeer, keyof TransportPeer | 'certificate' | 'link' | 'closed'> & {
+export type PeerProtocolState = Omit<MeshPeer, keyof TransportPeer | 'link' | 'closed'> & {
   deviceId: string
   compatible: boolean
 }
 
-/** The other members: what they speak, what they can take, and the way to each. */
+/** The other members, as the roster has them: what they speak, what they can take, and the way to each. */
 export class MeshPeers {
-  readonly members = new Map<string, MeshPeer>()
   readonly #mesh: MeshService
+  /** Those that were asked for since the Mesh was built, also when they are members no longer. */
+  readonly #met = new Map<string, MeshPeer>()
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
   }
 
-  ensure(peer: PeerIntroduction, firstKnownAt = this.#mesh.timestamp()): MeshPeer {
-    const { syncProtocol: _protocol, capabilitySource: _source, ...introduced } = peer
-    const known = this.members.get(peer.deviceId)
-    if (known) return Object.assign(known, introduced)
-    const stored = this.#mesh.db.selectOne(
-      'mesh_peer_state WHERE device_id = ?',
-      {
-        syncProtocol: 'integer?',
-        capabilitySource: 'text?',
-        firstKnownAt: 'text?',
-        lastCompatibleAt: 'text?',
-        repairRequired: 'integer',
-        updatedAt: 'text',
-      },
-      peer.deviceId,
-    )
-    const member: MeshPeer = {
-      ...introduced,
-      syncProtocol: null,
-      capabilitySource: null,
-      firstKnownAt,
-      lastCompatibleAt: null,
-      updatedAt: this.#mesh.timestamp(),
-      ...stored,
-      repairRequired: stored?.repairRequired === 1,
-      link: new PeerLink(this.#mesh, peer.deviceId),
-    }
-    if (!stored) this.#store(member)
-    this.members.set(peer.deviceId, member)
-    return member
+  has(deviceId: string): boolean {
+    return deviceId !== this.#mesh.identity.deviceId && this.#mesh.roster.members.has(deviceId)
+  }
+
+  get(deviceId: string): MeshPeer | undefined {
+    return this.has(deviceId)
+      ? this.#met.getOrInsertComputed(deviceId, () => this.#recall(deviceId))
+      : undefined
   }
 
   ids(): string[] {
-    return [...this.members.keys()]
+    return [...this.#mesh.roster.members.keys()].filter((deviceId) => this.has(deviceId))
+  }
+
+  all(): MeshPeer[] {
+    return this.ids().map((deviceId) => this.recipient(deviceId))
+  }
+
+  get count(): number {
+    return this.ids().length
+  }
+
+  /** Those that are members no longer, until they are forgotten. */
+  removed(): string[] {
+    return [...this.#met.keys()].filter((deviceId) => !this.has(deviceId))
+  }
+
+  forget(deviceId: string): void {
+    this.#met.delete(deviceId)
   }
 
   /** The member that a message may be addressed to. */
   recipient(deviceId: string): MeshPeer {
-    const member = this.members.get(deviceId)
+    const member = this.get(deviceId)
     if (!member) throw new Error('Mesh recipient is not an active member')
     return member
   }
@@ -98,11 +88,11 @@ export class MeshPeers {
   }
 
   protocolCurrent(deviceId: string): boolean {
-    return this.members.get(deviceId)?.syncProtocol === SYNC_PROTOCOL_VERSION
+    return this.get(deviceId)?.syncProtocol === SYNC_PROTOCOL_VERSION
   }
 
   repairRequired(deviceId: string): boolean {
-    return this.members.get(deviceId)?.repairRequired ?? false
+    return this.get(deviceId)?.repairRequired ?? false
   }
 
   compatible(deviceId: string): boolean {
@@ -111,7 +101,7 @@ export class MeshPeers {
 
   /** True when the peer was closed until now. */
   noteClosed(deviceId: string, closed: unknown): boolean {
-    const member = this.members.get(deviceId)
+    const member = this.get(deviceId)
     const opened = member?.closed === true && closed !== true
     if (member) member.closed = closed === true
     return opened
@@ -119,7 +109,7 @@ export class MeshPeers {
 
   /** What an online peer can't take would be sent in vain, again and again. One that is away gets it by the mailbox. */
   takesOperations(deviceId: string): boolean {
-    const member = this.members.get(deviceId)
+    const member = this.get(deviceId)
     return this.compatible(deviceId) && !(member?.closed && member.link.online)
   }
 
@@ -133,7 +123,7 @@ export class MeshPeers {
 
   /** Returns whether the peer is compatible now. */
   recordCapability(deviceId: string, protocol: unknown, source?: string | null): boolean {
-    const member = this.members.get(deviceId)
+    const member = this.get(deviceId)
     if (!member || !isSafeInteger(protocol)) return false
     const wasCompatible = this.compatible(deviceId)
     const current = protocol === SYNC_PROTOCOL_VERSION
@@ -149,7 +139,7 @@ export class MeshPeers {
   }
 
   clearRepairRequired(deviceId: string): { deviceId: string; repairRequired: false } {
-    const member = this.members.get(deviceId)
+    const member = this.get(deviceId)
     if (member?.syncProtocol !== SYNC_PROTOCOL_VERSION) {
       throw new Error('Cannot clear repair for an incompatible or inactive member')
     }
@@ -166,7 +156,7 @@ export class MeshPeers {
 
   /** For how long nothing has been heard of the device; endless for one that is no member. */
   awayMs(deviceId: string): number {
-    const member = this.members.get(deviceId)
+    const member = this.get(deviceId)
     if (!member) return Number.POSITIVE_INFINITY
     return member.link.online ? 0 : this.#absence(member)
   }
@@ -177,7 +167,7 @@ export class MeshPeers {
   }
 
   protocolStates(): PeerProtocolState[] {
-    return [...this.members.values()].map((member) => {
+    return this.all().map((member) => {
       const {
         deviceId,
         syncProtocol,
@@ -201,12 +191,41 @@ export class MeshPeers {
     })
   }
 
+  #recall(deviceId: string): MeshPeer {
+    const { db, roster, timestamp } = this.#mesh
+    const stored = db.selectOne(
+      'mesh_peer_state WHERE device_id = ?',
+      {
+        syncProtocol: 'integer?',
+        capabilitySource: 'text?',
+        firstKnownAt: 'text?',
+        lastCompatibleAt: 'text?',
+        repairRequired: 'integer',
+        updatedAt: 'text',
+      },
+      deviceId,
+    )
+    const member: MeshPeer = {
+      deviceId,
+      syncProtocol: null,
+      capabilitySource: null,
+      firstKnownAt: roster.members.get(deviceId)?.issuedAt ?? null,
+      lastCompatibleAt: null,
+      updatedAt: timestamp(),
+      ...stored,
+      repairRequired: stored?.repairRequired === 1,
+      link: new PeerLink(this.#mesh, deviceId),
+    }
+    if (!stored) this.#store(member)
+    return member
+  }
+
   #absence({ lastCompatibleAt, firstKnownAt }: MeshPeer): number {
     return this.#mesh.now() - timestampMs(lastCompatibleAt ?? firstKnownAt)
   }
 
   #where(test: (member: MeshPeer) => boolean): MeshPeer[] {
-    return [...this.members.values()].filter(test)
+    return this.all().filter(test)
   }
 
   #store(member: MeshPeer): void {

@@ -19,7 +19,7 @@ export class PeerLinks {
 
   async ensureTransportStarted(): Promise<void> {
     const { life, peers, transport } = this.#mesh
-    const isAlone = peers.members.size === 0 && !this.awaitsStrangers
+    const isAlone = peers.count === 0 && !this.awaitsStrangers
     if (this.#transportStarted || isAlone || !life.started) return
     await this.#starting.run(async () => {
       await transport.start()

@@ -47,7 +47,7 @@ export class Presence {
 
   async sendCapability(deviceId: string): Promise<void> {
     const { peers, transport } = this.#mesh
-    if (!peers.members.has(deviceId)) return
+    if (!peers.has(deviceId)) return
     const { scope, ...data } = await this.#data(deviceId)
     const iroh = transport.getLocalEndpointInfo()
     await this.#send(deviceId, {
@@ -86,7 +86,7 @@ export class Presence {
     const { peers, frontiers, generations, catchUp, report, currentGeneration, defer } = this.#mesh
     const { senderDeviceId: senderId } = envelope
     if (payload.online === false) {
-      peers.members.get(senderId)?.link.noteGoodbye()
+      peers.get(senderId)?.link.noteGoodbye()
       this.#mesh.emit('presence', { ...payload, deviceId: senderId })
       return
     }
@@ -123,7 +123,7 @@ export class Presence {
   welcome(peerId: string): void {
     const { db, peers, memberChanges, catchUp, files, report, now, defer } = this.#mesh
     defer(() => {
-      peers.members.get(peerId)?.link.forgetSent()
+      peers.get(peerId)?.link.forgetSent()
       makeOutboxDue(db, peerId, now())
       // A backup may have taken from the peer what this device told it in the present generation. A peer that greets
       // anew all the time, and takes nothing, must not fill the queue of all with it.

@@ -24,8 +24,8 @@ export class LostHistory {
   }
 
   heeds(peerId: string): boolean {
-    const { db, crypto, peers, now } = this.#mesh
-    if (peers.members.size === 1 || crypto.members.get(peerId)?.role === 'owner') return true
+    const { db, roster, peers, now } = this.#mesh
+    if (peers.count === 1 || roster.members.get(peerId)?.role === 'owner') return true
     const lastAt = db.meta(`lost-history:${peerId}`)
     return lastAt === null || Math.abs(now() - timestampMs(lastAt)) > HEEDED_AGAIN_MS
   }

@@ -86,7 +86,7 @@ export class RepairRequests {
 
   /** A frontier never loses an origin and has room for 256, which a member could use up with invented ones. */
   #assertFewOrigins(frontier: Frontier, manifest: SnapshotManifest): void {
-    const { members, revoked } = this.#mesh.crypto
+    const { members, revoked } = this.#mesh.roster
     const origins = new Set([frontier, manifest.frontier, manifest.sparseReceipts ?? {}].flatMap(Object.keys))
     if (origins.size <= members.size + revoked.size + SPARE_ORIGINS) return
     throw meshRejected('INVALID_SNAPSHOT', 'Sync snapshot names more origins than this app can have')

@@ -16,8 +16,8 @@ import { type RepairState, repairPhase } from './repair-rows.ts'
 import { invalidTransfer } from './snapshot-transfers.ts'
 
 /** Only the owner's data comes in without the person's confirmation. */
-export function assertFromOwner({ crypto }: Pick<MeshService, 'crypto'>, peerId: string): void {
-  if (crypto.assertMemberActive(peerId).role === 'owner') return
+export function assertFromOwner({ roster }: Pick<MeshService, 'roster'>, peerId: string): void {
+  if (roster.assertMemberActive(peerId).role === 'owner') return
   throw meshRejected('INVALID_SNAPSHOT', 'Only the workspace owner sends first data')
 }
 

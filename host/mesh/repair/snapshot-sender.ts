@@ -147,7 +147,7 @@ export class SnapshotSender {
     const { db, peers, life } = this.#mesh
     const deadline = performance.now() + CHUNK_PATIENCE_MS
     while (chunkDeliveryId && !life.stopping && isQueued(db, chunkDeliveryId, peerId)) {
-      if (performance.now() > deadline || !peers.members.get(peerId)?.link.online) return false
+      if (performance.now() > deadline || !peers.get(peerId)?.link.online) return false
       await setTimeout(10)
     }
     return true

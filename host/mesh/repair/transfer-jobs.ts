@@ -114,7 +114,7 @@ export class TransferJobStore {
   }
 
   #revoked(): string {
-    return JSON.stringify([...this.#mesh.crypto.revoked])
+    return JSON.stringify([...this.#mesh.roster.revoked])
   }
 
   #require(id: string): ApprovalTransferJob {

@@ -113,14 +113,13 @@ export class ShapeActivationStore {
     const said = this.localAttestation()
     if (!said || refused.activationRevision !== said.activationRevision) return false
     // An owner also refuses the Shapes that it has replaced.
-    const isOwner = this.#mesh.crypto.members.get(peerId)?.role === 'owner'
+    const isOwner = this.#mesh.roster.members.get(peerId)?.role === 'owner'
     return !isOwner || sameScope(this.#rows.record(peerId), said)
   }
 
   /** Notes that a Shape is on its way to the peer. */
   expect(peerId: string, value: unknown): ShapeBarrier {
-    if (!this.#mesh.peers.members.has(peerId))
-      throw new Error('Shape activation target is not an active member')
+    if (!this.#mesh.peers.has(peerId)) throw new Error('Shape activation target is not an active member')
     const scope = checkShapeScope(value, true)
     if (this.activeForPeer(peerId, scope)) return this.#rows.barrier(peerId)!
     const barrier = this.#rows.setBarrier(peerId, scope, 'expected')
@@ -143,7 +142,7 @@ export class ShapeActivationStore {
    */
   record(peerId: string, attestation: unknown, { greeted = false } = {}): ShapeBarrier {
     const { db, peers, catchUp } = this.#mesh
-    if (!peers.members.has(peerId)) throw new Error('Shape activation sender is not an active member')
+    if (!peers.has(peerId)) throw new Error('Shape activation sender is not an active member')
     const record = checkAttestation(attestation)
     const scope = checkShapeScope(record)
     const current = this.currentScope()

@@ -45,7 +45,7 @@ export class ShapeAnnouncements {
 
   awaitingShapeConfirmation(deviceId: string): boolean {
     const { life, shapes, peers, now } = this.#mesh
-    const member = peers.members.get(deviceId)
+    const member = peers.get(deviceId)
     if (!life.started || !member || !shapes.currentScope() || shapes.activeForPeer(deviceId)) return false
     const times = [shapes.peerState(deviceId)?.updatedAt, member.firstKnownAt].map(
       (time) => timestampMs(time) || 0,
@@ -62,7 +62,7 @@ export class ShapeAnnouncements {
     const given = shapes.peerState(deviceId)
     if (shapes.runsUnknownShape(deviceId)) return false
     if (shapeDeliveries.holdsShapeFrames(deviceId) || (given && given.shapeId !== scope.shapeId)) return false
-    const silent = peers.members.get(deviceId)?.link.online && this.awaitingShapeConfirmation(deviceId)
+    const silent = peers.get(deviceId)?.link.online && this.awaitingShapeConfirmation(deviceId)
     return silent || shapes.leftItsShape(deviceId)
   }
 

@@ -130,11 +130,11 @@ export class ShapeRows {
 
   /** A record holds for one key epoch and one data generation. */
   #recordKey(deviceId: string): string {
-    const { workspaceId, crypto, currentGeneration } = this.#mesh
+    const { workspaceId, roster, currentGeneration } = this.#mesh
     return JSON.stringify([
       'shape-activation',
       workspaceId,
-      crypto.workspace.epoch,
+      roster.workspace.epoch,
       currentGeneration(),
       deviceId,
     ])

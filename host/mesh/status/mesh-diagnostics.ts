@@ -85,7 +85,7 @@ export class MeshDiagnostics {
     const busy =
       this.pendingCount() > 0 || frontiers.unacknowledgedLocalEdits() || Boolean(files?.status().pending)
     if (!busy) return 'up to date'
-    return peers.members.size === 0 || peers.onlineCount() > 0
+    return peers.count === 0 || peers.onlineCount() > 0
       ? 'syncing'
       : 'waiting for another device to come online'
   }
@@ -102,7 +102,7 @@ export class MeshDiagnostics {
   summary() {
     const { db, peers, replay, transfers, snapshotTransfers, generationJobs, incarnations } = this.#mesh
     const dataGeneration = this.#mesh.currentGeneration()
-    const members = [...peers.members.values()]
+    const members = peers.all()
     const pending = queueUsage(db, 'pending')
     const outbox = queueUsage(db, 'outbox')
     const checkpoints = db.one(
@@ -191,8 +191,8 @@ export class MeshDiagnostics {
   }
 
   get #isOwner(): boolean {
-    const { crypto, identity } = this.#mesh
-    return crypto.members.get(identity.deviceId)?.role === 'owner'
+    const { roster, identity } = this.#mesh
+    return roster.members.get(identity.deviceId)?.role === 'owner'
   }
 
   #countByState(table: string): Record<string, number> {

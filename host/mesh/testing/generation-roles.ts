@@ -34,7 +34,7 @@ export async function prepareGeneration({ mesh, bridge, membership }: MeshDevice
   const certificate = issueDataGeneration({
     ...{ ...SHAPE, currentGeneration, baselineId: baseline.id, baselineDigest: baseline.digest },
     workspaceId: manifest.workspaceId,
-    membershipKeyEpoch: mesh.crypto.workspace.epoch,
+    membershipKeyEpoch: mesh.roster.workspace.epoch,
     ownerReplicaIncarnationId: replicaIncarnationId,
     frontier: { [replicaIncarnationId]: 0, ...manifest.frontier },
     ownerIdentity: membership.identity,
@@ -82,7 +82,7 @@ function openJob({ mesh }: MeshDevice, transition: Transition, detail: Payload):
 
 async function finishAsOwner({ mesh }: MeshDevice): Promise<void> {
   const [job] = mesh.generationJobs.incomplete()
-  if (!job || mesh.generations.acknowledgements().length <= mesh.peers.members.size) return
+  if (!job || mesh.generations.acknowledgements().length <= mesh.peers.count) return
   mesh.generationJobs.advance(job.id, 'complete')
   await mesh.completeGenerationActivation()
   await mesh.generations.releaseBaseline((job.detail as Transition).baseline.id)

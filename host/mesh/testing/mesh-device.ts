@@ -118,16 +118,15 @@ export class MeshDevice {
         requestTimeoutMs: 120_000,
       }),
     )
-    const authority = membership.authority()
+    const roster = membership.authority()
     const transport = this.#surroundings.transport(this)
     const given = { ...this.#surroundings.options?.(this), ...this.options }
     this.outdated = false
     const mesh: MeshService = new MeshService({
-      ...{ dbPath, identity, crypto: membership.crypto(), appBridge: bridge },
+      ...{ dbPath, identity, roster, appBridge: bridge },
       transport,
-      members: [...authority.members].map(([deviceId, certificate]) => ({ deviceId, certificate })),
       now: () => new Date(this.#surroundings.now()),
-      connect: connect.meshAdapter(workspace, {
+      connect: connect.meshAdapter(workspace, roster, {
         currentGeneration: () => mesh.currentGeneration(),
         onMembershipTransition: () => {
           this.outdated = true
@@ -142,7 +141,7 @@ export class MeshDevice {
         ...given.settings,
       },
       handlers: {
-        deliveryPolicy: (policy) => membership.authority().adoptDeliveryPolicy(policy),
+        deliveryPolicy: (policy) => roster.adoptDeliveryPolicy(policy),
         ...given.handlers,
       },
     })

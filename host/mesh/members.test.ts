@@ -1,0 +1,60 @@
+import assert from 'node:assert/strict'
+import { test } from 'node:test'
+import { signRecord } from '../../runtime/app-sync/protocol/signed-record.mts'
+import { outboxHolds } from './database/queue-indexes.ts'
+import { meshMessage } from './peers/peer-link.ts'
+import type { MeshDevice } from './testing/mesh-device.ts'
+import { MeshGroup } from './testing/mesh-group.ts'
+
+const memberIds = ({ mesh }: MeshDevice) => mesh.peers.ids().sort()
+
+test('a device that Connect blocks is out everywhere at once, and nobody else', async () => {
+  await using group = await MeshGroup.start(3)
+  const [a, b, c] = group.abc
+  const late = c.seal('presence', {})
+  using _noMailbox = group.connect.misbehave('POST /v1/mailbox', { status: 503 })
+  await c.stop()
+  a.write(1)
+  await group.until('the edit', () => b.records().length === 1 && outboxHolds(a.mesh.db, c.id, 'operations'))
+
+  const { signer } = group.connect.store
+  const lie = ({ revocations: { signature, ...body } }: { revocations: Record<string, unknown> }) => ({
+    revocations: signRecord(signer, { ...body, revokedDeviceIds: [c.id, a.id.replace(/^./, 'x')] }),
+  })
+  const block = group.connect.misbehave('POST /v1/endpoints', { lie }, { deviceId: a.id })
+  await a.mesh.refresh()
+  block.end()
+  assert.deepEqual(memberIds(a), [b.id])
+  assert.equal(outboxHolds(a.mesh.db, c.id, 'operations'), false)
+  assert.deepEqual([...a.membership.authority().revoked], [c.id])
+  await assert.rejects(a.mesh.inbound.receiveEnvelope(late), { code: 'MESH_MEMBER_REVOKED' })
+  assert.throws(() => a.mesh.outbox.queueDurable('membership', {}, c.id), /not an active member/)
+  a.write(1)
+  await group.until('the next edit', () => b.records().length === 2)
+
+  await a.stop()
+  await a.start()
+  assert.deepEqual(memberIds(a), [b.id])
+})
+
+test('until it is built anew, a Mesh keeps to the key and the members that it was started with', async () => {
+  await using group = await MeshGroup.start(3)
+  const [a, b, c] = group.abc
+  const { owner } = group.sharing
+  await c.stop()
+  await owner.connect.removeMember(owner.workspace, c.id)
+  const joiner = await group.sharing.addMember()
+  assert.deepEqual([owner.authority().workspace.epoch, a.mesh.roster.workspace.epoch], [2, 1])
+
+  a.write(1)
+  await group.until('the edit under the old key', () => b.records().length === 1)
+  assert.deepEqual(memberIds(a), [b.id, c.id].sort())
+  const payload = { syncProtocol: 4, dataGeneration: 1, operations: [], frontier: {} }
+  const envelope = joiner.crypto().seal({ type: 'operations', payload, senderIdentity: joiner.identity })
+  await assert.rejects(a.mesh.inbound.receiveEnvelope(meshMessage(envelope)), { code: 'MESH_MEMBER_UNKNOWN' })
+
+  await group.refresh(31_000)
+  assert.deepEqual([a.mesh.roster.workspace.epoch, memberIds(a)], [2, [b.id, joiner.deviceId].sort()])
+  b.write(1)
+  await group.passesUntil('the edit under the new key', () => a.records().length === 2)
+})
