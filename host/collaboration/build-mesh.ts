@@ -8,7 +8,7 @@ import {
   applyMembershipAnnouncement,
   parseSharedNames,
   type SharedNames,
-} from './joining/incoming-membership.ts'
+} from './joining/membership-messages.ts'
 import type { ShapePublication } from './shapes/shape-publication.ts'
 import { ShapeReceiver } from './shapes/shape-receiver.ts'
 import type { SharedRecoveryJobs } from './shared-recovery/shared-recovery-jobs.ts'

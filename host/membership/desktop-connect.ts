@@ -21,13 +21,12 @@ import { WorkspaceControl } from './connect/workspace-control.ts'
 import type { DeviceIdentity } from './device-identity.ts'
 import {
   commitJoinApproval,
+  openJoinPackage,
   type PreparedJoinApproval,
   prepareJoinApproval,
 } from './invitations/join-approval.ts'
-import { openJoinPackage } from './invitations/join-package.ts'
 import { setMailboxDelivery } from './invitations/mailbox-delivery.ts'
 import { type RemovalResult, removeMember } from './invitations/member-removal.ts'
-import { asOwner } from './invitations/owner-operation.ts'
 import { readSharingStatus } from './invitations/sharing-status.ts'
 
 export interface DesktopConnectOptions {
@@ -136,7 +135,7 @@ export class DesktopConnect {
   async createInvite(record: Workspace): Promise<InviteResult> {
     const entry = this.#resolve(record)
     const refusal = new Error('Only the workspace owner can invite devices')
-    const invited = asOwner(this.#workspaces, entry, refusal, () => this.client.createInvite(entry))
+    const invited = this.#workspaces.asOwner(entry, refusal, () => this.client.createInvite(entry))
     return invited.catch((error) => {
       throw classifyConnectError(error) === 'rejected' ? notItsOwner(error) : error
     })

@@ -4,7 +4,7 @@ import { test } from 'node:test'
 import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
 import { SyncBridgeClient } from '../../mesh/app-bridge/sync-bridge-client.ts'
 import { shareApp } from '../testing/shared-app.ts'
-import { parseSharedNames } from './incoming-membership.ts'
+import { parseSharedNames } from './membership-messages.ts'
 
 await enterClosedWorld()
 const APPROVE = 'POST /v1/joins/approve'

@@ -1,13 +1,19 @@
+import { z } from 'zod'
 import type { MembershipCertificate } from '../../../runtime/app-sync/protocol/membership.mts'
-import { SYNC_PROTOCOL_VERSION as syncProtocol } from '../../../runtime/app-sync/protocol.mts'
+import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import { userError } from '../../core/coded-error.ts'
+import { boundedPlainText } from '../../core/loose-values.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
+import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
 import type { WorkspaceMeshAuthority } from '../../membership/authority/workspace-authority.ts'
+import { meshRejected } from '../../mesh/mesh-error.ts'
+import type { Payload } from '../../mesh/mesh-options.ts'
+import type { MeshService } from '../../mesh/mesh-service.ts'
 import type { OutgoingMessage } from '../../mesh/outbox/mesh-outbox.ts'
 import type { SharingSession } from '../sharing-session.ts'
 
 function membershipMessage(peerId: string, payload: object): OutgoingMessage {
-  return { type: 'membership', payload: { syncProtocol, ...payload }, peerId }
+  return { type: 'membership', payload: { syncProtocol: SYNC_PROTOCOL_VERSION, ...payload }, peerId }
 }
 
 function membershipAnnouncements(
@@ -85,4 +91,58 @@ function queueAsOwner({ mesh, isOwner }: SharingSession, messagesFor: (peerId: s
   if (!mesh || !isOwner || mesh.peers.count === 0) return
   mesh.outbox.queueDurableAll(mesh.peers.ids().flatMap(messagesFor))
   mesh.outbox.flushSoon()
+}
+
+const plainName = (max: number) => z.string().refine((name) => boundedPlainText(name, max) === name)
+const revision = z.int().min(0)
+
+const sharedAppName = z.object({ name: plainName(120), revision })
+const sharedDeviceNames = z.object({
+  names: z
+    .record(z.string().regex(SHA256_HEX_PATTERN), plainName(60))
+    .refine((names) => Object.keys(names).length <= 1_000),
+  revision,
+})
+
+export interface SharedNames {
+  appName?: z.output<typeof sharedAppName>
+  deviceNames?: z.output<typeof sharedDeviceNames>
+}
+
+/** The names in a membership message; null for a message of another kind. */
+export function parseSharedNames(
+  payload: Payload,
+  { fromOwner }: { fromOwner: boolean },
+): SharedNames | null {
+  const appName = parseSharedAppName(payload, fromOwner)
+  const deviceNames = parseSharedDeviceNames(payload, fromOwner)
+  return appName || deviceNames ? { appName, deviceNames } : null
+}
+
+function parseSharedAppName({ appName, syncProtocol }: Payload, fromOwner: boolean) {
+  if (appName === undefined) return undefined
+  if (!fromOwner) throw meshRejected('INVALID_APP_NAME', 'Only the workspace owner names a shared app')
+  const { data } = sharedAppName.safeParse(appName)
+  if (data && syncProtocol === SYNC_PROTOCOL_VERSION) return data
+  throw meshRejected('INVALID_APP_NAME', 'Shared app name is invalid')
+}
+
+function parseSharedDeviceNames({ deviceNames }: Payload, fromOwner: boolean) {
+  if (deviceNames === undefined) return undefined
+  if (!fromOwner) throw meshRejected('INVALID_DEVICE_NAMES', 'Only the workspace owner names devices')
+  const { data } = sharedDeviceNames.safeParse(deviceNames)
+  if (data) return data
+  throw meshRejected('INVALID_DEVICE_NAMES', 'Shared device names are invalid')
+}
+
+/** Any member may pass a certificate on: it counts by the owner's signature. */
+export function applyMembershipAnnouncement(
+  { roster, memberChanges }: MeshService,
+  { syncProtocol, certificate }: Payload,
+): void {
+  if (syncProtocol !== SYNC_PROTOCOL_VERSION || !certificate) {
+    throw meshRejected('INVALID_MEMBERSHIP', 'Membership announcement is incompatible or incomplete')
+  }
+  const { deviceId } = roster.addMember(certificate)
+  memberChanges.memberAdded(deviceId, syncProtocol, 'owner-membership')
 }

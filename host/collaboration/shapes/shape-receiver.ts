@@ -9,11 +9,16 @@ import {
 } from '../../../runtime/app-sync/protocol/values.mts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { METADATA_FILE } from './bundle-files.ts'
-import { chunkMismatch, IncomingBundle } from './incoming-bundle.ts'
+import {
+  chunkMismatch,
+  IncomingBundle,
+  parseShapeChunk,
+  pathInside,
+  StagedChunks,
+} from './incoming-bundle.ts'
 import { ReceivedShapes } from './received-shapes.ts'
 import { type ActivationOutcome, type ActivationSteps, ShapeActivations } from './shape-activation.ts'
 import { invalidTransfer, type ShapeTransferManifest } from './shape-manifest.ts'
-import { parseShapeChunk, pathInside, StagedChunks } from './staged-chunks.ts'
 
 export interface ShapeReceiverOptions extends ActivationSteps {
   root: string

@@ -15,7 +15,7 @@ import { ShapeActivationStore } from '../../mesh/shapes/shape-activation-store.t
 import type { ShapeScope } from '../../mesh/shapes/shape-scope.ts'
 import { WorkspaceRegistry } from '../../workspaces/registry/workspace-registry.ts'
 import { BootstrapMarker } from '../joining/bootstrap-marker.ts'
-import { StagedChunks } from '../shapes/staged-chunks.ts'
+import { StagedChunks } from '../shapes/incoming-bundle.ts'
 import { OpenApp } from './open-app.ts'
 
 const LONGEST_RUN_MS = 240_000

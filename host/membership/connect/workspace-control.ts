@@ -81,6 +81,17 @@ export class WorkspaceControl implements RefreshContext {
     })
   }
 
+  /** Runs `task` on the workspace's chain with the prepared authority. Any device but the owner gets `refusal`. */
+  async asOwner<T>(
+    entry: WorkspaceEntry,
+    refusal: Error,
+    task: (authority: WorkspaceMeshAuthority) => Promise<T>,
+  ): Promise<T> {
+    if (this.localAuthority(entry).certificate.role !== 'owner') throw refusal
+    await this.service.ensureOnline()
+    return this.withPrepared(entry, ({ authority }) => task(authority))
+  }
+
   refreshWorkspaceControl(entry: WorkspaceEntry): Promise<RefreshedControl> {
     return this.runWorkspaceControlTask(entry, async () => {
       this.#assertAttached(entry)

@@ -1,17 +1,22 @@
 import { z } from 'zod'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { CodedError } from '../../core/coded-error.ts'
+import { tryParseJson } from '../../core/loose-values.ts'
 import { SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
-import { sealWorkspaceKey } from '../authority/sealed-workspace-key.ts'
+import {
+  assertSealedWorkspaceKeyFields,
+  openSealedWorkspaceKey,
+  sealWorkspaceKey,
+} from '../authority/sealed-workspace-key.ts'
 import {
   issueCheckedMembershipCertificate,
   membershipCertificateSchema,
 } from '../authority/verified-records.ts'
-import { parseConnectResponse, pendingJoinSchema } from '../connect/connect-records.ts'
+import { type JoinPackage, parseConnectResponse, pendingJoinSchema } from '../connect/connect-records.ts'
 import type { WorkspaceControl } from '../connect/workspace-control.ts'
+import type { DeviceIdentity } from '../device-identity.ts'
 import { isOwnKey } from './device-keys.ts'
-import { asOwner } from './owner-operation.ts'
 
 const preparedJoinApproval = z.object({
   workspaceId: z.string(),
@@ -40,8 +45,7 @@ export function prepareJoinApproval(
 ): Promise<PreparedJoinApproval> {
   const { client, identity: ownerIdentity, now } = workspaces
   const refusal = new Error('Only the workspace owner can approve devices')
-  return asOwner(
-    workspaces,
+  return workspaces.asOwner(
     entry,
     refusal,
     async ({ workspace, revoked, certificate: ownerMembershipCertificate }) => {
@@ -105,4 +109,20 @@ export async function commitJoinApproval(
     authority.addMember(certificate)
     return { ...answer, certificate, request, approvalDigest }
   })
+}
+
+/** Opens the workspace key of an approved request. The certificates are verified when the authority is first loaded. */
+export function openJoinPackage(joinPackage: JoinPackage, recipientIdentity: DeviceIdentity) {
+  if (joinPackage.pending) return joinPackage
+  const { membershipCertificate, ownerDeviceId, ownerPublicKeyPem, sealedWorkspaceKey } = joinPackage
+  if (membershipCertificate.issuerDeviceId !== ownerDeviceId || !isOwnKey(ownerDeviceId, ownerPublicKeyPem)) {
+    throw new Error('Join membership package is invalid')
+  }
+  const sealed = tryParseJson(Buffer.from(sealedWorkspaceKey, 'base64url').toString())
+  assertSealedWorkspaceKeyFields(sealed)
+  return {
+    ...joinPackage,
+    sealed,
+    workspace: openSealedWorkspaceKey({ sealed, recipientIdentity, ownerPublicKeyPem }),
+  }
 }

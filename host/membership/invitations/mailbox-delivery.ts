@@ -5,7 +5,6 @@ import {
 import { CodedError } from '../../core/coded-error.ts'
 import type { WorkspaceEntry } from '../../workspaces/registry/workspace-registry.ts'
 import type { WorkspaceControl } from '../connect/workspace-control.ts'
-import { asOwner } from './owner-operation.ts'
 
 export function setMailboxDelivery(
   workspaces: WorkspaceControl,
@@ -15,7 +14,7 @@ export function setMailboxDelivery(
   const refusal = new CodedError('NOT_OWNER', 'Only the workspace owner can change delivery', {
     userMessage: 'Only the owner of this app can change this.',
   })
-  return asOwner(workspaces, entry, refusal, async (authority) => {
+  return workspaces.asOwner(entry, refusal, async (authority) => {
     if (mailbox !== mailboxDeliveryAllowed(authority.deliveryPolicy)) {
       const policy = issueDeliveryPolicy({
         workspaceId: entry.workspaceId,

@@ -12,7 +12,6 @@ import { type ConnectMember, unacknowledged } from '../connect/connect-records.t
 import { ControlRefresh, transitionJobsFolder } from '../connect/control-refresh.ts'
 import type { WorkspaceControl } from '../connect/workspace-control.ts'
 import { isOwnKey } from './device-keys.ts'
-import { asOwner } from './owner-operation.ts'
 import { shortName } from './sharing-status.ts'
 
 export type RemovalResult = {
@@ -34,8 +33,7 @@ export function removeMember(
   entry: WorkspaceEntry,
   removedDeviceId: string,
 ): Promise<RemovalResult> {
-  return asOwner(
-    workspaces,
+  return workspaces.asOwner(
     entry,
     new Error('Only the workspace owner can remove members'),
     async (prepared) => {
