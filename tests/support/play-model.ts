@@ -9,6 +9,10 @@ import { until } from './until.ts'
 
 const AN_HOUR = { seconds: 3600, every: 200 }
 
+interface Tool {
+  defer_loading?: boolean
+}
+
 interface Message {
   text: string
   /** Paths of pictures to attach. */
@@ -18,13 +22,13 @@ interface Message {
 /**
  * Lets a person or any program be the model behind the chat, to try a change to the prompt or to a tool:
  *
- *     dist/node tests/support/play-model.ts anthropic .cache/played "A list of my plants" chart.js@4.6.4
+ *     dist/node tests/support/play-model.ts anthropic .cache/played "A list of my plants" chart.js@4.6.4 @kurkle/color@0.6.6
  *
  * Each request of the engine becomes `<n>-request.txt` in the folder, with what is new in it, and its pictures beside
  * it. The reply is read from `<n>-reply.json`: one part or a list of them, such as `{"text":"Done."}` or
  * `{"tool":"bash","args":{"command":"ls"}}`. After a run the person's next message is read from `<n>-message.json`, such
  * as `{"text":"Like this","pictures":["sketch.png"]}`; one without a text ends it. npm in the app finds the template's
- * packages and those that are named last.
+ * packages and those that are named last; name their dependencies too.
  */
 async function play(args: string[]): Promise<void> {
   const [engine, folder = '.cache/played', text = 'Build an app', ...packages] = args
@@ -57,8 +61,11 @@ async function play(args: string[]): Promise<void> {
 
   async function reply({ system, body, prompts, results }: ModelRequest): Promise<Reply> {
     const number = numbered(++count)
-    const { tools } = body as { tools: { defer_loading?: boolean }[] }
-    const shown = tools.filter((tool) => !tool.defer_loading)
+    // Codex sends the tools of newer models as an item of the input.
+    const { tools = [], input = [] } = body as { tools?: Tool[]; input?: { tools?: Tool[] }[] }
+    const shown = [...tools, ...input.flatMap((item) => item.tools ?? [])].filter(
+      (tool) => !tool.defer_loading,
+    )
     const text = [
       count === 1 && `=== System\n${system}\n=== Tools\n${JSON.stringify(shown, null, 1)}\n`,
       describe('The person', `${number}-prompt`, prompts.slice(seen.prompts)),
