@@ -387,6 +387,8 @@ function fillDirectly(ref, element, wanted) {
 
 function focusRef(ref, mode, text) {
   const element = elementInView(ref)
+  if (element.matches(':disabled') || (element.readOnly && !isToggle(element)))
+    throw new Error('This field is disabled or read-only.')
   const filled = mode === 'fill' && fillDirectly(ref, element, text.trim())
   if (filled) return filled
   if (inputType(element) === 'file') throw new Error('The preview tool cannot choose files.')

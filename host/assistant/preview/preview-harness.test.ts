@@ -88,6 +88,7 @@ test('every kind of field is filled as a person would, and a password is never s
       <p><label><input type="checkbox" name="wet" checked> Watered</label>
       <p><span id="room">Room</span><select aria-labelledby="room" name="room"><option>Hall<option value="k">Kitchen</select>
       <p><input aria-label="Day" type="date" name="day">
+      <p><input aria-label="Sum" readonly><select aria-label="Fixed" disabled><option>5</select>
       <p><input title="Photo" type="file"><button aria-disabled="true">Save</button>
     </form>
     <p><input type="PASSWORD"><div contenteditable aria-label="Notes">old notes</div><p id="result">`)
@@ -114,6 +115,7 @@ test('every kind of field is filled as a person would, and a password is never s
   assert.match(await failure(fill('Room', 'Attic')), /No select option matched "Attic"$/)
   assert.match(await failure(fill('Day', 'tomorrow')), /date input does not take "tomorrow"/)
   assert.match(await failure(fill('Photo', 'a.png')), /cannot choose files/)
+  for (const name of ['Sum', 'Fixed']) assert.match(await failure(fill(name, '5')), /disabled or read-only/)
 
   const filled = await act({})
   assert.doesNotMatch(filled, /^- .*textbox.*checked\]|^Hall$/m)
