@@ -9,8 +9,9 @@ const MAX_TEXT = 120
 const MAX_VALUE = 160
 const MAX_SELECTOR_STEPS = 6
 
+const CONTROLS = 'a[href], button, input:not([type="hidden"]), textarea, select, summary'
 const INTERACTIVE = [
-  'a[href], button, input:not([type="hidden"]), textarea, select, summary',
+  CONTROLS,
   '[role], [tabindex]:not([tabindex="-1"]), [contenteditable=""], [contenteditable="true"]',
 ].join(', ')
 
@@ -229,31 +230,44 @@ function elementRecord({ element, box }, ref) {
   }
 }
 
-/** In reading order, without those that `refs` has already. */
-function usableElements(refs = new Map()) {
+/** In reading order. */
+function usableElements() {
   const dialog = openDialog()
-  const known = new Set(refs.values())
   return [...elementsMatching(INTERACTIVE)]
-    .filter((element) => !known.has(element))
     .map((element) => ({ element, box: element.getBoundingClientRect() }))
     .sort((a, b) => a.box.top - b.box.top || a.box.left - b.box.left)
     .values()
     .filter((candidate) => isVisible(candidate) && !isBehindDialog(candidate.element, dialog))
 }
 
-/** Gives each element the next free ref. */
+/** Gives each element that has none the next free ref. */
 function addToRefs(refs, shown) {
+  const known = new Map(refs.entries().map(([ref, element]) => [element, ref]))
   return shown.map((candidate) => {
-    const ref = `e${refs.size + 1}`
+    const ref = known.get(candidate.element) ?? `e${refs.size + 1}`
     refs.set(ref, candidate.element)
     return elementRecord(candidate, ref)
   })
 }
 
-/** What can be used since the latest snapshot, whose refs stay valid. */
-function newElements() {
+/** Whether a control is for something else now: React keeps a button when "Delete" becomes "Delete it?". */
+function isRenamed(element, oldName) {
+  if (!element.matches(CONTROLS)) return false
+  const name = nameOf(element)
+  // A field without a label goes by what has been typed into it.
+  const isTyped = isField(element) && name === compact(shownValue(element), MAX_NAME)
+  return name !== oldName && !isTyped
+}
+
+/** What can be used since the latest snapshot, whose refs stay valid. `names` has the name that each ref had. */
+function newElements(names) {
   const refs = window.__quorlinPreviewRefs
-  return refs ? addToRefs(refs, usableElements(refs).take(MAX_NEW_ELEMENTS).toArray()) : []
+  if (!refs) return []
+  const oldNames = new Map(refs.entries().map(([ref, element]) => [element, names[ref]]))
+  const found = usableElements().filter(
+    ({ element }) => !oldNames.has(element) || isRenamed(element, oldNames.get(element)),
+  )
+  return addToRefs(refs, found.take(MAX_NEW_ELEMENTS).toArray())
 }
 
 function snapshot() {

@@ -3,8 +3,13 @@ import { plainObject } from '../../core/loose-values.ts'
 import { clamp, imageToolResult, plainTextResult, type ToolResult } from '../tools/guest-tool.ts'
 import type { PreviewArgs } from '../tools/preview-tool.ts'
 import type { PreviewPage } from './preview-page.ts'
-import { NEW_ELEMENTS_SCRIPT, previewScript, SNAPSHOT_SCRIPT } from './preview-script.ts'
-import { validatePreviewElements, validatePreviewPoint, validatePreviewSnapshot } from './preview-snapshot.ts'
+import { previewScript, SNAPSHOT_SCRIPT } from './preview-script.ts'
+import {
+  type PreviewElement,
+  validatePreviewElements,
+  validatePreviewPoint,
+  validatePreviewSnapshot,
+} from './preview-snapshot.ts'
 import { pageErrorLine, previewElementLine, previewSnapshotText, visibleTextChange } from './preview-text.ts'
 
 const PREVIEW_MAX_WAIT_MS = 10_000
@@ -14,14 +19,14 @@ const FILLED_BY_SCRIPT: unknown[] = ['select', 'checkbox', 'radio', 'picker']
 
 export interface ActionContext {
   /** The refs of the latest snapshot. */
-  refs(): ReadonlySet<string>
+  refs(): PreviewPage['refs']
   loadedPage(): Promise<PreviewPage>
   signal?: AbortSignal
 }
 
 type Action = (args: PreviewArgs, context: ActionContext) => Promise<ToolResult>
 
-function knownRef(action: string, ref: string | undefined, refs: ReadonlySet<string>): string {
+function knownRef(action: string, ref: string | undefined, refs: PreviewPage['refs']): string {
   if (!ref) {
     const hint = action === 'click' ? ' Coordinate clicks are not supported.' : ''
     throw new Error(`preview.${action} requires ref from a preview snapshot.${hint}`)
@@ -31,13 +36,17 @@ function knownRef(action: string, ref: string | undefined, refs: ReadonlySet<str
   return ref
 }
 
-/** Lines for what can be used since the latest snapshot, such as a form that a click has opened. */
+const namesByRef = (elements: PreviewElement[]) => elements.map(({ ref, name }) => [ref, name] as const)
+
+/** Lines for what can be used since the latest snapshot, such as a form that a click has opened, or what has a new name. */
 async function newElementLines(page: PreviewPage): Promise<string[]> {
   if (page.refs.size === 0) return []
-  const answer = await page.runPreviewScript(NEW_ELEMENTS_SCRIPT, page.limits.quickScript)
-  const elements = validatePreviewElements(answer)
-  page.refs = new Set([...page.refs, ...elements.map(({ ref }) => ref)])
-  return elements.length > 0 ? ['New interactive elements:', ...elements.map(previewElementLine)] : []
+  const script = previewScript('newElements', [Object.fromEntries(page.refs)])
+  const elements = validatePreviewElements(await page.runPreviewScript(script, page.limits.quickScript))
+  page.refs = new Map([...page.refs, ...namesByRef(elements)])
+  return elements.length > 0
+    ? ['New or renamed interactive elements:', ...elements.map(previewElementLine)]
+    : []
 }
 
 /** Acts on the page, and answers with `message` and what became of the page's text. */
@@ -76,7 +85,7 @@ export const PREVIEW_ACTIONS: Record<NonNullable<PreviewArgs['action']>, Action>
   async snapshot(_args, { loadedPage }) {
     const page = await loadedPage()
     const snapshot = validatePreviewSnapshot(await page.runPreviewScript(SNAPSHOT_SCRIPT))
-    page.refs = new Set(snapshot.elements.map(({ ref }) => ref))
+    page.refs = new Map(namesByRef(snapshot.elements))
     const picture = await page.capturePng()
     return imageToolResult(previewSnapshotText(snapshot), {
       data: picture.toString('base64'),

@@ -249,12 +249,30 @@ test('what an action opens can be used without another snapshot', async () => {
   const snapshot = await show(`<button onclick="adding.hidden = false">Add</button>
     <form id="adding" hidden onsubmit="return false"><input aria-label="Plant"><button>Save</button></form>`)
   const opened = await act({ action: 'click', ref: refNamed(snapshot, 'Add') })
-  assert.match(opened, /\nNew interactive elements:\n- e2 textbox "Plant" at .*\n- e3 button "Save" at .*$/)
+  assert.match(
+    opened,
+    /\nNew or renamed interactive elements:\n- e2 textbox "Plant" at .*\n- e3 button "Save" at .*$/,
+  )
   assert.equal(
     await act({ action: 'fill', ref: 'e2', text: 'Fern' }),
     'Filled e2.\nVisible text did not change.',
   )
   assert.equal(await act({ action: 'click', ref: 'e1' }), 'Clicked e1.\nVisible text did not change.')
+})
+
+test('a control that an action gives another purpose is listed with its ref', async () => {
+  const snapshot =
+    await show(`<button onclick="this.textContent = 'Delete it'; keep.textContent = 'Keep it'">Delete</button>
+    <button id="keep">Edit</button><button>Add</button><input>`)
+  assert.match(
+    await act({ action: 'click', ref: refNamed(snapshot, 'Delete') }),
+    /\nNew or renamed interactive elements:\n- e1 button "Delete it" at .*\n- e2 button "Keep it" at .*$/,
+  )
+  // What is typed into a field without a label is no new name.
+  assert.equal(
+    await act({ action: 'fill', ref: 'e4', text: 'Fern' }),
+    'Filled e4.\nVisible text did not change.',
+  )
 })
 
 test('a scroll moves the panel in the middle of the view, else the page', async () => {

@@ -51,7 +51,7 @@ export function createPreviewHarness(
   return {
     run(args, signal) {
       const { action = 'snapshot' } = args
-      const context = { loadedPage, refs: () => livePage()?.refs ?? new Set<string>(), signal }
+      const context = { loadedPage, refs: () => livePage()?.refs ?? new Map(), signal }
       return reportingFailure(`preview.${action}`, () =>
         untilAborted(PREVIEW_ACTIONS[action](args, context), signal),
       )

@@ -52,8 +52,8 @@ export function sameOrigin(url: string, appUrl: string): boolean {
 export class PreviewPage {
   readonly window: OffscreenWindow
   readonly limits: PreviewTimeLimits
-  /** Of the latest snapshot; none after a navigation. */
-  refs: ReadonlySet<string> = new Set()
+  /** Of the latest snapshot, each with its element's name; none after a navigation. */
+  refs: ReadonlyMap<string, string> = new Map()
   #pendingLoad: Promise<void> | null = null
   #settled = false
   #lastCallTimedOut = false
@@ -62,13 +62,13 @@ export class PreviewPage {
     this.limits = limits
     this.window = window
     window.onNavigated(() => {
-      this.refs = new Set()
+      this.refs = new Map()
       this.#settled = false
     })
   }
 
   load(url: string): Promise<void> {
-    this.refs = new Set()
+    this.refs = new Map()
     const loading = this.#load(url).finally(() => {
       if (this.#pendingLoad === loading) this.#pendingLoad = null
     })

@@ -11,5 +11,4 @@ export function previewScript(method: PageOperation, args: unknown[] = []): stri
 }
 
 export const SNAPSHOT_SCRIPT = previewScript('snapshot')
-export const NEW_ELEMENTS_SCRIPT = previewScript('newElements')
 export const VISIBLE_TEXT_SCRIPT = previewScript('visibleText')
