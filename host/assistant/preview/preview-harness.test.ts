@@ -209,6 +209,22 @@ test('a fresh page is looked at when it has its data, and again when its server 
   assert.match(await act({}), /Fern Monday Monday$/)
 })
 
+test('a picture shows a chart that has drawn itself, not its beginning', async () => {
+  const snapshot =
+    await show(`<button onclick="began = performance.now(); draw()">Draw</button><canvas id="chart"></canvas>
+    <script>function draw() {
+      const part = Math.min(1, (performance.now() - began) / 900)
+      chart.getContext('2d').fillRect(0, 0, 300 * part, 99)
+      if (part < 1) requestAnimationFrame(draw)
+    }</script>`)
+  await act({ action: 'click', ref: refNamed(snapshot, 'Draw') })
+  const picture = async () =>
+    (await calls.call('preview')).content.find((item) => item.type === 'image')!.data
+  const first = await picture()
+  await act({ action: 'wait', ms: 1000 })
+  assert.equal(first, await picture())
+})
+
 test('an error that only a click causes is told, with the line in the source that the server prints later', async () => {
   const snapshot = await show(`<button onclick="fetch('/error'); null.steps">Cook</button>
     <button onclick="Promise.reject(new Error('No salt'))">Salt</button>`)

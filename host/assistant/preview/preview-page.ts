@@ -19,6 +19,8 @@ export type PreviewTimeLimits = typeof PREVIEW_TIME_LIMITS
 
 const QUIET_MS = 120
 const MAX_SETTLE_MS = 3000
+/** Few charts take longer to draw themselves. */
+const MAX_MOTION_MS = 1500
 
 const READY_SCRIPT = `document.readyState !== 'loading' ||
   new Promise((resolve) => document.addEventListener('DOMContentLoaded', () => resolve(true)))`
@@ -107,8 +109,18 @@ export class PreviewPage {
     return typeof text === 'string' ? text : null
   }
 
-  capturePng(): Promise<Buffer> {
-    return this.#limited('screenshot', this.limits.screenshot, () => this.window.capturePng())
+  /** Shows a chart when it has drawn itself. What never stops moving is shown as it is after a while. */
+  async capturePng(): Promise<Buffer> {
+    const capture = () => this.#limited('screenshot', this.limits.screenshot, () => this.window.capturePng())
+    const deadline = performance.now() + MAX_MOTION_MS
+    let picture = await capture()
+    while (performance.now() < deadline) {
+      await pause(QUIET_MS)
+      const next = await capture()
+      if (next.equals(picture)) break
+      picture = next
+    }
+    return picture
   }
 
   click(point: { x: number; y: number }): Promise<void> {
