@@ -94,10 +94,17 @@ function buildError() {
     .join('\n')
 }
 
+/** What the browser's bubble says over the first field that keeps a form from being sent. */
+function refusedField() {
+  const field = document.querySelector(':focus:user-invalid')
+  return field && !field.form?.noValidate ? `${nameOf(field)}: ${field.validationMessage}\n` : ''
+}
+
 function pageText() {
   const error = buildError().trim()
   if (error !== '') return error
-  return withoutClosedOptions(document.body?.innerText ?? '')
+  // First, since a long text is cut.
+  return (refusedField() + withoutClosedOptions(document.body?.innerText ?? ''))
     .replace(/[ \t]+/g, ' ')
     .replace(/\n{3,}/g, '\n\n')
     .trim()

@@ -126,6 +126,16 @@ test('every kind of field is filled as a person would, and a password is never s
   assert.doesNotMatch(filled, /hunter2|old notes/)
 })
 
+test('a form that the browser refuses to send says why', async () => {
+  const snapshot = await show(`<form onsubmit="result.textContent = 'Saved'; return false">
+    <input aria-label="Room"><input aria-label="Name" required><button>Save</button></form><p id="result">`)
+  const save = { action: 'click' as const, ref: refNamed(snapshot, 'Save') }
+  const refusal = 'Visible text changed. New text: Name: Please fill out this field.'
+  assert.equal(await act(save), `Clicked e3.\n${refusal}`)
+  await act({ action: 'fill', ref: refNamed(snapshot, 'Name'), text: 'Fern' })
+  assert.equal(await act(save), 'Clicked e3.\nVisible text changed. New text: Saved')
+})
+
 test('controls inside web components, and drawn checkboxes, can be used', async () => {
   const inside = (content: string) => `<template shadowrootmode="open">${content}</template>`
   const snapshot = await show(`
