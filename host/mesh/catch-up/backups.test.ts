@@ -68,6 +68,44 @@ test('the edits that a backup took come from another device when the one that to
   assert.equal(device.records().length, 6)
 })
 
+test('a device that has some of the lost edits offers them once, and for as long as they are lost', async () => {
+  await using group = await MeshGroup.start(3)
+  const [owner, teller, device] = group.abc
+  device.write(1)
+  await group.settle()
+  await putBackAfter(device, async () => {
+    device.write(2)
+    await group.until('the first edits', () => group.inStep && owner.records().length === 3)
+    await owner.stop()
+    device.mesh.connect!.mailboxDelivery = () => false
+    device.write(3)
+    await group.until('the later edits', () => teller.records().length === 6)
+  })
+  await device.start()
+  await group.passesUntil('the loss', () => device.reasons().includes('claimed-later-edits-of-this-device'))
+  await teller.stop()
+  await owner.start()
+  const offer = () => device.mesh.repairs.all().find(({ peerId }) => peerId === owner.id)?.state
+  await group.passesUntil('the offer', () => offer() === 'reset-required')
+  await teller.start()
+  await device.mesh.refresh()
+  await teller.stop()
+  await group.refresh()
+  assert.equal(offer(), 'reset-required')
+
+  await device.mesh.repairRequests.confirmRepair(owner.id, {
+    confirmed: true,
+    evidenceId: 'a-recovery-point',
+  })
+  await group.passesUntil('the first edits', () => device.records().length === 3)
+  // The owner's person has not confirmed a repair, so it still stands at the old number.
+  for (let pass = 0; pass < 4; pass++) await group.refresh(60_000)
+  assert.equal(offer(), 'snapshot-applied')
+  await teller.start()
+  await group.settleWithRepairs()
+  assert.equal(device.records().length, 6)
+})
+
 test('two devices that are never on together find out through the mailbox that one was put back', async () => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc

@@ -1,5 +1,6 @@
 import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import type { MeshService } from '../mesh-service.ts'
+import { repairPhase } from './repair-rows.ts'
 
 const HEEDED_AGAIN_MS = 7 * 86_400_000
 const LOST_NUMBERS = 'lost-numbers'
@@ -57,14 +58,20 @@ export class LostHistory {
       const other = this.#heldBy(deviceId)
       return other > held || (other === held && deviceId < peerId)
     }
-    return held > 0 && !this.#mesh.peers.online().some(isBetter)
+    // Taken back, an offer would not be made again: the peer may never hear that another was asked for a moment.
+    const hasOffered = repairPhase(this.#mesh.repairs.get(peerId)) !== 'settled'
+    return held > 0 && (hasOffered || !this.#mesh.peers.online().some(isBetter))
   }
 
   noteReturned(peerId: string): void {
     const { db, peers } = this.#mesh
     const returned = this.#heldBy(peerId)
     for (const id of peers.ids().filter((id) => this.#heldBy(id) <= returned)) db.setMeta(keyOf(id), null)
-    if (returned >= (this.#lost?.upTo ?? 0)) db.setMeta(LOST_NUMBERS, null)
+    const lost = this.#lost
+    if (!lost || returned <= lost.after) return
+    // The peer goes on standing at that number until its own repair is confirmed.
+    const rest: LostNumbers | null = returned < lost.upTo ? { ...lost, after: returned } : null
+    db.setMeta(LOST_NUMBERS, rest && JSON.stringify(rest))
   }
 
   get #lost(): LostNumbers | null {
