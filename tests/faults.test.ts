@@ -97,7 +97,10 @@ test('a start that fails because an app’s folder is gone says so', async () =>
   rmSync(recipes.workspaceRoot, { recursive: true })
   const exit = once(quorlin.launch(), 'exit')
   const box = await quorlin.nextDialog()
-  assert.match(box.text, /check for an update\.\n\nWorkspace storage is missing: Recipes$/)
+  assert.match(
+    box.text,
+    /check for an update\.\n\nWorkspace storage is missing: Recipes\n+There is no folder /,
+  )
   box.press('Quit')
   assert.deepEqual(await exit, [1, null])
 })
