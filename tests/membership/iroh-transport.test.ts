@@ -2,10 +2,11 @@ import assert from 'node:assert/strict'
 import { fork } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
+import { withDeadline } from '../../host/core/async/deadline.ts'
 import { loadIrohBinding } from '../../host/mesh/transport/iroh-binding.ts'
 import { FILE_SERVE_LIMIT } from '../../host/mesh/transport/iroh-files.ts'
 import { textBytes } from '../../host/mesh/transport/iroh-streams.ts'
@@ -110,6 +111,31 @@ test('a killed device comes back on the port that it had last', async (t) => {
   const before = await startAndKill('restarts')
   assert.notDeepEqual(before, [])
   assert.deepEqual(await startAndKill(), before)
+})
+
+test('a device that vanished and is back on another port can be dialled once it has dialled this one', async (t) => {
+  const { transport, received, info } = await startDevice(t)
+  const [secretPath, peerScript] = [
+    join(folder, 'moved.secret.json'),
+    join(import.meta.dirname, 'iroh-peer.ts'),
+  ]
+  const child = fork(peerScript, [secretPath, peerScript], { execArgv: [] })
+  t.after(() => child.kill())
+  const [iroh] = await once(child, 'message', { signal: endOf(child) })
+  await transport.connect({ deviceId: 'other', iroh })
+  await transport.send('other', { text: 'Hello', replyTo: info })
+  await until('a connection each way', () => received.length === 1)
+  child.kill('SIGKILL')
+  await once(child, 'exit')
+
+  rmSync(`${secretPath}.port`)
+  const moved = createIrohTransport({ secretPath, relayMode: 'disabled' })
+  t.after(() => moved.stop())
+  const movedInfo = await moved.start()
+  assert.equal(movedInfo.endpointId, iroh.endpointId)
+  await moved.connect({ deviceId: 'asker', iroh: info })
+  transport.invalidatePeer('other')
+  await withDeadline(transport.connect({ deviceId: 'other', iroh: movedInfo }), 10_000, 'The dial')
 })
 
 test('an oversized message costs only itself, and hundreds after it arrive in order', async (t) => {

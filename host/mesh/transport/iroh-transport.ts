@@ -15,6 +15,7 @@ import {
   irohBlocker,
   loadIrohBinding,
 } from './iroh-binding.ts'
+import { IrohConnections } from './iroh-connections.ts'
 import { irohAddress, irohLocalEndpointInfo, peerIrohEndpoint } from './iroh-endpoints.ts'
 import { FileServer, fetchFile } from './iroh-files.ts'
 import { closeConnection, stopReading, streamPieces, textBytes, writeBytes } from './iroh-streams.ts'
@@ -49,6 +50,7 @@ export interface IrohTransportOptions {
 interface Bound {
   iroh: IrohBinding
   endpoint: Endpoint
+  connections: IrohConnections
 }
 
 export function createIrohTransport(options: IrohTransportOptions = {}): IrohTransport {
@@ -83,7 +85,7 @@ export class IrohTransport implements SyncTransport {
     return this.#lifecycle.run(async () => {
       if (!this.#bound) {
         this.#bound = await this.#bind()
-        void this.#acceptAll(this.#bound.endpoint)
+        void this.#acceptAll(this.#bound)
       }
       return this.#publish(this.#bound)
     })
@@ -118,10 +120,7 @@ export class IrohTransport implements SyncTransport {
     if (!bound) throw new Error(NOT_STARTED)
 
     const invalidations = this.#invalidations.get(peerId)
-    const connection = await bound.endpoint.connect(
-      irohAddress(bound.iroh, remote),
-      textBytes(SYNC_MESSAGE_ALPN),
-    )
+    const connection = await bound.connections.dial(irohAddress(bound.iroh, remote), SYNC_MESSAGE_ALPN)
     const endpointId = connection.remoteId().toString()
     if (this.#bound !== bound || this.#invalidations.get(peerId) !== invalidations) {
       closeConnection(connection)
@@ -193,7 +192,7 @@ export class IrohTransport implements SyncTransport {
       return builder.bind()
     }
     const endpoint = await (secretPath ? bindToRememberedPort(`${secretPath}.port`, bindTo) : bindTo([]))
-    return { iroh, endpoint }
+    return { iroh, endpoint, connections: new IrohConnections(endpoint) }
   }
 
   #publish({ iroh, endpoint }: Bound): IrohEndpointInfo {
@@ -205,24 +204,24 @@ export class IrohTransport implements SyncTransport {
     return this.#connections.get(deviceId)?.closeReason() === null
   }
 
-  async #acceptAll(endpoint: Endpoint): Promise<void> {
+  async #acceptAll(bound: Bound): Promise<void> {
     try {
-      const isOpen = () => this.#bound?.endpoint === endpoint
+      const isOpen = () => this.#bound === bound
       while (isOpen()) {
-        const incoming = await endpoint.acceptNext()
+        const incoming = await bound.endpoint.acceptNext()
         // What a closed endpoint accepts never settles, and would keep the process from ending.
         if (!incoming || !isOpen()) return
-        this.#accept(incoming).catch((error) => this.#warn('Iroh incoming connection failed', error))
+        this.#accept(incoming, bound).catch((error) => this.#warn('Iroh incoming connection failed', error))
       }
     } catch (error) {
       this.#warn('Iroh accept failed', error)
     }
   }
 
-  async #accept(incoming: Incoming): Promise<void> {
+  async #accept(incoming: Incoming, { connections }: Bound): Promise<void> {
     const accepting = await incoming.accept()
     const alpn = Buffer.from(await accepting.alpn()).toString()
-    const connection = await accepting.connect()
+    const connection = connections.add(await accepting.connect())
     if (alpn !== FILE_STREAM_ALPN) return this.#receiveAll(connection)
     await this.#fileServer.accept(connection).catch((error) => this.#warn('Iroh file stream failed', error))
   }
@@ -254,10 +253,10 @@ export class IrohTransport implements SyncTransport {
     options: FileFetchOptions,
   ): Promise<FileFetchResult> {
     if (!this.#bound) return { outcome: 'failed', error: NOT_STARTED }
-    const { iroh, endpoint } = this.#bound
+    const { iroh, connections } = this.#bound
     const remote = peerIrohEndpoint(peer)
     if (!remote) return { outcome: 'failed', error: 'Peer has no Iroh endpoint' }
-    const dial = () => endpoint.connect(irohAddress(iroh, remote), textBytes(FILE_STREAM_ALPN))
+    const dial = () => connections.dial(irohAddress(iroh, remote), FILE_STREAM_ALPN)
     const result = await fetchFile(dial, request, options)
     if (result.outcome === 'complete') this.#noteActivity()
     return result
