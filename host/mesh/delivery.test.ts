@@ -63,6 +63,20 @@ test('a device that comes back is sent what waits for it without a refresh pass 
   await group.until('the edit', () => b.records().length === 1)
 })
 
+test('a device that started without a network greets its peer with the first edit that gets through', async () => {
+  await using group = await MeshGroup.start(2, { clockStands: true })
+  const [a, b] = group.abc
+  await b.stop()
+  group.network.isolated.add(b.id)
+  await b.start()
+  const greetings: unknown[] = []
+  a.mesh.on('presence', (presence) => greetings.push(presence))
+  group.network.isolated.delete(b.id)
+  group.connect.advance(60_000)
+  b.write(1)
+  await group.until('the greeting', () => greetings.length > 0)
+})
+
 test('an edit that the Mesh didn’t hear of goes out with its timer', async () => {
   await using group = await MeshGroup.start(2, {
     live: false,

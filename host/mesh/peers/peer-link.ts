@@ -82,7 +82,7 @@ export class PeerLink {
 
   /** `patienceMs` is what a slow line may need in addition. */
   async send(message: MeshMessage, patienceMs = 0): Promise<void> {
-    const { authority, transport } = this.#mesh
+    const { authority, transport, presence, defer, report } = this.#mesh
     const deviceId = this.#deviceId
     const { type } = message.envelope
     try {
@@ -91,6 +91,8 @@ export class PeerLink {
       if (!this.#dialled) {
         await (this.#online ? this.dial() : this.#dialBriefly())
         await authority.assertRemoteAuthority(deviceId, type)
+        // The peer may know only a connection to an earlier run, which swallows its answers.
+        if (type !== 'presence') defer(() => presence.sendCapability(deviceId), report.noteError)
       }
       const send = () => {
         authority.checkRemoteAuthority(deviceId)
