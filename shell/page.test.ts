@@ -305,17 +305,25 @@ test('what fails in the app is reported with its place in the source', async () 
       body: `${served.code}\n//# sourceMappingURL=data:application/json;base64,${map}`,
     }),
   )
-  await app.evaluate(() => {
-    const stack = `Error
+  const packages = `${stage.appOrigin}/node_modules/.vite/deps`
+  await page.route(`${packages}/*`, (route) => route.fulfill({ contentType: 'text/javascript', body: '' }))
+  const failInPackages = (message: string) =>
+    app.evaluate((message) => {
+      const stack = `Error
       at exports.useState (${origin}/node_modules/.vite/deps/react.js?v=2d0a0d00:297:35)
       at renderWithHooks (${origin}/node_modules/.vite/deps/react-dom_client.js?v=79a3b85e:4212:19)`
-    console.error(Object.assign(new Error('Soon loaded anew, with one React'), { stack }))
-  })
+      console.error(Object.assign(new Error(message), { stack }))
+    }, message)
+  await app.addScriptTag({ url: `${packages}/react.js?v=2d0a0d00` })
+  await failInPackages('Each package has a version of its own')
+  await app.addScriptTag({ url: `${packages}/react.js?v=79a3b85e` })
+  await failInPackages('Soon loaded anew, with one React')
   await app.addScriptTag({ url: `${source}?t=1` })
-  await page.waitForFunction(() => scriptedHost.callsOf('reportDiag').length === 2)
-  await assert.rejects(app.addScriptTag({ url: `${stage.appOrigin}/lost.ts`, type: 'module' }))
   await page.waitForFunction(() => scriptedHost.callsOf('reportDiag').length === 3)
-  const reports = (await calls('reportDiag')) as { message: string; stack: string }[]
+  await assert.rejects(app.addScriptTag({ url: `${stage.appOrigin}/lost.ts`, type: 'module' }))
+  await page.waitForFunction(() => scriptedHost.callsOf('reportDiag').length === 4)
+  const [inPackages, ...reports] = (await calls('reportDiag')) as { message: string; stack: string }[]
+  assert.equal(inPackages!.message, 'Error: Each package has a version of its own')
   assert.deepEqual(
     reports.map(({ stack, ...report }) => report),
     [

@@ -43,7 +43,7 @@ async function call(route, url, message) {
     const result = await route.handler(request, params)
     return result instanceof Response ? result : Response.json(result ?? null)
   } catch (error) {
-    const { status = 500 } = error
+    const status = error.status ?? 500
     // With a lower status it is an answer that the route or the store gives on purpose.
     if (status < 500) console.log(`${method} ${message.url} answered ${status}: ${error.message}`)
     else console.error(error)

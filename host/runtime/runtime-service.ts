@@ -1,7 +1,7 @@
 import { addAbortListener } from 'node:events'
 import { join } from 'node:path'
 import { collectFailures, runCleanUps } from '../core/async/clean-up.ts'
-import { CodedError, errorMessage } from '../core/coded-error.ts'
+import { CodedError } from '../core/coded-error.ts'
 import type { AppRuntimeStatus, RuntimeSetupStatus } from '../core/records/runtime-records.ts'
 import type { DiagnosticJournal } from '../workspaces/diagnostics/diagnostic-journal.ts'
 import type { WorkspacePaths } from '../workspaces/paths.ts'
@@ -17,7 +17,7 @@ import { DependencyInstaller, type InstallOptions } from './processes/dependency
 import type { PackageArchives } from './processes/package-archives.ts'
 import type { CommandOptions, ProjectCommand, WorkspaceCommandResult } from './processes/workspace-command.ts'
 import { createWorkspaceCommands, type WorkspaceCommands } from './processes/workspace-commands.ts'
-import { endOfOutput, wrapFailure } from './runtime-failure.ts'
+import { endOfOutput, rootCauseText, wrapFailure } from './runtime-failure.ts'
 import type { ReadinessGate, RuntimeSetup } from './setup/runtime-setup.ts'
 import type { SourceWork } from './source/source-work.ts'
 
@@ -152,7 +152,7 @@ export class RuntimeService implements AppControl {
 
   async #startFailed(error: unknown): Promise<unknown> {
     // The next start boots a new guest, which repairs them.
-    if (HAS_FAILED_DISKS.test(errorMessage(error))) await collectFailures([() => this.backend.stopProject()])
+    if (HAS_FAILED_DISKS.test(rootCauseText(error))) await collectFailures([() => this.backend.stopProject()])
     return wrapFailure('APP_START_FAILED', error)
   }
 

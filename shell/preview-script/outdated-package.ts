@@ -2,13 +2,18 @@ const navigation = () =>
   performance.getEntriesByType('navigation')[0] as PerformanceNavigationTiming | undefined
 const resources = () => performance.getEntriesByType('resource') as PerformanceResourceTiming[]
 
+const PACKAGE = /\/\.vite\/deps\/([^?\s]+)\?v=(\w+)/g
+
 /**
  * Whether an error comes from packages of two bundlings, such as two copies of React. The development server has the
- * page load anew right after that, and what is really broken fails there again.
+ * page load anew right after that, and what is really broken fails there again. Different versions in the stack aren't
+ * enough: the server gives each package one of its own until it starts again.
  */
 export function mixesBundlings(stack = ''): boolean {
-  const versions = stack.matchAll(/\/\.vite\/deps\/[^?\s]+\?v=(\w+)/g).map(([, version]) => version)
-  return new Set(versions).size > 1
+  if (new Set(stack.matchAll(PACKAGE).map(([, , version]) => version)).size < 2) return false
+  const loaded = new Set(resources().flatMap(({ name }) => name.match(PACKAGE) ?? []))
+  const files = new Set([...loaded].map((address) => address.split('?')[0]))
+  return files.size < loaded.size
 }
 
 /**

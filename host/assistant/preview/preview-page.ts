@@ -116,7 +116,7 @@ export class PreviewPage {
     let picture = await capture()
     while (performance.now() < deadline) {
       await pause(QUIET_MS)
-      const next = await capture()
+      const next = await capture().catch(() => picture)
       if (next.equals(picture)) break
       picture = next
     }

@@ -59,12 +59,12 @@ export function createPreviewTool(
       if (tillArrival > 0) await pause(tillArrival, undefined, { signal }).catch(() => {})
       let since = new Date().toISOString()
       let result = await preview.run(args, signal)
-      const loadsAnew = () =>
-        runtime.logs(200).some(({ at, text }) => at >= calledAt && text.includes(LOADS_ANEW))
-      if ((args.action ?? 'snapshot') === 'snapshot' && (isBlank(result) || loadsAnew())) {
-        // The new page may be on its way. What the old one printed last, such as that it has two Reacts, is over.
+      const loadsAnew = runtime.logs(200).some(({ at, text }) => at >= calledAt && text.includes(LOADS_ANEW))
+      if ((args.action ?? 'snapshot') === 'snapshot' && (isBlank(result) || loadsAnew)) {
+        // The new page may be on its way.
         await pause(CHANGE_ARRIVES_MS, undefined, { signal }).catch(() => {})
-        since = new Date().toISOString()
+        // What the old one printed last, such as that it has two Reacts, is over.
+        if (loadsAnew) since = new Date().toISOString()
         result = await preview.run(args, signal)
       }
       if (!result.isError) {

@@ -54,6 +54,8 @@ export class ConnectionsRuntimeBridge {
   readonly #agent = new Agent({ maxSockets: MAX_SOCKETS })
   readonly #stopped = new AbortController()
   readonly #activeCalls = new Set<ConnectionBridgeRequest>()
+  /** An app can send them faster than they are parsed, and each waits in the host's memory. */
+  #largeReplies = 0
   #loop: Promise<void> | null = null
 
   constructor(options: RuntimeBridgeOptions) {
@@ -104,7 +106,8 @@ export class ConnectionsRuntimeBridge {
     if (judged.kind === 'malformed' && judged.id) return this.#postFailure(judged.id, MALFORMED)
     if (judged.kind !== 'call') return
     const { call } = judged
-    if (this.#activeCalls.size >= BRIDGE_MAX_ACTIVE_CALLS) return this.#postFailure(call.id, BUSY)
+    const inHand = this.#activeCalls.size + this.#largeReplies
+    if (inHand >= BRIDGE_MAX_ACTIVE_CALLS) return this.#postFailure(call.id, BUSY)
     void this.#answer(call)
   }
 
@@ -147,7 +150,9 @@ export class ConnectionsRuntimeBridge {
     const reply = await this.#send(RESULTS_PATH, failure, jsonBody(result), onSent)
     const oversized = () => new Error('Connections bridge response is oversized')
     const body = await readBoundedBody(reply, BRIDGE_MAX_FRAME_BYTES, oversized)
-    await (isLarge(body) ? largeFrames.run('requireJson', body) : requireJson(body))
+    if (!isLarge(body)) return requireJson(body)
+    this.#largeReplies++
+    await largeFrames.run('requireJson', body).finally(() => this.#largeReplies--)
   }
 
   #send(

@@ -189,6 +189,11 @@ export class BackupStorage {
     if (!this.#keepsReserve(await this.#hostFreeBytes())) throw diskLow()
   }
 
+  /** `bytes` is what is about to be written. */
+  async assertFree(bytes: number): Promise<void> {
+    if (((await this.#hostFreeBytes()) ?? 0) < bytes) throw diskLow()
+  }
+
   #keepsReserve(freeBytes: number | null): boolean {
     return freeBytes !== null && freeBytes >= this.#options.hostFreeReserveBytes
   }

@@ -113,6 +113,15 @@ test('below the reserve of free space no disk is copied, and a backup that reach
   await service.assertRoom()
 })
 
+test('a restore that would not fit on the disk is refused beforehand', async (t) => {
+  let free = 100 * GIB
+  const { service, backUp } = openService(t, { hostFreeBytes: () => free })
+  const ids = [await backUp('one'), await backUp('four')]
+  await service.assertRoomToRestore(ids)
+  free = 3
+  await assert.rejects(service.assertRoomToRestore(ids), { code: 'RECOVERY_DISK_LOW' })
+})
+
 test('a damaged backup keeps its chunks, and stops all clean-up while it is in use and can not name them', async (t) => {
   const { service, backUp, folderOf, named, chunkCount } = openService(t)
   const id = await backUp('one')

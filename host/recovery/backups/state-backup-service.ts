@@ -103,6 +103,14 @@ export function createStateBackupService(options: StateBackupServiceOptions) {
       await findRestorableBackup(context, id)
     },
 
+    /** Each of these can be rebuilt beside the present disk. */
+    async assertRoomToRestore(ids: string[]): Promise<void> {
+      for (const id of ids) {
+        const { stateManifest } = await findBackup(context, id)
+        await storage.assertFree(stateManifest.extents.reduce((sum, { length }) => sum + length, 0))
+      }
+    },
+
     createBackup: ({
       kind = 'automatic',
       reason = 'scheduled',

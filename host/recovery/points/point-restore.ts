@@ -79,6 +79,9 @@ export class PointRestore {
           protectIds: [id],
         })
         rollbackId = safetyPoint.id
+        // Where captures share blocks with the disk, a point says nothing about the room for a restore.
+        const backupIds = [target, safetyPoint].flatMap((point) => backupIdOf(point) ?? [])
+        await context.stateBackups.assertRoomToRestore(backupIds)
         await this.#replaceWith(target, this.#begin(id, rollbackId))
         app.wantRunning()
         await clearLocalRestore(this.#context)

@@ -219,7 +219,11 @@ test('a start that fails because the guest’s disks refuse writes makes room fo
     ['app.js: SyntaxError', 0],
     ["rm: cannot remove 'a': Read-only file system", 1],
   ] as const) {
-    t.mock.method(runtime.appRuntime, 'start', () => Promise.reject(new Error(message)))
+    // An install that fails has the reason as its cause.
+    const failure = new Error('Your app’s dependencies could not be installed.', {
+      cause: new Error(message),
+    })
+    t.mock.method(runtime.appRuntime, 'start', () => Promise.reject(failure))
     await assert.rejects(runtime.startServer(new AbortController().signal), { code: 'APP_START_FAILED' })
     assert.equal(stop.mock.callCount(), stops)
   }

@@ -343,6 +343,11 @@ export class WorkspaceRegistry {
     const id = record.localWorkspaceId
     const doomed = doomedFolder(this.paths, id)
     await moveAside(folderOf(this.paths, record), doomed)
+    try {
+      this.#write(this.#read())
+    } catch {
+      // On a full disk, the list waits for the room that the app's files leave.
+    }
     const deletedBytes = await folderBytes(doomed)
     await this.#removeDoomed(id)
     return { localWorkspaceId: id, deletedBytes }
