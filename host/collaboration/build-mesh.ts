@@ -38,7 +38,7 @@ export function buildMesh(session: SharingSession, parts: MeshParts, mount: Mesh
   const mesh: MeshService = new MeshService({
     dbPath: paths.meshDbPath,
     identity,
-    roster: authority,
+    authority: authority,
     transport: createTransport({
       secretPath: paths.syncTransportSecretPath,
       relayMode: 'default',
@@ -119,7 +119,7 @@ function buildHandlers(
         await shapes.publishLocally().catch((error) => session.report('mesh-shape', error))
       applyMembershipAnnouncement(mesh, payload)
     },
-    deliveryPolicy: (policy) => getMesh().roster.adoptDeliveryPolicy(policy),
+    deliveryPolicy: (policy) => getMesh().authority.adoptDeliveryPolicy(policy),
     'data-generation': (payload) => generations.member.acceptDataGeneration(payload),
     presentDataOffered: (details) => generations.member.acceptPresentData(details),
     generationSnapshotFinalize: (details) => generations.member.finalizeIncomingGeneration(details),

@@ -7,7 +7,7 @@ import type { SharingSession } from './sharing-session.ts'
 
 /**
  * Removes a device and moves the others to a new key. It waits for no other device, and needs no Mesh: what a member
- * that is away misses by the new key, the owner sends again.
+ * that is away misses by the new key, the owner sends again once that member has said which version it runs.
  */
 export async function removeSharingMember(
   session: SharingSession,

@@ -76,7 +76,7 @@ export class SharingSession {
 
   /** A new key counts here from the next Mesh on. */
   get authority(): WorkspaceMeshAuthority {
-    return this.mesh?.roster ?? this.#authority.newest
+    return this.mesh?.authority ?? this.#authority.newest
   }
 
   get keyEpoch(): number {

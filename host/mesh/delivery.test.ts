@@ -284,10 +284,10 @@ test('bad messages reach no app and hold up nobody', async (t) => {
   const apply = t.mock.method(b.bridge, 'apply')
   const { envelope } = a.seal('operations', batch(operations))
   const sealedWith = (changes: object) => {
-    const { roster } = a.mesh
-    const workspace = createWorkspaceKeyEpoch({ ...roster.workspace, ...changes })
-    const certificate = roster.assertMemberActive(a.id)
-    return new MeshCrypto({ ...roster, workspace, assertMemberActive: () => certificate }).seal({
+    const { authority } = a.mesh
+    const workspace = createWorkspaceKeyEpoch({ ...authority.workspace, ...changes })
+    const certificate = authority.assertMemberActive(a.id)
+    return new MeshCrypto({ ...authority, workspace, assertMemberActive: () => certificate }).seal({
       type: 'operations',
       payload: batch(operations),
       senderIdentity: a.membership.identity,
@@ -418,8 +418,8 @@ test('a lost device doesn’t fill the outbox, and one that can’t take operati
   )
   assert.equal(queues(a).pendingOperations, 0)
   // As at each start of the owner's Mesh.
-  for (const roster of [{ certificate: 1 }, { certificate: 1 }])
-    a.mesh.outbox.queueDurable('membership', roster, c.id)
+  for (const authority of [{ certificate: 1 }, { certificate: 1 }])
+    a.mesh.outbox.queueDurable('membership', authority, c.id)
   assert.equal(queues(a).outboxItems, OUTBOX_MAX_ROWS / 2 + 2)
   assert.equal(a.mesh.diagnostics.status().state, 'upgrade required')
 })
@@ -445,7 +445,7 @@ test('no app, member or Connect service that sends junk without end can fill the
   assert.equal(a.mesh.diagnostics.status().quarantined, 3 + 256)
   group.connect.store.run(
     `${manyRows(300)} INSERT INTO mailbox SELECT NULL, 'junk-' || i, ?, 'invented-' || i, ?, i, ?, '' FROM n`,
-    ...[a.mesh.roster.workspace.workspaceId, a.id, group.connect.now() + DAY_MS],
+    ...[a.mesh.authority.workspace.workspaceId, a.id, group.connect.now() + DAY_MS],
   )
   await a.mesh.mailbox.pollMailbox()
   assert.equal(a.mesh.diagnostics.status().quarantined, 3 + 256 + 256)

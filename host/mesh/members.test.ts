@@ -44,7 +44,7 @@ test('until it is built anew, a Mesh keeps to the key and the members that it wa
   await c.stop()
   await owner.connect.removeMember(owner.workspace, c.id)
   const joiner = await group.sharing.addMember()
-  assert.deepEqual([owner.authority().workspace.epoch, a.mesh.roster.workspace.epoch], [2, 1])
+  assert.deepEqual([owner.authority().workspace.epoch, a.mesh.authority.workspace.epoch], [2, 1])
 
   a.write(1)
   await group.until('the edit under the old key', () => b.records().length === 1)
@@ -54,7 +54,7 @@ test('until it is built anew, a Mesh keeps to the key and the members that it wa
   await assert.rejects(a.mesh.inbound.receiveEnvelope(meshMessage(envelope)), { code: 'MESH_MEMBER_UNKNOWN' })
 
   await group.refresh(31_000)
-  assert.deepEqual([a.mesh.roster.workspace.epoch, memberIds(a)], [2, [b.id, joiner.deviceId].sort()])
+  assert.deepEqual([a.mesh.authority.workspace.epoch, memberIds(a)], [2, [b.id, joiner.deviceId].sort()])
   b.write(1)
   await group.passesUntil('the edit under the new key', () => a.records().length === 2)
 })

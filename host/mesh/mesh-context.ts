@@ -85,7 +85,7 @@ export class MeshContext extends EventEmitter<MeshEvents> {
   readonly db: MeshStore
   readonly identity: Pick<DeviceIdentity, 'deviceId' | 'sign'>
   /** Who belongs to the app, under the key that this Mesh runs under. */
-  readonly roster: WorkspaceMeshAuthority
+  readonly authority: WorkspaceMeshAuthority
   readonly crypto: MeshCrypto
   readonly workspaceId: string
   readonly transport: SyncTransport
@@ -100,15 +100,15 @@ export class MeshContext extends EventEmitter<MeshEvents> {
 
   constructor(options: MeshServiceOptions) {
     super()
-    const { dbPath, identity, roster, transport, appBridge } = options
-    if (!dbPath || !identity || !roster || !transport || !appBridge)
+    const { dbPath, identity, authority, transport, appBridge } = options
+    if (!dbPath || !identity || !authority || !transport || !appBridge)
       throw new Error('MeshService dependencies are incomplete')
     mkdirSync(dirname(dbPath), { recursive: true, mode: 0o700 })
     this.db = new MeshStore(openMeshDatabase(dbPath))
     this.identity = identity
-    this.roster = roster
-    this.crypto = new MeshCrypto(roster)
-    this.workspaceId = roster.workspace.workspaceId
+    this.authority = authority
+    this.crypto = new MeshCrypto(authority)
+    this.workspaceId = authority.workspace.workspaceId
     this.transport = transport
     this.appBridge = appBridge
     this.connect = options.connect ?? null

@@ -89,7 +89,7 @@ export interface MeshFaults {
 export interface MeshServiceOptions {
   dbPath: string
   identity: Pick<DeviceIdentity, 'deviceId' | 'sign'>
-  roster: WorkspaceMeshAuthority
+  authority: WorkspaceMeshAuthority
   transport: SyncTransport
   appBridge: MeshAppBridge
   /** Where peers were last reached. After a new key, Connect knows none until each has heard of that key. */

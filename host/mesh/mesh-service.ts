@@ -1,4 +1,5 @@
 import { isOfflineLike } from '../membership/connect/connect-errors.ts'
+import { OFFLINE_STATE } from '../membership/connect/service-status.ts'
 import { CatchUp } from './catch-up/catch-up.ts'
 import { PeerFrontiers } from './catch-up/peer-frontiers.ts'
 import { RangeRequests } from './catch-up/range-requests.ts'
@@ -43,7 +44,7 @@ import { ShapeActivationStore } from './shapes/shape-activation-store.ts'
 import { ShapeAnnouncements } from './shapes/shape-announcements.ts'
 import { ShapeDeliveries } from './shapes/shape-deliveries.ts'
 import { MeshDiagnostics } from './status/mesh-diagnostics.ts'
-import { OFFLINE, StatusReporter } from './status/status-reporter.ts'
+import { StatusReporter } from './status/status-reporter.ts'
 
 /** How long a stop waits for answers of Connect, and of the app. */
 export const STOP_PATIENCE_MS = 1_000
@@ -58,7 +59,7 @@ export class MeshService extends MeshContext {
 
   /** The other members, and the ways to them. */
   readonly peers = new MeshPeers(this)
-  readonly authority = new RemoteAuthority(this)
+  readonly remoteAuthority = new RemoteAuthority(this)
   readonly links = new PeerLinks(this)
   readonly presence = new Presence(this)
   readonly memberChanges = new MemberChanges(this)
@@ -110,7 +111,7 @@ export class MeshService extends MeshContext {
     db: this.db,
     localDeviceId: this.identity.deviceId,
     timestamp: this.timestamp,
-    isRevoked: (deviceId) => this.roster.revoked.has(deviceId),
+    isRevoked: (deviceId) => this.authority.revoked.has(deviceId),
   })
   readonly identities = new ReplicaIdentities(this)
 
@@ -211,11 +212,11 @@ export class MeshService extends MeshContext {
 
   /** Brings what an earlier run has stored in line with the members and the Shape of this one. */
   #restore({ endpoints }: MeshServiceOptions): void {
-    const { db, roster, peers, incarnations, snapshotTransfers } = this
+    const { db, authority, peers, incarnations, snapshotTransfers } = this
     this.inboundRows.releaseClaims()
     this.repairs.dropOutgoing()
     snapshotTransfers.retireObsolete()
-    for (const deviceId of roster.revoked) {
+    for (const deviceId of authority.revoked) {
       snapshotTransfers.retirePeer(deviceId)
       db.run('DELETE FROM mesh_shape_barriers WHERE peer_id = ?', deviceId)
     }
@@ -250,7 +251,7 @@ export class MeshService extends MeshContext {
       if (identities.settled()) await identities.announceReplicaIncarnation()
     } catch (error) {
       if (!isOfflineLike(error)) throw error
-      report.status(OFFLINE, error)
+      report.status(OFFLINE_STATE, error)
     }
   }
 

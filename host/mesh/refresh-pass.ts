@@ -31,7 +31,8 @@ export class RefreshPass {
   }
 
   async #pass(replayInbound: boolean): Promise<void> {
-    const { connect, life, authority, links, mailbox, inbound, outbox, frontiers, files, report } = this.#mesh
+    const { connect, life, remoteAuthority, links, mailbox, inbound, outbox, frontiers, files, report } =
+      this.#mesh
     const { db, now, offers, repairRequests, pins, generationJobs, handlers, defer } = this.#mesh
     const earlierFailure = report.failure
     /** Those after which the pass goes on. */
@@ -64,7 +65,7 @@ export class RefreshPass {
       () => this.#requestMissingRanges().catch(report.noteError),
       () => this.#greetAbsent().catch(report.noteError),
     ]
-    authority.refreshAuthority()
+    remoteAuthority.refreshAuthority()
     try {
       for (const step of steps) if (life.started) await step()
       if (report.failure === earlierFailure) report.failure = null
@@ -79,10 +80,10 @@ export class RefreshPass {
   }
 
   async #meetConnect(connect: ConnectMeshAdapter, failures: unknown[]): Promise<void> {
-    const { identity, transport, authority, peers, links, inbound, memberChanges, defer } = this.#mesh
+    const { identity, transport, remoteAuthority, peers, links, inbound, memberChanges, defer } = this.#mesh
     const wasUnreachable = this.#connectUnreachable
     this.#connectUnreachable = true
-    await authority.checkControl().catch((error) => {
+    await remoteAuthority.checkControl().catch((error) => {
       // Only a peer can bring that, and it must know where this device is.
       if (!awaitsAdmission(error)) throw error
       failures.push(error)
@@ -90,10 +91,10 @@ export class RefreshPass {
     await connect.heartbeat(transport.getLocalEndpointInfo())
     this.#connectUnreachable = false
     if (wasUnreachable) inbound.wake()
-    memberChanges.endWithRemoved('connect-revoked')
+    memberChanges.endWithBlocked('connect-revoked')
     const others = (await connect.discover()).filter(({ deviceId }) => deviceId !== identity.deviceId)
     for (const { deviceId, transport, syncProtocol, capabilitySource } of others) {
-      if (authority.peerMembershipError(deviceId)) continue
+      if (remoteAuthority.peerMembershipError(deviceId)) continue
       peers.recipient(deviceId).transport = transport
       peers.recordCapability(deviceId, syncProtocol, capabilitySource ?? 'connect')
     }
@@ -102,7 +103,7 @@ export class RefreshPass {
       // This pass starts the transport, and the next tells Connect where it is.
       defer(() => this.runAnew())
     }
-    authority.refreshAuthority()
+    remoteAuthority.refreshAuthority()
   }
 
   /** Side by side: each device that is away costs a whole timeout. */

@@ -33,6 +33,7 @@ const WORKSPACE_LAYOUT = {
   stateBackupsDir: 'backups',
   recoverySettingsPath: 'recovery-settings.json',
   meshDbPath: 'mesh.sqlite',
+  /** Who belongs to the app, on every device that shares it. */
   meshAuthorityPath: 'mesh-owner.secret.json',
   syncTransportSecretPath: 'sync-transport.secret.json',
   meshStateDir: 'mesh-state',

@@ -135,7 +135,7 @@ export class SharedBootstrap {
     }
     const dataArrived = async (fields: Partial<SharedBootstrapMarker>) => {
       // A restore that has begun since the snapshot was made empties the app again, and brings data of its own.
-      await session.mesh?.authority.checkControl().catch(() => {})
+      await session.mesh?.remoteAuthority.checkControl().catch(() => {})
       const isWaiting = async () => (await session.activeBridge.syncStatus()).waiting
       if (session.openGenerationJobs.length === 0 && !(await isWaiting())) complete(fields)
     }

@@ -34,7 +34,7 @@ function offlineMesh() {
   const outbox = { frames: [] as { peerId: string; payload: unknown }[], maxFrames: 1000, roomBytes: 2 ** 28 }
   const mesh: PublishingMesh = {
     life: { started: true, closed: false },
-    roster: { assertMemberActive() {} },
+    authority: { assertMemberActive() {} },
     currentGeneration: () => 1,
     generations: { awaitsBaseline: () => false },
     announcements: {

@@ -28,7 +28,7 @@ const SEND_AGAIN = { baseMs: 120_000, maxMs: 86_400_000 }
 
 export interface PublishingMesh extends ShapeSendingMesh {
   readonly life: { readonly started: boolean; readonly closed: boolean }
-  readonly roster: { assertMemberActive(deviceId: string): unknown }
+  readonly authority: { assertMemberActive(deviceId: string): unknown }
   readonly generations: { awaitsBaseline(peerId: string): boolean }
   announcements: ShapeSendingMesh['announcements'] & { missesShape(peerId: string): boolean }
   shapeDeliveries: ShapeSendingMesh['shapeDeliveries'] & { outboxRoomForShape(peerIds: string[]): number }
@@ -314,7 +314,7 @@ export class ShapePublication {
     if (session.isRestoring) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before publishing a Shape')
     }
-    for (const peerId of peerIds) session.activeMesh.roster.assertMemberActive(peerId)
+    for (const peerId of peerIds) session.activeMesh.authority.assertMemberActive(peerId)
   }
 
   async #send({ root }: PublishedShape, peerIds: string[]): Promise<void> {

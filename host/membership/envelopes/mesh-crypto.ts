@@ -65,15 +65,15 @@ function envelopeBytes(envelope: unknown): number {
 
 /** Seals and opens the envelopes of one workspace under one key, for the members that the authority has. */
 export class MeshCrypto {
-  readonly roster: MeshRoster
+  readonly authority: MeshRoster
   readonly maxReplayEntries: number
   /** Envelope id to the time it was last opened, oldest first. */
   readonly seen = new Map<string, number>()
   /** Parsing a key costs about as much as verifying with it. */
   readonly #signingKeys = new WeakMap<MembershipCertificate, KeyObject>()
 
-  constructor(roster: MeshRoster, { maxReplayEntries = 10_000 } = {}) {
-    this.roster = roster
+  constructor(authority: MeshRoster, { maxReplayEntries = 10_000 } = {}) {
+    this.authority = authority
     this.maxReplayEntries = maxReplayEntries
   }
 
@@ -87,12 +87,12 @@ export class MeshCrypto {
     introduced = false,
   }: SealInput): MeshEnvelope {
     if (!MESH_MESSAGE_TYPES.includes(type)) throw new Error('Unknown Mesh message type')
-    const { workspace, deliveryPolicy } = this.roster
-    const certificate = this.roster.assertMemberActive(senderIdentity.deviceId)
+    const { workspace, deliveryPolicy } = this.authority
+    const certificate = this.authority.assertMemberActive(senderIdentity.deviceId)
     const plaintext = Buffer.from(stableStringify(payload))
     if (plaintext.length > SYNC_WIRE_LIMITS.logicalPayloadBytes)
       throw new MeshError('SYNC_WIRE_LIMIT', 'Mesh payload is oversized')
-    const now = this.roster.now()
+    const now = this.authority.now()
     const header = envelopeHeader({
       version: MESH_PROTOCOL_VERSION,
       deliveryPolicy,
@@ -119,8 +119,8 @@ export class MeshCrypto {
     const {
       ownerPublicKeyPem,
       workspace: { workspaceId, epoch },
-    } = this.roster
-    const now = this.roster.now()
+    } = this.authority
+    const now = this.authority.now()
     if (envelopeBytes(envelope) > SYNC_WIRE_LIMITS.encryptedEnvelopeBytes)
       throw meshRejected('SYNC_WIRE_LIMIT', 'Mesh envelope is oversized')
     assertEnvelopeFields(envelope)
@@ -134,7 +134,7 @@ export class MeshCrypto {
     ) {
       throw invalidEnvelope('Mesh envelope scope is invalid')
     }
-    const sender = this.roster.assertMemberActive(envelope.senderDeviceId)
+    const sender = this.authority.assertMemberActive(envelope.senderDeviceId)
     checkTimeBounds(envelope, now, options)
     this.#verifySignature(envelope, sender)
     if (envelope.deliveryPolicy !== undefined && envelope.deliveryPolicy !== null) {
@@ -170,7 +170,7 @@ export class MeshCrypto {
     try {
       return JSON.parse(
         decryptAesGcm(
-          this.roster.workspace.key,
+          this.authority.workspace.key,
           envelope,
           stableStringify(envelopeHeader(envelope)),
         ).toString(),

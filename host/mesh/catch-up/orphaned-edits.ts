@@ -17,7 +17,7 @@ export class OrphanedEdits {
 
   /** Those that this device has and the peer lacks: origin to the last of them. */
   missedBy(peerId: string): Frontier {
-    const { frontiers, roster } = this.#mesh
+    const { frontiers, authority } = this.#mesh
     if (!frontiers.hasGreeted(peerId)) return {}
     const known = frontiers.stored(peerId)
     const missing = Object.entries(frontiers.local).filter(([origin, seq]) => seq > (known[origin] ?? 0))
@@ -26,7 +26,7 @@ export class OrphanedEdits {
       return { ...orphaned, ...this.#lostBy(peerId) }
     }
     // The owner gives all others their first data. An owner that has lost its own can take it only from a member.
-    return roster.members.get(peerId)?.role === 'owner' ? Object.fromEntries(missing) : {}
+    return authority.members.get(peerId)?.role === 'owner' ? Object.fromEntries(missing) : {}
   }
 
   /**
@@ -34,10 +34,10 @@ export class OrphanedEdits {
    * could keep the edits from the peer.
    */
   fallsToOwner(peerId: string, missing: Frontier): boolean {
-    const { roster, peers, frontiers } = this.#mesh
+    const { authority, peers, frontiers } = this.#mesh
     if (frontiers.hasLostEdits(peerId)) return false
     return peers.online().some(({ deviceId }) => {
-      if (deviceId === peerId || roster.members.get(deviceId)?.role !== 'owner') return false
+      if (deviceId === peerId || authority.members.get(deviceId)?.role !== 'owner') return false
       const holds = frontiers.stored(deviceId)
       return (
         frontiers.heedsGreetings(deviceId) &&

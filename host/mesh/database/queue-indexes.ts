@@ -1,6 +1,13 @@
 import type { MeshStore } from './mesh-store.ts'
 
-const CONTROL_TYPES_SQL = "('membership','data-generation','shape','sync-control')"
+/** Control messages, which others may be waiting for. Lower goes first. */
+export const CONTROL_PRIORITIES = new Map([
+  ['membership', 0],
+  ['data-generation', 0],
+  ['shape', 1],
+  ['sync-control', 2],
+])
+const CONTROL_TYPES_SQL = `(${[...CONTROL_PRIORITIES.keys()].map((type) => `'${type}'`).join()})`
 const UNSETTLED_STATES_SQL = "('received','applying','app-committed','ack-pending')"
 
 /**

@@ -21,9 +21,9 @@ export class Quarantine {
   readonly #used = new Map<string | null, { entries: number; bytes: number }>()
 
   record(mesh: MeshContext, entry: QuarantineEntry): void {
-    const { db, roster, timestamp } = mesh
+    const { db, authority, timestamp } = mesh
     const { senderId = null, envelope = null, reason } = entry
-    const member = senderId !== null && roster.members.has(senderId) ? senderId : null
+    const member = senderId !== null && authority.members.has(senderId) ? senderId : null
     const used = this.#used.getOrInsert(member, { entries: 0, bytes: 0 })
     if (used.entries >= SENDER_BUDGET.entries || used.bytes >= SENDER_BUDGET.bytes) return
     const generation = Number.isSafeInteger(entry.generation) ? (entry.generation as number) : null
@@ -37,8 +37,8 @@ export class Quarantine {
 
 /** What was sealed with an earlier workspace key can't be opened any more. Catch-up brings its operations again. */
 export function setAsideObsoleteEpoch(mesh: MeshService): void {
-  const { db, identity, roster, timestamp } = mesh
-  const { epoch } = roster.workspace
+  const { db, identity, authority, timestamp } = mesh
+  const { epoch } = authority.workspace
   db.transaction(() => {
     if (Number(db.meta('membership_key_epoch') ?? 1) !== epoch) {
       const copy = (columns: string, table: string, reason: string) =>

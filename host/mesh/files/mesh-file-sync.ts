@@ -29,7 +29,7 @@ export interface FileSyncStatus {
 
 /** Null where the app or the transport carries no files. */
 export function fileSyncOf(mesh: MeshService): MeshFileSync | null {
-  const { db, identity, roster, workspaceId, transport, appBridge, authority, peers } = mesh
+  const { db, identity, authority, workspaceId, transport, appBridge, remoteAuthority, peers } = mesh
   if (!transport.files || !hasAppFileOperations(appBridge)) return null
   return new MeshFileSync({
     db: db.connection,
@@ -39,10 +39,10 @@ export function fileSyncOf(mesh: MeshService): MeshFileSync | null {
     now: mesh.now,
     authority: {
       workspaceId,
-      keyEpoch: () => roster.workspace.epoch,
+      keyEpoch: () => authority.workspace.epoch,
       generation: mesh.currentGeneration,
-      assertRemote: (deviceId) => authority.assertRemoteAuthority(deviceId),
-      memberPublicKeyPem: (deviceId) => roster.assertMemberActive(deviceId).publicKeyPem,
+      assertRemote: (deviceId) => remoteAuthority.assertRemoteAuthority(deviceId),
+      memberPublicKeyPem: (deviceId) => authority.assertMemberActive(deviceId).publicKeyPem,
       localEndpointId: () => {
         const endpoint = transport.getLocalEndpointInfo()
         return 'endpointId' in endpoint ? endpoint.endpointId : null

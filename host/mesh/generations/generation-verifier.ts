@@ -35,15 +35,15 @@ export class GenerationVerifier {
     transition: GenerationTransition,
     options: TransitionOptions = {},
   ): DataGenerationCertificate {
-    const { roster, currentGeneration } = this.#mesh
+    const { authority, currentGeneration } = this.#mesh
     const { generation, membershipKeyEpoch } = fields(transition.certificate)
     const current = currentGeneration()
     const repeated = options.allowCurrent === true && current > 1 && generation === current
-    const epoch = this.#isPastEpoch(membershipKeyEpoch) ? membershipKeyEpoch : roster.workspace.epoch
+    const epoch = this.#isPastEpoch(membershipKeyEpoch) ? membershipKeyEpoch : authority.workspace.epoch
     const certificate = withMeshError('INVALID_DATA_GENERATION', () =>
       this.#verify(transition, repeated ? current - 1 : current, epoch),
     )
-    if (!repeated && epoch !== roster.workspace.epoch) this.#assertAdmitted(transition)
+    if (!repeated && epoch !== authority.workspace.epoch) this.#assertAdmitted(transition)
     if (repeated && generationTransitionDigest({ ...transition, certificate }) !== this.#headDigest()) {
       throw meshRejected(
         'INVALID_DATA_GENERATION',
@@ -64,7 +64,7 @@ export class GenerationVerifier {
 
   /** Null in generation 1, where there is nothing to vouch for. */
   async prepareAdmission(recipientDeviceId: string): Promise<GenerationAdmission | null> {
-    const { connect, roster, identity, workspaceId, generationJobs, currentGeneration } = this.#mesh
+    const { connect, authority, identity, workspaceId, generationJobs, currentGeneration } = this.#mesh
     if (this.#role() !== 'owner' || this.#role(recipientDeviceId) !== 'member') {
       throw new Error('Generation admission requires the current owner and an active recipient')
     }
@@ -82,7 +82,7 @@ export class GenerationVerifier {
       throw new Error('Generation admission history conflicts with the published head')
     }
     const transitions = this.#history.map((digest, index) => ({ generation: index + 2, digest }))
-    const membershipKeyEpoch = roster.workspace.epoch
+    const membershipKeyEpoch = authority.workspace.epoch
     return signGenerationAdmission(identity, {
       workspaceId,
       recipientDeviceId,
@@ -143,9 +143,9 @@ export class GenerationVerifier {
     currentGeneration: number,
     membershipKeyEpoch: number,
   ): DataGenerationCertificate {
-    const { roster, workspaceId } = this.#mesh
+    const { authority, workspaceId } = this.#mesh
     const expected = {
-      ownerPublicKeyPem: roster.ownerPublicKeyPem,
+      ownerPublicKeyPem: authority.ownerPublicKeyPem,
       workspaceId,
       currentGeneration,
       membershipKeyEpoch,
@@ -161,14 +161,14 @@ export class GenerationVerifier {
   }
 
   #verifyAdmission(value: unknown): GenerationAdmission {
-    const { roster, identity, workspaceId } = this.#mesh
+    const { authority, identity, workspaceId } = this.#mesh
     const scope = {
       workspaceId,
       recipientDeviceId: identity.deviceId,
-      membershipKeyEpoch: roster.workspace.epoch,
+      membershipKeyEpoch: authority.workspace.epoch,
     }
     return withMeshError('INVALID_GENERATION_ADMISSION', () =>
-      verifyGenerationAdmission(value, { ...scope, ownerPublicKeyPem: roster.ownerPublicKeyPem }),
+      verifyGenerationAdmission(value, { ...scope, ownerPublicKeyPem: authority.ownerPublicKeyPem }),
     )
   }
 
@@ -181,11 +181,11 @@ export class GenerationVerifier {
   }
 
   #isPastEpoch(epoch: unknown): epoch is number {
-    return isSafeInteger(epoch, 1) && epoch <= this.#mesh.roster.workspace.epoch
+    return isSafeInteger(epoch, 1) && epoch <= this.#mesh.authority.workspace.epoch
   }
 
   #role(deviceId = this.#mesh.identity.deviceId): string {
-    return this.#mesh.roster.assertMemberActive(deviceId).role
+    return this.#mesh.authority.assertMemberActive(deviceId).role
   }
 }
 

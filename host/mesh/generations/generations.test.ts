@@ -102,7 +102,7 @@ test('a device that joins in generation 3 verifies the way there, through an epo
   owner.write(2)
   await nextGeneration(group)
   await group.remove(removed)
-  await group.passesUntil('the next epoch', () => owner.mesh.roster.workspace.epoch === 2)
+  await group.passesUntil('the next epoch', () => owner.mesh.authority.workspace.epoch === 2)
   await nextGeneration(group)
 
   const joiner = await group.join()

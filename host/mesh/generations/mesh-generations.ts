@@ -126,10 +126,11 @@ export class MeshGenerations {
 
   /** Sends a member the owner's word on the generations of earlier keys, without which it can't get here. */
   async vouchTo(peerId: string): Promise<void> {
-    const { roster, identity, verifier, outbox } = this.#mesh
-    if (roster.workspace.epoch === 1 || roster.assertMemberActive(identity.deviceId).role !== 'owner') return
+    const { authority, identity, verifier, outbox } = this.#mesh
+    if (authority.workspace.epoch === 1 || authority.assertMemberActive(identity.deviceId).role !== 'owner')
+      return
     const [certificate, generationAdmission] = [
-      roster.assertMemberActive(peerId),
+      authority.assertMemberActive(peerId),
       await verifier.prepareAdmission(peerId),
     ]
     const payload = { syncProtocol: SYNC_PROTOCOL_VERSION, certificate, generationAdmission }
@@ -205,7 +206,7 @@ export class MeshGenerations {
   }
 
   #changed(): void {
-    this.#mesh.authority.refreshAuthority()
+    this.#mesh.remoteAuthority.refreshAuthority()
     this.#mesh.inbound.replaySoon()
   }
 

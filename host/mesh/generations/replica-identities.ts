@@ -127,7 +127,7 @@ export class ReplicaIdentities {
 
   /** A removed device's id too: its edits stay in the data under that id. */
   #assertNoOthersId(deviceId: string, ...incarnationIds: string[]): void {
-    const { revoked } = this.#mesh.roster
+    const { revoked } = this.#mesh.authority
     if (incarnationIds.some((id) => id !== deviceId && (this.#isMember(id) || revoked.has(id)))) {
       throw invalidIncarnation('Replica incarnation is the id of another device')
     }

@@ -1,7 +1,7 @@
 import type { SQLInputValue } from 'node:sqlite'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { lastErrorText } from '../database/mesh-store.ts'
-import { queueUsage, UNSETTLED_INBOUND_SQL } from '../database/queue-indexes.ts'
+import { CONTROL_PRIORITIES, queueUsage, UNSETTLED_INBOUND_SQL } from '../database/queue-indexes.ts'
 import type { MeshService } from '../mesh-service.ts'
 
 export type InboundState = 'received' | 'applying' | 'app-committed' | 'ack-pending' | 'acked' | 'rejected'
@@ -35,22 +35,17 @@ const INBOUND_CONTROL_EXTRA_ROWS = 1_000
 const INBOUND_CONTROL_BYTES_SHARE = 0.25
 const INBOUND_SENDER_SHARE = 0.5
 
-const PRIORITIES = new Map([
-  ['membership', 0],
-  ['data-generation', 0],
-  ['shape', 1],
-  ['sync-control', 2],
-])
 const ORDINARY = 3
 
 /** Lower goes first. All but the last class are control messages, which others may be waiting for. */
-export const inboundPriority = (type: unknown) => PRIORITIES.get(String(type)) ?? ORDINARY
+export const inboundPriority = (type: unknown) => CONTROL_PRIORITIES.get(String(type)) ?? ORDINARY
 
 export const isControlType = (type: string) => inboundPriority(type) < ORDINARY
 
 /**
  * Every change of a stored delivery. Each names the states that it applies to, so that two receives of one message
- * can't undo each other. Only a commit or a rejection waits for the disk: until then the sender keeps the message.
+ * can't undo each other. Only a commit or a rejection waits for the disk: until then the sender keeps the message. A
+ * batch's commit needn't, since the app would know the batch again.
  */
 export class InboundRows {
   readonly #mesh: MeshService

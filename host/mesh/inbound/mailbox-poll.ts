@@ -82,7 +82,7 @@ export class MailboxPoll {
 
   /** Reads ahead in the stored membership messages, which can't be applied before the generation is reached. */
   async #takeAdmissions(limit: number): Promise<void> {
-    const { db, crypto, roster, authority, verifier, report } = this.#mesh
+    const { db, crypto, authority, remoteAuthority, verifier, report } = this.#mesh
     const stored = db.all(
       "SELECT envelope_json FROM mesh_inbound WHERE type = 'membership' AND state = 'received' ORDER BY persisted_at, id LIMIT ?",
       { envelope_json: 'text' },
@@ -91,10 +91,10 @@ export class MailboxPoll {
     for (const { envelope_json } of stored) {
       try {
         const envelope = checkedEnvelope(JSON.parse(envelope_json))
-        authority.checkRemoteAuthority(envelope.senderDeviceId)
+        remoteAuthority.checkRemoteAuthority(envelope.senderDeviceId)
         const { generationAdmission } = fields(crypto.open(envelope).payload)
         if (!generationAdmission) continue
-        if (roster.assertMemberActive(envelope.senderDeviceId).role !== 'owner') {
+        if (authority.assertMemberActive(envelope.senderDeviceId).role !== 'owner') {
           throw new Error('Generation admission sender is unauthorized')
         }
         verifier.acceptAdmission(generationAdmission)

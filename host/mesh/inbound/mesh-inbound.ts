@@ -103,15 +103,15 @@ export class MeshInbound {
 
   /** Opens a message and stores it. One that doesn't open leaves no trace here: any stranger can send such a thing. */
   async #admit(envelope: MeshEnvelope, route: Route): Promise<Admitted | Verdict> {
-    const { inboundRows: rows, peers, authority, roster } = this.#mesh
+    const { inboundRows: rows, peers, remoteAuthority, authority } = this.#mesh
     const text = JSON.stringify(envelope)
     const replayed = route === 'replay' ? rows.get(envelope) : undefined
     if (route === 'replay' && replayed?.envelopeJson !== text) {
       throw new Error('Historical Mesh replay requires the exact persisted local record')
     }
-    if (replayed?.admittedAt) authority.checkRemoteAuthority(envelope.senderDeviceId)
-    else await authority.assertRemoteAuthority(envelope.senderDeviceId, envelope.type)
-    if (envelope.keyEpoch > roster.workspace.epoch) authority.noteNewerKey()
+    if (replayed?.admittedAt) remoteAuthority.checkRemoteAuthority(envelope.senderDeviceId)
+    else await remoteAuthority.assertRemoteAuthority(envelope.senderDeviceId, envelope.type)
+    if (envelope.keyEpoch > authority.workspace.epoch) remoteAuthority.noteNewerKey()
     const payload = await this.#open(envelope, route)
 
     // Nothing is awaited from here on, so the row stays as it is read.
@@ -191,9 +191,9 @@ export class MeshInbound {
 
   /** An owner that was put back to a backup doesn't know whom it has approved since. Its signature tells. */
   async #meetStranger(envelope: MeshEnvelope, peerId: string): Promise<void> {
-    const { roster, handlers } = this.#mesh
+    const { authority, handlers } = this.#mesh
     const { senderDeviceId, certificate } = envelope
-    const isKnown = roster.members.has(senderDeviceId) || roster.revoked.has(senderDeviceId)
+    const isKnown = authority.members.has(senderDeviceId) || authority.revoked.has(senderDeviceId)
     if (isKnown || fields(certificate).deviceId !== senderDeviceId) return
     try {
       await handlers.membership?.({ syncProtocol: SYNC_PROTOCOL_VERSION, certificate }, { envelope, peerId })

@@ -4,16 +4,17 @@ import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
 import { backOffMs } from '../../core/async/back-off.ts'
 import { errorMessage } from '../../core/coded-error.ts'
 import { connectErrorCode, isOfflineLike } from '../../membership/connect/connect-errors.ts'
+import { OFFLINE_STATE } from '../../membership/connect/service-status.ts'
 import { MESH_CLOCK_SKEW_MS } from '../../membership/envelopes/mesh-crypto.ts'
 import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { lastErrorText } from '../database/mesh-store.ts'
 import { MESH_MAINTENANCE_INTERVAL_MS } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { meshMessage } from '../peers/peer-link.ts'
-import { OFFLINE } from '../status/status-reporter.ts'
 import { type OutboxRow, outboxRow } from './outbox-rows.ts'
 
 const OUTBOX_FLUSH_PAGE = 500
+/** After this, the next pass sends a row again that nobody has answered. */
 const OUTBOX_UNACKED_RETRY_MS = 10_000
 const LONGEST_ATTEMPT_MS = 30_000
 /** They wait while a peer has as much on its way as its line carries. */
@@ -103,13 +104,13 @@ export class FlushPass {
   }
 
   async #deliver({ id, peerId }: RowKey): Promise<void> {
-    const { db, peers, authority } = this.#mesh
+    const { db, peers, remoteAuthority } = this.#mesh
     const allowed = await this.#mayReach(peerId)
     // Read only now: an acknowledgement or a new generation may have taken the row meanwhile.
     const row = outboxRow(db, id, peerId)
     if (!row) return
     if (!allowed) {
-      const error = authority.peerMembershipError(peerId)
+      const error = remoteAuthority.peerMembershipError(peerId)
       if (error) this.#scheduleOutboxRetry(row, { error })
       return
     }
@@ -119,17 +120,17 @@ export class FlushPass {
   }
 
   async #mayReach(peerId: string): Promise<boolean> {
-    const { authority, report } = this.#mesh
+    const { remoteAuthority, report } = this.#mesh
     try {
-      await authority.assertRemoteAuthority(peerId)
+      await remoteAuthority.assertRemoteAuthority(peerId)
       return true
     } catch (error) {
-      const membershipError = authority.peerMembershipError(peerId)
+      const membershipError = remoteAuthority.peerMembershipError(peerId)
       if (isOfflineLike(error)) {
         // Every further row would wait for the same failing check.
         this.#connectAway = true
         report.fail(error)
-      } else if (membershipError) report.status(OFFLINE, membershipError)
+      } else if (membershipError) report.status(OFFLINE_STATE, membershipError)
       else throw error
       return false
     }
@@ -187,9 +188,9 @@ export class FlushPass {
   }
 
   #resealIfStale(row: OutboxRow): { envelope: MeshEnvelope; mailboxExpiresAt: number | null } {
-    const { crypto, roster, identity, now } = this.#mesh
+    const { crypto, authority, identity, now } = this.#mesh
     const stored = checkedEnvelope(JSON.parse(row.envelopeJson))
-    const oldPolicy = (stored.deliveryPolicy?.revision ?? 0) < (roster.deliveryPolicy?.revision ?? 0)
+    const oldPolicy = (stored.deliveryPolicy?.revision ?? 0) < (authority.deliveryPolicy?.revision ?? 0)
     // Peers refuse what was written in their future, as by a clock that has been set back since.
     const timely =
       timestampMs(stored.createdAt) <= now() + MESH_CLOCK_SKEW_MS && timestampMs(stored.expiresAt) > now()
@@ -204,10 +205,10 @@ export class FlushPass {
     row: OutboxRow,
     envelope: MeshEnvelope,
   ): Promise<{ expiresAt: number | null } | null> {
-    const { connect, authority, replay, report, life } = this.#mesh
+    const { connect, remoteAuthority, replay, report, life } = this.#mesh
     if (life.stopping || !connect?.mailboxDelivery()) return null
     try {
-      authority.checkRemoteAuthority(row.peerId)
+      remoteAuthority.checkRemoteAuthority(row.peerId)
       const idempotencyKey = hash('sha256', JSON.stringify(envelope))
       const { expiresAt } = fields(
         await connect.uploadMailbox({ recipientDeviceId: row.peerId, envelope, idempotencyKey }),
@@ -218,7 +219,7 @@ export class FlushPass {
       return { expiresAt: expiry }
     } catch (error) {
       // The owner's new policy comes with the next control check.
-      if (connectErrorCode(error) === 'MAILBOX_DELIVERY_OFF') authority.refreshAuthority()
+      if (connectErrorCode(error) === 'MAILBOX_DELIVERY_OFF') remoteAuthority.refreshAuthority()
       else report.noteError(error)
       return null
     }

@@ -36,7 +36,7 @@ function checkDisposition({ id, outcome = 'committed', code }: Payload): {
  * directly, or also lies in the Connect mailbox, and in each case stays here until the peer has acknowledged it. Only an
  * acknowledgement itself goes as soon as it has left.
  *
- * What always holds: a row is sealed for one peer and never changes, so sending it twice does no harm; and whatever is
+ * What always holds: a row's id and content never change, so sending it twice does no harm; and whatever is
  * dropped or refused is brought by catch-up, since edits are true only in the app's own history.
  */
 export class MeshOutbox {
@@ -202,7 +202,7 @@ export class MeshOutbox {
 
   /** The roster is said again at each start. For a device that is away for months, it must not pile up. */
   #membershipId(payload: unknown, peerId: string): string {
-    return `membership-${canonicalSha256({ payload, peerId, epoch: this.#mesh.roster.workspace.epoch })}`
+    return `membership-${canonicalSha256({ payload, peerId, epoch: this.#mesh.authority.workspace.epoch })}`
   }
 
   #sealAck(id: string, answer: Answer): MeshEnvelope | null {

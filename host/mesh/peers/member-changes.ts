@@ -1,7 +1,7 @@
 import { setAsidePeer } from '../database/set-aside.ts'
 import type { MeshService } from '../mesh-service.ts'
 
-/** Devices that join or are removed while the Mesh runs. */
+/** Devices that join or are blocked while the Mesh runs. */
 export class MemberChanges {
   readonly #mesh: MeshService
 
@@ -9,10 +9,10 @@ export class MemberChanges {
     this.#mesh = mesh
   }
 
-  /** Call when the roster has got a certificate, with what its device speaks. */
+  /** Call when the authority has got a certificate, with what its device speaks. */
   memberAdded(deviceId: string, syncProtocol: unknown, capabilitySource: string): void {
-    const { authority, peers, links, inbound, report, defer } = this.#mesh
-    authority.refreshAuthority()
+    const { remoteAuthority, peers, links, inbound, report, defer } = this.#mesh
+    remoteAuthority.refreshAuthority()
     inbound.wake()
     const peer = peers.get(deviceId)
     if (!peer) return
@@ -24,16 +24,16 @@ export class MemberChanges {
     defer(() => this.introduceSelf(deviceId), report.noteError)
   }
 
-  /** Ends what still goes on with devices that the roster has no more. */
-  endWithRemoved(reason: string): void {
-    const { db, peers, authority, transport, snapshotTransfers, files } = this.#mesh
-    for (const deviceId of peers.removed()) {
+  /** Ends what still goes on with devices that Connect has blocked. When the owner removes one, a new Mesh is built. */
+  endWithBlocked(reason: string): void {
+    const { db, peers, remoteAuthority, transport, snapshotTransfers, files } = this.#mesh
+    for (const deviceId of peers.blocked()) {
       db.transaction(() => {
         setAsidePeer(this.#mesh, deviceId, reason)
         snapshotTransfers.retirePeer(deviceId)
       })
       peers.forget(deviceId)
-      authority.refreshAuthority()
+      remoteAuthority.refreshAuthority()
       transport.disconnect?.(deviceId)
       files?.abortPeer(deviceId)
       this.#mesh.emit('peer-revoked', { deviceId, reason })

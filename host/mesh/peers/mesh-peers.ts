@@ -27,7 +27,7 @@ export type PeerProtocolState = Omit<MeshPeer, keyof TransportPeer | 'link' | 'c
   compatible: boolean
 }
 
-/** The other members, as the roster has them: what they speak, what they can take, and the way to each. */
+/** The other members, as the authority has them: what they speak, what they can take, and the way to each. */
 export class MeshPeers {
   readonly #mesh: MeshService
   /** Those that were asked for since the Mesh was built, also when they are members no longer. */
@@ -38,7 +38,7 @@ export class MeshPeers {
   }
 
   has(deviceId: string): boolean {
-    return deviceId !== this.#mesh.identity.deviceId && this.#mesh.roster.members.has(deviceId)
+    return deviceId !== this.#mesh.identity.deviceId && this.#mesh.authority.members.has(deviceId)
   }
 
   get(deviceId: string): MeshPeer | undefined {
@@ -48,7 +48,7 @@ export class MeshPeers {
   }
 
   ids(): string[] {
-    return [...this.#mesh.roster.members.keys()].filter((deviceId) => this.has(deviceId))
+    return [...this.#mesh.authority.members.keys()].filter((deviceId) => this.has(deviceId))
   }
 
   all(): MeshPeer[] {
@@ -60,7 +60,7 @@ export class MeshPeers {
   }
 
   /** Those that are members no longer, until they are forgotten. */
-  removed(): string[] {
+  blocked(): string[] {
     return [...this.#met.keys()].filter((deviceId) => !this.has(deviceId))
   }
 
@@ -192,7 +192,7 @@ export class MeshPeers {
   }
 
   #recall(deviceId: string): MeshPeer {
-    const { db, roster, timestamp } = this.#mesh
+    const { db, authority, timestamp } = this.#mesh
     const stored = db.selectOne(
       'mesh_peer_state WHERE device_id = ?',
       {
@@ -209,7 +209,7 @@ export class MeshPeers {
       deviceId,
       syncProtocol: null,
       capabilitySource: null,
-      firstKnownAt: roster.members.get(deviceId)?.issuedAt ?? null,
+      firstKnownAt: authority.members.get(deviceId)?.issuedAt ?? null,
       lastCompatibleAt: null,
       updatedAt: timestamp(),
       ...stored,

@@ -82,20 +82,20 @@ export class PeerLink {
 
   /** `patienceMs` is what a slow line may need in addition. */
   async send(message: MeshMessage, patienceMs = 0): Promise<void> {
-    const { authority, transport, presence, defer, report } = this.#mesh
+    const { remoteAuthority, transport, presence, defer, report } = this.#mesh
     const deviceId = this.#deviceId
     const { type } = message.envelope
     try {
       if (!this.#dialled && this.#mustWait) throw unreachable()
-      await authority.assertRemoteAuthority(deviceId, type)
+      await remoteAuthority.assertRemoteAuthority(deviceId, type)
       if (!this.#dialled) {
         await (this.#online ? this.dial() : this.#dialBriefly())
-        await authority.assertRemoteAuthority(deviceId, type)
+        await remoteAuthority.assertRemoteAuthority(deviceId, type)
         // The peer may know only a connection to an earlier run, which swallows its answers.
         if (type !== 'presence') defer(() => presence.sendCapability(deviceId), report.noteError)
       }
       const send = () => {
-        authority.checkRemoteAuthority(deviceId)
+        remoteAuthority.checkRemoteAuthority(deviceId)
         return transport.send(deviceId, message)
       }
       await this.#withTimeout('send', send, patienceMs)

@@ -22,8 +22,8 @@ export class RemoteAuthority {
   }
 
   checkRemoteAuthority(peerId: string): void {
-    this.#mesh.roster.assertMemberActive(this.#mesh.identity.deviceId)
-    this.#mesh.roster.assertMemberActive(peerId)
+    this.#mesh.authority.assertMemberActive(this.#mesh.identity.deviceId)
+    this.#mesh.authority.assertMemberActive(peerId)
   }
 
   /** `type` is that of the message to exchange. */
@@ -38,7 +38,7 @@ export class RemoteAuthority {
 
   peerMembershipError(peerId: string): unknown {
     try {
-      this.#mesh.roster.assertMemberActive(peerId)
+      this.#mesh.authority.assertMemberActive(peerId)
       return null
     } catch (error) {
       return error
@@ -75,7 +75,7 @@ export class RemoteAuthority {
   }
 
   async #syncConnectGeneration(): Promise<void> {
-    const { connect, roster, handlers, mailbox, currentGeneration } = this.#mesh
+    const { connect, authority, handlers, mailbox, currentGeneration } = this.#mesh
     if (!connect) return
     const before = currentGeneration()
     const published = meshNumber(fields(await connect.dataGenerationStatus()).generation)
@@ -86,7 +86,7 @@ export class RemoteAuthority {
     if (!handlers['data-generation']) throw new Error('Mesh has no data generation handler')
     const entries = meshList(await connect.pendingDataGenerations(before)).map(fields)
     const historical = entries.some(
-      ({ certificate }) => fields(certificate).membershipKeyEpoch !== roster.workspace.epoch,
+      ({ certificate }) => fields(certificate).membershipKeyEpoch !== authority.workspace.epoch,
     )
     // The owner vouches there for the generations of earlier keys.
     if (historical) await mailbox.pollMailbox({ admissionOnly: true })

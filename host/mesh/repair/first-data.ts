@@ -25,11 +25,11 @@ export class FirstData {
   }
 
   #isDue(peerId: string): boolean {
-    const { roster, identity, life, frontiers, shapes, transfers, generations, appReady } = this.#mesh
+    const { authority, identity, life, frontiers, shapes, transfers, generations, appReady } = this.#mesh
     return (
       frontiers.awaitsData(peerId) &&
       // Members take first data from nobody else.
-      roster.assertMemberActive(identity.deviceId).role === 'owner' &&
+      authority.assertMemberActive(identity.deviceId).role === 'owner' &&
       life.started &&
       !life.quiesced &&
       appReady() &&

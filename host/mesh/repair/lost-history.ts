@@ -25,8 +25,8 @@ export class LostHistory {
   }
 
   heeds(peerId: string): boolean {
-    const { db, roster, peers, now } = this.#mesh
-    if (peers.count === 1 || roster.members.get(peerId)?.role === 'owner') return true
+    const { db, authority, peers, now } = this.#mesh
+    if (peers.count === 1 || authority.members.get(peerId)?.role === 'owner') return true
     const lastAt = db.meta(`lost-history:${peerId}`)
     return lastAt === null || Math.abs(now() - timestampMs(lastAt)) > HEEDED_AGAIN_MS
   }

@@ -51,7 +51,7 @@ export class RepairRequests {
 
   /** `evidenceId` names the Recovery point that keeps the data as it was before. */
   async confirmRepair(peerId: string, { confirmed, evidenceId }: RepairConfirmation = {}) {
-    const { db, appBridge, authority, repairs, outbox, timestamp } = this.#mesh
+    const { db, appBridge, remoteAuthority, repairs, outbox, timestamp } = this.#mesh
     if (confirmed !== true || typeof evidenceId !== 'string' || evidenceId === '') {
       throw new Error('Sync repair requires explicit confirmation and preserved Recovery evidence')
     }
@@ -59,7 +59,7 @@ export class RepairRequests {
     const offered = repairs.get(peerId)
     const manifest = answered(offered?.state === 'reset-required' ? offered.manifest : null, unavailable)
     const snapshotId = manifest.id
-    await authority.assertRemoteAuthority(peerId)
+    await remoteAuthority.assertRemoteAuthority(peerId)
     this.#assertFewOrigins(await appBridge.frontier(), manifest)
     const progress = await appBridge.beginSnapshotImport(manifest, 'merge')
     db.transaction(() => {
@@ -86,7 +86,7 @@ export class RepairRequests {
 
   /** A frontier never loses an origin and has room for 256, which a member could use up with invented ones. */
   #assertFewOrigins(frontier: Frontier, manifest: SnapshotManifest): void {
-    const { members, revoked } = this.#mesh.roster
+    const { members, revoked } = this.#mesh.authority
     const origins = new Set([frontier, manifest.frontier, manifest.sparseReceipts ?? {}].flatMap(Object.keys))
     if (origins.size <= members.size + revoked.size + SPARE_ORIGINS) return
     throw meshRejected('INVALID_SNAPSHOT', 'Sync snapshot names more origins than this app can have')

@@ -16,8 +16,8 @@ import { type RepairState, repairPhase } from './repair-rows.ts'
 import { invalidTransfer } from './snapshot-transfers.ts'
 
 /** Only the owner's data comes in without the person's confirmation. */
-export function assertFromOwner({ roster }: Pick<MeshService, 'roster'>, peerId: string): void {
-  if (roster.assertMemberActive(peerId).role === 'owner') return
+export function assertFromOwner({ authority }: Pick<MeshService, 'authority'>, peerId: string): void {
+  if (authority.assertMemberActive(peerId).role === 'owner') return
   throw meshRejected('INVALID_SNAPSHOT', 'Only the workspace owner sends first data')
 }
 

@@ -163,7 +163,7 @@ export class SnapshotTransfers {
   }
 
   #scope(): [epoch: number, generation: number] {
-    return [this.#mesh.roster.workspace.epoch, this.#mesh.currentGeneration()]
+    return [this.#mesh.authority.workspace.epoch, this.#mesh.currentGeneration()]
   }
 
   #select(condition: string, ...values: string[]): SnapshotTransferRecord[] {

@@ -114,7 +114,7 @@ export class TransferJobStore {
   }
 
   #revoked(): string {
-    return JSON.stringify([...this.#mesh.roster.revoked])
+    return JSON.stringify([...this.#mesh.authority.revoked])
   }
 
   #require(id: string): ApprovalTransferJob {

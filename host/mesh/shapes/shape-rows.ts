@@ -130,11 +130,11 @@ export class ShapeRows {
 
   /** A record holds for one key epoch and one data generation. */
   #recordKey(deviceId: string): string {
-    const { workspaceId, roster, currentGeneration } = this.#mesh
+    const { workspaceId, authority, currentGeneration } = this.#mesh
     return JSON.stringify([
       'shape-activation',
       workspaceId,
-      roster.workspace.epoch,
+      authority.workspace.epoch,
       currentGeneration(),
       deviceId,
     ])

@@ -191,8 +191,8 @@ export class MeshDiagnostics {
   }
 
   get #isOwner(): boolean {
-    const { roster, identity } = this.#mesh
-    return roster.members.get(identity.deviceId)?.role === 'owner'
+    const { authority, identity } = this.#mesh
+    return authority.members.get(identity.deviceId)?.role === 'owner'
   }
 
   #countByState(table: string): Record<string, number> {

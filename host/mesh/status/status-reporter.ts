@@ -1,11 +1,10 @@
 import { errorMessage } from '../../core/coded-error.ts'
 import { isOfflineLike } from '../../membership/connect/connect-errors.ts'
+import { OFFLINE_STATE } from '../../membership/connect/service-status.ts'
 import type { MeshService } from '../mesh-service.ts'
 
-export const OFFLINE = 'offline—saved locally'
-
 export type MeshState =
-  | typeof OFFLINE
+  | typeof OFFLINE_STATE
   | 'error'
   | 'upgrade required'
   | 'compatibility unknown'
@@ -21,7 +20,7 @@ export type Failure = { state: MeshState; error: unknown }
 
 /** The status word and the last error. A failure stays in place of the derived word until it is cleared. */
 export class StatusReporter {
-  state: MeshState = OFFLINE
+  state: MeshState = OFFLINE_STATE
   lastError: string | null = null
   failure: Failure | null = null
   readonly #mesh: MeshService
@@ -39,7 +38,7 @@ export class StatusReporter {
   }
 
   readonly fail = (error: unknown): void => {
-    this.failure = { state: isOfflineLike(error) ? OFFLINE : 'error', error }
+    this.failure = { state: isOfflineLike(error) ? OFFLINE_STATE : 'error', error }
     this.settle()
   }
 

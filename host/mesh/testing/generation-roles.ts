@@ -34,7 +34,7 @@ export async function prepareGeneration({ mesh, bridge, membership }: MeshDevice
   const certificate = issueDataGeneration({
     ...{ ...SHAPE, currentGeneration, baselineId: baseline.id, baselineDigest: baseline.digest },
     workspaceId: manifest.workspaceId,
-    membershipKeyEpoch: mesh.roster.workspace.epoch,
+    membershipKeyEpoch: mesh.authority.workspace.epoch,
     ownerReplicaIncarnationId: replicaIncarnationId,
     frontier: { [replicaIncarnationId]: 0, ...manifest.frontier },
     ownerIdentity: membership.identity,

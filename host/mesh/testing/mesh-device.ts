@@ -118,15 +118,15 @@ export class MeshDevice {
         requestTimeoutMs: 120_000,
       }),
     )
-    const roster = membership.authority()
+    const authority = membership.authority()
     const transport = this.#surroundings.transport(this)
     const given = { ...this.#surroundings.options?.(this), ...this.options }
     this.outdated = false
     const mesh: MeshService = new MeshService({
-      ...{ dbPath, identity, roster, appBridge: bridge },
+      ...{ dbPath, identity, authority, appBridge: bridge },
       transport,
       now: () => new Date(this.#surroundings.now()),
-      connect: connect.meshAdapter(workspace, roster, {
+      connect: connect.meshAdapter(workspace, authority, {
         currentGeneration: () => mesh.currentGeneration(),
         onMembershipTransition: () => {
           this.outdated = true
@@ -141,7 +141,7 @@ export class MeshDevice {
         ...given.settings,
       },
       handlers: {
-        deliveryPolicy: (policy) => roster.adoptDeliveryPolicy(policy),
+        deliveryPolicy: (policy) => authority.adoptDeliveryPolicy(policy),
         ...given.handlers,
       },
     })
