@@ -52,6 +52,20 @@ test('a device that quits counts as away at once, and as there again when it is 
   await group.until('the greeting', () => isDeepStrictEqual(seen(), [false, true]))
 })
 
+for (const operation of [UPLOAD, 'GET /v1/mailbox']) {
+  test(`devices that are online get every edit while the mailbox refuses "${operation}"`, async () => {
+    await using group = await MeshGroup.start(3, { live: false, clockStands: true })
+    const [a, b, c] = group.abc
+    await c.stop()
+    using _busy = group.connect.misbehave(operation, { status: 429, headers: { 'retry-after': '60' } })
+    for (let edits = 1; edits <= 3; edits++) {
+      a.write(1)
+      await group.refresh(31_000)
+      await group.until('the edit', () => b.records().length === edits)
+    }
+  })
+}
+
 test('a device that comes back is sent what waits for it without a refresh pass of the sender', async () => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc

@@ -49,7 +49,13 @@ export class RefreshPass {
           (error) => failures.push(error),
         )
         try {
-          if (connect || !replayed) await mailbox.pollMailbox()
+          if (connect || !replayed) {
+            await mailbox.pollMailbox().catch((error) => {
+              // Sync with devices that are online needs no mailbox.
+              failures.push(error)
+              return inbound.replayInbound()
+            })
+          }
           replayed = true
         } finally {
           await dialled

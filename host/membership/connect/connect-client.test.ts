@@ -168,6 +168,30 @@ describe('a failing service', () => {
     )
   })
 
+  test('holds up nothing else when only its mailbox refuses, but all when it is away', async () => {
+    const { devices, client, members } = await withFullBackOff()
+    await using _ = devices
+    const { service, owner } = devices
+    const read = () => client.listMailboxPage(owner.workspace)
+    const acknowledge = () => client.acknowledgeMailbox({ ids: [] })
+    const fault = { status: 429, headers: { 'retry-after': '5' } }
+    const busy = service.misbehave('GET /v1/mailbox', fault)
+    await assert.rejects(read(), { status: 429 })
+    service.advance(4999)
+    await assert.rejects(read(), { status: 429 })
+    assert.equal(service.count('GET /v1/mailbox'), 1)
+    await Promise.all([members(), members(), acknowledge()])
+    busy.end()
+    service.advance(1)
+    await read()
+
+    const outage = service.misbehave(MEMBERS, 'cut')
+    await assert.rejects(members())
+    outage.end()
+    await assert.rejects(read())
+    assert.equal(service.count('GET /v1/mailbox'), 2)
+  })
+
   test('has its failures sorted', async () => {
     await using devices = await SharingDevices.start()
     const { connect, workspace } = devices.owner

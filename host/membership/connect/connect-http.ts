@@ -12,6 +12,7 @@ export const CONNECT_BACKOFF_BASE_MS = 2000
 export const CONNECT_BACKOFF_MAX_MS = 60_000
 const BACKOFF = { baseMs: CONNECT_BACKOFF_BASE_MS, maxMs: CONNECT_BACKOFF_MAX_MS }
 const MAX_COUNTED_FAILURES = 32
+const MAILBOX_PATH = '/v1/mailbox'
 
 export interface ConnectHttpOptions {
   fetchImpl?: typeof fetch
@@ -37,6 +38,15 @@ interface BackOff {
   error: unknown
 }
 
+/** Requests that wait together when one of them has failed. */
+interface Lane {
+  backOff: BackOff | null
+  /** `probing`: one request is finding out whether the service is back. `proven`: it has answered since it failed. */
+  recovery: 'unknown' | 'probing' | 'proven'
+}
+
+const openLane = (): Lane => ({ backOff: null, recovery: 'unknown' })
+
 const errorAnswer = z.object({
   error: z.object({ code: z.string().regex(CONNECT_CODE), message: z.string(), retryable: z.boolean() }),
 })
@@ -51,16 +61,19 @@ export function retryAfterDelayMs(header: string | null | undefined, now: number
   return Number.isNaN(delay) ? null : Math.min(Math.max(delay, 0), CONNECT_BACKOFF_MAX_MS)
 }
 
-/** Requests to Connect with their deadline and size limits. An unreachable service gets one attempt per back-off period. */
+/**
+ * Requests to Connect with their deadline and size limits. An unreachable service gets one attempt per back-off period.
+ * The mailbox waits for the service, but the service never for the mailbox: devices that are online need only the former.
+ */
 export class ConnectHttp {
   readonly #origin: string
   readonly #options: Required<ConnectHttpOptions>
   readonly #disposal = new AbortController()
   /** Judged by the service's own time. Devices refuse what is signed at another. */
   clockIsWrong = false
-  #backOff: BackOff | null = null
-  /** `probing`: one request is finding out whether the service is back. `proven`: it has answered since it failed. */
-  #recovery: 'unknown' | 'probing' | 'proven' = 'unknown'
+  readonly #service = openLane()
+  /** By operation: a mailbox that takes nothing more can still be read. */
+  readonly #mailbox = new Map<string, Lane>()
 
   constructor(origin: string, options: ConnectHttpOptions) {
     const {
@@ -77,11 +90,14 @@ export class ConnectHttp {
     this.#disposal.signal.throwIfAborted()
     const body = serializeBody(request.body)
     const operation = `${request.method} ${request.path}`
-    const found = this.#backOff
-    if (found && (isBackedOff(found.retryAt, this.#options.now(), BACKOFF) || this.#recovery === 'probing'))
-      throw found.error
-    const isProbe = found !== null && this.#recovery === 'unknown'
-    if (isProbe) this.#recovery = 'probing'
+    const lane = request.path.startsWith(MAILBOX_PATH)
+      ? this.#mailbox.getOrInsertComputed(operation, openLane)
+      : this.#service
+    this.#assertOpen(this.#service)
+    this.#assertOpen(lane)
+    const found = lane.backOff
+    const isProbe = found !== null && lane.recovery === 'unknown'
+    if (isProbe) lane.recovery = 'probing'
 
     let response: Response | undefined
     let answered = false
@@ -100,16 +116,16 @@ export class ConnectHttp {
         label,
         AbortSignal.any([this.#disposal.signal]),
       )
-      answered = this.#backOff === found
+      answered = lane.backOff === found
       // Another operation's success keeps the count, so one that alone keeps failing is tried ever less often.
-      if (answered && found?.operation === operation) this.#backOff = null
+      if (answered && found?.operation === operation) lane.backOff = null
       return answer
     } catch (error) {
-      if (classifyConnectError(error) === 'unreachable') this.#extendBackOff(operation, error, response)
-      else if (this.#backOff === found && response && !response.ok) this.#backOff = null
+      if (classifyConnectError(error) === 'unreachable') this.#extendBackOff(lane, operation, error, response)
+      else if (lane.backOff === found && response && !response.ok) lane.backOff = null
       throw error
     } finally {
-      if (isProbe) this.#recovery = answered ? 'proven' : 'unknown'
+      if (isProbe) lane.recovery = answered ? 'proven' : 'unknown'
     }
   }
 
@@ -141,19 +157,24 @@ export class ConnectHttp {
     })
   }
 
-  #extendBackOff(operation: string, error: unknown, response: Response | undefined): void {
+  #assertOpen({ backOff, recovery }: Lane): void {
+    if (backOff && (isBackedOff(backOff.retryAt, this.#options.now(), BACKOFF) || recovery === 'probing'))
+      throw backOff.error
+  }
+
+  #extendBackOff(lane: Lane, operation: string, error: unknown, response: Response | undefined): void {
     const now = this.#options.now()
-    const failures = Math.min((this.#backOff?.failures ?? 0) + 1, MAX_COUNTED_FAILURES)
+    const failures = Math.min((lane.backOff?.failures ?? 0) + 1, MAX_COUNTED_FAILURES)
     const longest = backOffMs(failures - 1, BACKOFF)
     const delay =
       retryAfterDelayMs(response?.headers.get('retry-after'), now) ?? this.#options.random() * longest
-    this.#backOff = {
+    lane.backOff = {
       operation,
       failures,
       error,
-      retryAt: Math.min(Math.max(this.#backOff?.retryAt ?? 0, now + delay), now + CONNECT_BACKOFF_MAX_MS),
+      retryAt: Math.min(Math.max(lane.backOff?.retryAt ?? 0, now + delay), now + CONNECT_BACKOFF_MAX_MS),
     }
-    if (this.#recovery === 'proven') this.#recovery = 'unknown'
+    if (lane.recovery === 'proven') lane.recovery = 'unknown'
   }
 }
 
