@@ -184,6 +184,11 @@ test('when the way back fails too, nothing starts or changes until the next open
   await assert.rejects(app.recovery.capture(), /before making changes/)
   await app[Symbol.asyncDispose]()
 
+  // Without room for a guest it has to wait, and whoever makes room may delete other points for it.
+  const full = await openRecoverableApp(app.root, { canRunApps: false })
+  assert.deepEqual(await full.recovery.delete(id), { deleted: id })
+  await full[Symbol.asyncDispose]()
+
   await using reopened = await openRecoverableApp(app.root)
   assert.deepEqual([stateOf(reopened), reopened.leftovers()], [before, []])
 })

@@ -151,7 +151,9 @@ export class RecoveryService {
   }
 
   delete(id: string): Promise<{ deleted: string }> {
-    return this.#enqueueChange(async () => {
+    return this.#enqueue(async () => {
+      // Where the disk has no room for a guest, an unfinished restore may be waiting for just this.
+      if (this.#options.canRunApps || this.#restore.needs(id)) this.#restore.assertNoUnfinishedRestore()
       const { stateBackups, protectedPointIds } = this.#context
       const point = await this.#points.readPointSummary(id, await stateBackups.damagedIds())
       ensure(point, 'Unknown Recovery point')

@@ -43,6 +43,11 @@ export class PointRestore {
     if (this.#readRecord()) throw restoreUnfinished('making changes')
   }
 
+  /** Whether an unfinished restore goes back to this point. */
+  needs(id: string): boolean {
+    return this.#readRecord()?.rollbackId === id
+  }
+
   assertRuntimeStartAllowed(): void {
     if (this.#readRecord()?.phase === 'pending') throw restoreUnfinished('starting it')
   }
