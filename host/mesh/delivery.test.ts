@@ -165,6 +165,23 @@ test('two devices that are never on together exchange an edit through the mailbo
   assert.equal(queues(a).outboxItems, 0)
 })
 
+test('the last edits before quitting reach a device that had just gone to sleep, while the writer is off', async () => {
+  await using group = await MeshGroup.start(2, { clockStands: true })
+  const [a, b] = group.abc
+  let sent = 0
+  group.network.fate = ({ envelope }) => {
+    if (envelope.type === 'operations') sent++
+    return []
+  }
+  a.write(1)
+  await group.until('the first edit on its way', () => sent === 1)
+  a.write(1)
+  await group.until('the second heard of', () => a.mesh.diagnostics.pendingCount() === 2)
+  await a.stop()
+  await b.mesh.refresh()
+  assert.equal(b.records().length, 2)
+})
+
 test('one pass brings a device that is back the edits that were queued for it and those that were not', async () => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc

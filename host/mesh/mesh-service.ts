@@ -256,19 +256,20 @@ export class MeshService extends MeshContext {
   }
 
   async #stop(): Promise<void> {
-    const { db, life, broadcast, files, presence, links, outbox, connect } = this
+    const { db, life, broadcast, files, presence, links, outbox, connect, report } = this
     life.phase = 'stopping'
     // What is just being sent may be the last edits, which the other devices would miss until the next start.
     using _patience = setTimeout(() => connect?.dispose(), STOP_PATIENCE_MS)
     clearInterval(this.#maintenanceTimer)
     broadcast.stopListening()
     this.#unsubscribeTransport()
+    const copies = outbox.leaveCopies().catch(report.noteError)
     try {
       await files?.stop()
       await presence.sayGoodbye()
       await links.stop()
     } finally {
-      await Promise.allSettled([outbox.settled(), this.#passes.current])
+      await Promise.allSettled([copies, outbox.settled(), this.#passes.current])
       life.phase = 'closed'
       db.close()
     }

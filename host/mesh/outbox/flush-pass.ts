@@ -43,9 +43,40 @@ export class FlushPass {
       const batched = await this.#batchPendingOperations()
       const rows = this.#goesOn ? this.#dueRows(firstPage) : []
       if (!batched && rows.length === 0) break
-      await this.#deliverPage(rows)
+      await this.#inParallel(rows, async (row) => {
+        if (this.#goesOn) await this.#deliver(row)
+        return this.#goesOn
+      })
     }
     this.#mesh.report.settle()
+  }
+
+  /**
+   * For the end of the Mesh. A device that has just gone still seems to take what it is sent, and it would miss that
+   * until this device is back: only a second attempt leaves a copy in the mailbox.
+   */
+  async leaveCopies(): Promise<void> {
+    const { db, connect, pending, peers, now } = this.#mesh
+    if (!connect?.mailboxDelivery()) return
+    for (const peerId of pending.peers()) if (peers.has(peerId)) pending.batchNext(peerId)
+    const rows = db.all(
+      `SELECT id, mesh_outbox.peer_id AS peerId FROM (
+        SELECT row, type <> 'operations' AS later FROM outbox_index
+          WHERE attempts < 2 AND type <> 'ack' AND peer_id IN (SELECT value FROM json_each(?))
+          ORDER BY later, row LIMIT ${OUTBOX_FLUSH_PAGE}
+      ) AS sent CROSS JOIN mesh_outbox ON mesh_outbox.rowid = sent.row ORDER BY sent.later, sent.row`,
+      { id: 'text', peerId: 'text' },
+      JSON.stringify(peers.ids()),
+    )
+    await this.#inParallel(rows, async ({ id, peerId }) => {
+      const row = outboxRow(db, id, peerId)
+      if (!row || (row.type === 'operations' && !peers.takesOperations(peerId))) return true
+      const { envelope, mailboxExpiresAt } = this.#resealIfStale(row)
+      if ((mailboxExpiresAt ?? 0) > now()) return true
+      const copy = await this.#uploadMailboxCopy(row, envelope)
+      if (copy) db.unsynced(() => this.#update(row, 'mailbox_expires_at = ?', copy.expiresAt))
+      return copy !== null
+    })
   }
 
   get #goesOn(): boolean {
@@ -86,13 +117,13 @@ export class FlushPass {
     )
   }
 
-  async #deliverPage(rows: RowKey[]): Promise<void> {
+  /** A worker takes no more rows when its task has answered false. */
+  async #inParallel(rows: RowKey[], task: (row: RowKey) => Promise<boolean>): Promise<void> {
     const waiting = rows.values()
     const work = async () => {
-      for (const key of waiting) {
+      for (const row of waiting) {
         if (this.#slice.used) await this.#slice.next()
-        if (!this.#goesOn) return
-        await this.#deliver(key)
+        if (!(await task(row))) return
       }
     }
     const workers = Array.from(
@@ -150,7 +181,8 @@ export class FlushPass {
     )
     if (failure) link?.forgetSent()
     let copy = (mailboxExpiresAt ?? 0) > now() ? { expiresAt: mailboxExpiresAt } : null
-    if (!copy && (failure !== null || row.attempts > 0)) copy = await this.#uploadMailboxCopy(row, envelope)
+    const needsCopy = !copy && (failure !== null || row.attempts > 0)
+    if (needsCopy && !this.#mesh.life.stopping) copy = await this.#uploadMailboxCopy(row, envelope)
     const options = { mailboxExpiresAt: copy?.expiresAt, patienceMs: failure ? 0 : patienceMs }
     this.#scheduleOutboxRetry(row, copy ? null : failure, options)
     return copy !== null || !failure
@@ -205,8 +237,8 @@ export class FlushPass {
     row: OutboxRow,
     envelope: MeshEnvelope,
   ): Promise<{ expiresAt: number | null } | null> {
-    const { connect, remoteAuthority, replay, report, life } = this.#mesh
-    if (life.stopping || !connect?.mailboxDelivery()) return null
+    const { connect, remoteAuthority, replay, report } = this.#mesh
+    if (!connect?.mailboxDelivery()) return null
     try {
       remoteAuthority.checkRemoteAuthority(row.peerId)
       const idempotencyKey = hash('sha256', JSON.stringify(envelope))

@@ -41,7 +41,7 @@ function checkDisposition({ id, outcome = 'committed', code }: Payload): {
  */
 export class MeshOutbox {
   readonly #mesh: MeshService
-  readonly #flushes = new CoalescedRun(() => new FlushPass(this.#mesh, (row) => this.#ackLeft(row)).run())
+  readonly #flushes = new CoalescedRun(() => this.#newPass().run())
   /** Peers for which an acknowledgement found no room. */
   readonly #overflowed = new Set<string>()
 
@@ -103,6 +103,11 @@ export class MeshOutbox {
 
   settled(): Promise<void> {
     return this.#flushes.settled()
+  }
+
+  /** Leaves in the mailbox what the peers may not have got. */
+  leaveCopies(): Promise<void> {
+    return this.#newPass().leaveCopies()
   }
 
   /** Answers a delivery, directly or else through the outbox. True when the answer has left. */
@@ -222,6 +227,10 @@ export class MeshOutbox {
       if (isOfflineLike(error)) return null
       throw error
     }
+  }
+
+  #newPass(): FlushPass {
+    return new FlushPass(this.#mesh, (row) => this.#ackLeft(row))
   }
 
   #ackLeft({ id, peerId, replyTo }: OutboxRow): void {

@@ -185,7 +185,10 @@ export class MeshDevice {
   async kill(): Promise<void> {
     const files = [this.dbPath, `${this.dbPath}-wal`]
     for (const file of files) copyFileSync(file, `${file}.killed`)
-    this.#parts.transport.send = () => Promise.reject(new Error('A killed device says no goodbye'))
+    const { mesh, transport } = this.#parts
+    const silence = () => Promise.reject(new Error('A killed device says no goodbye'))
+    transport.send = silence
+    if (mesh.connect) mesh.connect.uploadMailbox = silence
     await this.stop()
     rmSync(`${this.dbPath}-shm`, { force: true })
     for (const file of files) renameSync(`${file}.killed`, file)
