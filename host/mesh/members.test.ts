@@ -8,6 +8,15 @@ import { MeshGroup } from './testing/mesh-group.ts'
 
 const memberIds = ({ mesh }: MeshDevice) => mesh.peers.ids().sort()
 
+/** One pass, in which Connect tells the device that it shuts these out. */
+async function passWithBlock({ connect }: MeshGroup, device: MeshDevice, revokedDeviceIds: string[]) {
+  const lie = ({ revocations: { signature, ...body } }: { revocations: Record<string, unknown> }) => ({
+    revocations: signRecord(connect.store.signer, { ...body, revokedDeviceIds }),
+  })
+  using _block = connect.misbehave('POST /v1/endpoints', { lie }, { deviceId: device.id })
+  await device.mesh.refresh()
+}
+
 test('a device that Connect blocks is out everywhere at once, and nobody else', async () => {
   await using group = await MeshGroup.start(3)
   const [a, b, c] = group.abc
@@ -17,13 +26,7 @@ test('a device that Connect blocks is out everywhere at once, and nobody else', 
   a.write(1)
   await group.until('the edit', () => b.records().length === 1 && outboxHolds(a.mesh.db, c.id, 'operations'))
 
-  const { signer } = group.connect.store
-  const lie = ({ revocations: { signature, ...body } }: { revocations: Record<string, unknown> }) => ({
-    revocations: signRecord(signer, { ...body, revokedDeviceIds: [c.id, a.id.replace(/^./, 'x')] }),
-  })
-  const block = group.connect.misbehave('POST /v1/endpoints', { lie }, { deviceId: a.id })
-  await a.mesh.refresh()
-  block.end()
+  await passWithBlock(group, a, [c.id, a.id.replace(/^./, 'x')])
   assert.deepEqual(memberIds(a), [b.id])
   assert.equal(outboxHolds(a.mesh.db, c.id, 'operations'), false)
   assert.deepEqual([...a.membership.authority().revoked], [c.id])
@@ -35,6 +38,21 @@ test('a device that Connect blocks is out everywhere at once, and nobody else', 
   await a.stop()
   await a.start()
   assert.deepEqual(memberIds(a), [b.id])
+})
+
+test('a kill just after Connect has blocked a device leaves nothing that waits for it', async (t) => {
+  await using group = await MeshGroup.start(3)
+  const [a, b, c] = group.abc
+  using _noMailbox = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
+  await c.stop()
+  a.write(1)
+  await group.until('the edit', () => b.records().length === 1 && outboxHolds(a.mesh.db, c.id, 'operations'))
+  t.mock.method(a.mesh.memberChanges, 'endWithBlocked', () => {})
+  await passWithBlock(group, a, [c.id])
+  assert(outboxHolds(a.mesh.db, c.id, 'operations'))
+  await a.kill()
+  await a.start()
+  await group.until('nothing left to do', () => a.mesh.diagnostics.status().state === 'up to date')
 })
 
 test('until it is built anew, a Mesh keeps to the key and the members that it was started with', async () => {

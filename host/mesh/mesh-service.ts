@@ -6,7 +6,7 @@ import { RangeRequests } from './catch-up/range-requests.ts'
 import { RefusedPages } from './catch-up/refused-pages.ts'
 import { ReplayCoordinator } from './catch-up/replay-coordinator.ts'
 import { createQueueIndexes } from './database/queue-indexes.ts'
-import { setAsideObsoleteEpoch } from './database/set-aside.ts'
+import { holdsTrafficWith, setAsideObsoleteEpoch, setAsidePeer } from './database/set-aside.ts'
 import { fileSyncOf, type MeshFileSync } from './files/mesh-file-sync.ts'
 import { SharedGenerationCoordinator } from './generations/generation-coordinator.ts'
 import { GenerationVerifier } from './generations/generation-verifier.ts'
@@ -217,6 +217,8 @@ export class MeshService extends MeshContext {
     this.repairs.dropOutgoing()
     snapshotTransfers.retireObsolete()
     for (const deviceId of authority.revoked) {
+      // The authority stores a block before the queues are cleared, and a kill may come between.
+      if (holdsTrafficWith(db, deviceId)) setAsidePeer(this, deviceId, 'connect-revoked')
       snapshotTransfers.retirePeer(deviceId)
       db.run('DELETE FROM mesh_shape_barriers WHERE peer_id = ?', deviceId)
     }

@@ -1,6 +1,6 @@
 import type { MeshContext } from '../mesh-context.ts'
 import type { MeshService } from '../mesh-service.ts'
-import { lastErrorText } from './mesh-store.ts'
+import { lastErrorText, type MeshStore } from './mesh-store.ts'
 import { UNSETTLED_INBOUND_SQL } from './queue-indexes.ts'
 
 export interface QuarantineEntry {
@@ -58,6 +58,12 @@ export function setAsideObsoleteEpoch(mesh: MeshService): void {
     }
     db.setMeta('membership_key_epoch', String(epoch))
   })
+}
+
+/** Looks only at what is small: `setAsidePeer` reads whole queues. */
+export function holdsTrafficWith(db: MeshStore, peerId: string): boolean {
+  const places = ['queue_totals WHERE rows > 0 AND', 'mesh_repairs WHERE', 'mesh_replay_progress WHERE']
+  return places.some((place) => db.has(`${place} peer_id = ?`, peerId))
 }
 
 /** Ends all traffic with a removed device. What the app has committed from it stays. */
