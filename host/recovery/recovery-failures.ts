@@ -16,6 +16,8 @@ const SENTENCES = {
     'Recovery storage is full, and space cannot be reclaimed until the damaged Recovery point is deleted.',
   RECOVERY_DISK_LOW:
     'No Recovery point was saved: 2 GB of the disk must stay free. Delete files or Recovery points of your own that you can do without, then try again.',
+  RECOVERY_RESTORE_TOO_LARGE:
+    'The disk has no room to restore this Recovery point, so your app has not been changed. Free up some space, then try again.',
   RECOVERY_POINT_DAMAGED: 'This Recovery point is damaged, so it can’t be used. Try another Recovery point.',
   RECOVERY_POINT_INCOMPATIBLE:
     'This Recovery point was made for another version or installation of Quorlin and can’t be used here. Your app has not been changed.',

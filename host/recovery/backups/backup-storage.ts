@@ -189,9 +189,9 @@ export class BackupStorage {
     if (!this.#keepsReserve(await this.#hostFreeBytes())) throw diskLow()
   }
 
-  /** `bytes` is what is about to be written. */
-  async assertFree(bytes: number): Promise<void> {
-    if (((await this.#hostFreeBytes()) ?? 0) < bytes) throw diskLow()
+  async assertRoomToRestore(bytes: number): Promise<void> {
+    if (((await this.#hostFreeBytes()) ?? 0) >= bytes) return
+    throw recoveryFailure('RECOVERY_RESTORE_TOO_LARGE', `A restore would write ${bytes} bytes`)
   }
 
   #keepsReserve(freeBytes: number | null): boolean {

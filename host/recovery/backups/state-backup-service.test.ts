@@ -119,7 +119,7 @@ test('a restore that would not fit on the disk is refused beforehand', async (t)
   const ids = [await backUp('one'), await backUp('four')]
   await service.assertRoomToRestore(ids)
   free = 3
-  await assert.rejects(service.assertRoomToRestore(ids), { code: 'RECOVERY_DISK_LOW' })
+  await assert.rejects(service.assertRoomToRestore(ids), { code: 'RECOVERY_RESTORE_TOO_LARGE' })
 })
 
 test('a damaged backup keeps its chunks, and stops all clean-up while it is in use and can not name them', async (t) => {

@@ -107,7 +107,7 @@ export function createStateBackupService(options: StateBackupServiceOptions) {
     async assertRoomToRestore(ids: string[]): Promise<void> {
       for (const id of ids) {
         const { stateManifest } = await findBackup(context, id)
-        await storage.assertFree(stateManifest.extents.reduce((sum, { length }) => sum + length, 0))
+        await storage.assertRoomToRestore(stateManifest.extents.reduce((sum, { length }) => sum + length, 0))
       }
     },
 
