@@ -107,7 +107,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     sourceWork,
     diagnostics,
   })
-  // Where apps can't run, points can only be seen and deleted.
+  // Where apps can't run, points can only be seen, exported and deleted.
   const activeRecovery = runtime.backendKind === 'unavailable' ? null : recovery
   const recoverySchedule =
     activeRecovery &&
