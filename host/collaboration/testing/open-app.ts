@@ -1,5 +1,14 @@
 import assert from 'node:assert/strict'
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { type ServedStore, serveStore } from '../../../runtime/app-sync/testing/served-store.ts'
 import type { Device } from '../../membership/testing/sharing-devices.ts'
@@ -67,8 +76,10 @@ export class OpenApp {
     )
   }
 
+  /** Empty on a device that is still joining. */
   get version(): string {
-    return readFileSync(join(this.entry.paths.sourceDir, 'version'), 'utf8')
+    const file = join(this.entry.paths.sourceDir, 'version')
+    return existsSync(file) ? readFileSync(file, 'utf8') : ''
   }
 
   set version(version: string) {

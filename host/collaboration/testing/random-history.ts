@@ -92,6 +92,11 @@ class History {
     return this.#everyone.find(({ isHostile, isRemoved }) => isHostile && !isRemoved)
   }
 
+  /** The latest first: an owner that was put back to a backup may not know them, and is told to remove them first. */
+  get #lost(): Participant[] {
+    return this.#everyone.filter(({ isLost, isRemoved }) => isLost && !isRemoved).reverse()
+  }
+
   get #running(): Participant[] {
     return this.#present.filter(({ isOpen }) => isOpen)
   }
@@ -124,7 +129,7 @@ class History {
       (isOpen && app.collaboration.workspaceAccess.detached)
     for (const participant of this.#everyone.filter((one) => !one.isRemoved && isBlocked(one)))
       await this.#insist(`remove ${participant.name}, which Connect has blocked`, () =>
-        this.#removeNow(participant),
+        this.#removeAsTold(participant),
       )
   }
 
@@ -286,6 +291,14 @@ class History {
     void this.#ask(this.#owner, `removes ${participant.name}`, () => this.#removeNow(participant))
   }
 
+  async #removeAsTold(participant: Participant): Promise<void> {
+    await this.#removeNow(participant).catch(async (error) => {
+      if (!/doesn’t know it/.test(errorMessage(error))) throw error
+      for (const lost of this.#lost) await this.#removeNow(lost)
+      await this.#removeNow(participant)
+    })
+  }
+
   async #removeNow(participant: Participant): Promise<void> {
     await this.#owner.app.collaboration.removeSharingMember(participant.id)
     participant.isRemoved = true
@@ -345,7 +358,7 @@ class History {
     }
     await this.#removeBlocked()
     const culprit = this.#hostile
-    if (culprit) await this.#insist(`remove ${culprit.name}`, () => this.#removeNow(culprit))
+    if (culprit) await this.#insist(`remove ${culprit.name}`, () => this.#removeAsTold(culprit))
     await this.#settle('all devices in step')
   }
 
@@ -388,8 +401,7 @@ class History {
   /** Nothing can be shared before a new device has arrived, or is removed. */
   async #removeLost(): Promise<void> {
     await this.#removeBlocked()
-    for (const lost of this.#everyone.filter(({ isLost, isRemoved }) => isLost && !isRemoved))
-      await this.#insist(`remove ${lost.name}`, () => this.#removeNow(lost))
+    for (const lost of this.#lost) await this.#insist(`remove ${lost.name}`, () => this.#removeNow(lost))
   }
 
   async #confirmRepairs(): Promise<void> {
@@ -437,7 +449,7 @@ class History {
     }
     const remove = async () => {
       const [, member] = this.#present
-      if (member) await this.#removeNow(member)
+      if (member) await this.#removeAsTold(member)
     }
     const approve = async () => {
       const before = this.#everyone.length

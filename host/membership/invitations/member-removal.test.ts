@@ -196,7 +196,7 @@ test('the new key is not sealed to a device or a key that only Connect vouches f
   ]
   for (const lie of lies) {
     devices.service.misbehave('GET /v1/members', { lie }, { times: 1 })
-    await assert.rejects(remove(devices, devices.member(1)), { userMessage: /has not approved/ })
+    await assert.rejects(remove(devices, devices.member(1)), { userMessage: /this device doesn’t know it/ })
   }
   assert.deepEqual(jobStates(devices), [])
 })

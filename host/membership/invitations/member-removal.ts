@@ -91,6 +91,7 @@ function planRemoval(
   const { members } = authority
   // A device that Connect blocks and lists as a member goes on as one: Connect would refuse a removal that leaves it out.
   const onlyBlocked = devicesOnlyBlocked(authority, transitionJobsFolder(entry))
+  const nameOf = (deviceId: string) => entry.deviceNames[deviceId] ?? shortName(deviceId)
   const revoked = new Set(authority.revoked)
   for (const device of activeDevices) {
     if (onlyBlocked.includes(device.deviceId) && isCertified(authority, device))
@@ -99,15 +100,19 @@ function planRemoval(
   revoked.add(removedDeviceId)
   try {
     // The new key is sealed to these keys: Connect's word alone must not put a device on the list, or off it.
-    if (!activeDevices.every((device) => revoked.has(device.deviceId) || isCertified(authority, device))) {
-      throw new Error('Connect lists a member that this device has not approved')
+    const unknown = activeDevices.find(
+      (device) => !revoked.has(device.deviceId) && !isCertified(authority, device),
+    )
+    if (unknown) {
+      throw new Error(
+        `Quorlin Connect lists “${nameOf(unknown.deviceId)}” as a member of this app, but this device doesn’t know it. Open the app there, or remove it first.`,
+      )
     }
     const listed = new Set([removedDeviceId, ...activeDevices.map(({ deviceId }) => deviceId)])
     const missing = [...members.keys()].find((deviceId) => !listed.has(deviceId))
     if (missing) {
-      const name = entry.deviceNames[missing] ?? shortName(missing)
       throw new Error(
-        `Quorlin Connect doesn’t list “${name}” as a member of this app. The new key would shut that device out too, so nothing was changed.`,
+        `Quorlin Connect doesn’t list “${nameOf(missing)}” as a member of this app. The new key would shut that device out too, so nothing was changed.`,
       )
     }
     return createMembershipTransition({
