@@ -27,7 +27,7 @@ export interface MeshMount extends Pick<MeshCallbacks, 'onMembershipTransition' 
   /** Where the last Mesh reached its peers. */
   endpoints: ReadonlyMap<string, unknown>
   activateShape: ShapePublication['activateSharedShape']
-  appRestarting(): boolean
+  appIsAway(): boolean
 }
 
 /** A Mesh under the session's present authority. */
@@ -45,7 +45,7 @@ export function buildMesh(session: SharingSession, parts: MeshParts, mount: Mesh
       log: ({ level = 'warning', message }) => session.report('mesh', message, level),
     }),
     appBridge: mount.appBridge,
-    appRestarting: mount.appRestarting,
+    appIsAway: mount.appIsAway,
     endpoints: mount.endpoints,
     // It walks the source, which an app that nobody shares is spared.
     sourceShapeId: () => (session.peerIds.length > 0 ? shapes.sourceShapeId() : null),

@@ -264,6 +264,31 @@ test('a member whose app is stopped for a new version or a Recovery point report
   assert.partialDeepStrictEqual(meanwhile, { step: { skipped: true } })
 })
 
+test('while an app is stopped or has crashed its Mesh reports no failure, and it gets the edits when it runs again', async (t) => {
+  const { owner, join, allHold } = await shareApp(t)
+  const member = await join()
+  await member.collaboration.connected()
+  const stops = {
+    stopped: () => member.life.stop(),
+    async crashed() {
+      member.beforeStart = () => assert.fail('The app can’t start')
+      await member.life.restart().catch(() => {})
+    },
+  }
+  const notes = ['early']
+  for (const [name, stop] of Object.entries(stops)) {
+    await stop()
+    const mesh = member.collaboration.mesh ?? assert.fail('No Mesh')
+    owner.store.create('notes', { id: name })
+    notes.push(name)
+    for (let pass = 0; pass < 2; pass++) await mesh.refreshAnew()
+    assert.deepEqual([member.life.state.name, mesh.diagnostics.status().error], [name, null])
+    member.beforeStart = () => {}
+    await member.life.start()
+    await allHold([owner, member], notes)
+  }
+})
+
 test('a version that arrives while a member saves a Recovery point waits for that', async (t) => {
   const { join, publish, eventually } = await shareApp(t)
   const member = await join()

@@ -137,7 +137,7 @@ export class MeshLifecycle {
       appBridge,
       endpoints: this.#endpoints,
       activateShape: (bundle) => this.#activateShape(bundle),
-      appRestarting: () => this.#shapeActivations > 0 || session.life.comesBack,
+      appIsAway: () => this.#shapeActivations > 0 || session.life.url === null,
       onMembershipTransition: () => this.followKeyChange(),
       onAccessRemoved: this.#options.onAccessRemoved,
     })

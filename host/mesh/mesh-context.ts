@@ -123,7 +123,7 @@ export class MeshContext extends EventEmitter<MeshEvents> {
   /** The same time as ISO text. */
   readonly timestamp = (): string => new Date(this.now()).toISOString()
   readonly random = (): number => (this.#options.random ?? Math.random)()
-  readonly appReady = (): boolean => this.appBridge.ready !== false && !this.#options.appRestarting?.()
+  readonly appReady = (): boolean => this.appBridge.ready !== false && !this.#options.appIsAway?.()
   readonly currentGeneration = (): number => currentGeneration(this.db)
   readonly sourceShapeId = (): string | null => this.#options.sourceShapeId?.() ?? null
   /** For callers that can wait: `sourceShapeId` then answers at once. */

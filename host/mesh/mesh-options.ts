@@ -101,8 +101,8 @@ export interface MeshServiceOptions {
   sourceShapeId?: () => string | null | undefined
   /** Spares the next `sourceShapeId` a long walk on the main loop. */
   prepareShapeScope?: () => Promise<void>
-  /** True while the app is being restarted on purpose: work that needs it waits, instead of failing. */
-  appRestarting?: () => boolean
+  /** True while the app doesn't run: work that needs it waits, instead of failing. */
+  appIsAway?: () => boolean
   now?: () => Date
   random?: () => number
   settings?: Partial<MeshSettings>
