@@ -172,6 +172,14 @@ test('sync resumes after the Mesh could not be built while the app runs', async 
   await eventually('the Mesh runs', () => owner.collaboration.mesh?.life.started)
 })
 
+test('right after a removal the owner isn’t called offline', async (t) => {
+  const { owner, join } = await shareApp(t)
+  const [leaving] = [await join(), await join()]
+  await owner.collaboration.removeSharingMember(leaving.device.deviceId)
+  const { sync } = await owner.status()
+  assert.match(sync?.state ?? 'no Mesh', /^(syncing|up to date)$/)
+})
+
 test('a device can be removed while the owner’s Mesh can’t run', async (t) => {
   const { owner, join } = await shareApp(t)
   const { device } = await join()

@@ -152,6 +152,8 @@ export class MeshService extends MeshContext {
     if (life.phase !== 'constructed') return
     life.phase = 'started'
     life.startedAtMs = this.now()
+    // Without Connect there would be no Mesh. Whether the others can be reached is known after the first pass.
+    report.status('syncing')
     this.#unsubscribeTransport = transport.onMessage(({ peerId, message }) => {
       inbound.receiveEnvelope(message, peerId).catch((error) => isMatterOfSender(error) || report.fail(error))
     })
