@@ -235,7 +235,9 @@ export class ShapeActivationStore {
       // It is what the peer was sent, even if this device has moved on for the sake of another.
       return
     }
-    if (retired || (otherScope && !sameScope(this.localAttestation(), scope))) {
+    // Under a new key the owner signs the same version again, which only those get who lack it.
+    const isOwnVersion = sameVersion(this.localAttestation(), scope)
+    if (retired || (otherScope && !isOwnVersion)) {
       throw new MeshError(
         'AWAITING_SHAPE_ACTIVATION',
         'Awaiting local Shape activation before accepting peer activation',
