@@ -312,6 +312,21 @@ test('a set-back disk is noticed also for a second peer, which got further than 
   }
 })
 
+test('what has moved after a set-back is not announced as new', async () => {
+  const [app, peer] = (await setBack(4)) as [ServedStore, ServedStore]
+  const headers = { authorization: `Bearer ${TOKEN}` }
+  const [events] = await once(get(`${app.url}/.well-known/quorlin-sync/v1/events`, { headers }), 'response')
+  let heard = ''
+  events.on('data', (bytes: Buffer) => {
+    heard += bytes
+  })
+  await catchUp(app, peer)
+  write(app, 'since')
+  await until('the new write', () => heard.includes('since'))
+  assert(!heard.includes('before'))
+  events.destroy()
+})
+
 test('a store that is too large to share says by how much', async () => {
   const app = await start('large')
   const text = 'x'.repeat(250_000)

@@ -106,6 +106,29 @@ test('a device that has some of the lost edits offers them once, and for as long
   assert.equal(device.records().length, 6)
 })
 
+test('the edits that a backup took come back also from a device that lacks one before them', async () => {
+  await using group = await MeshGroup.start(3)
+  const [owner, other, device] = group.abc
+  device.write(1)
+  await group.settle()
+  await putBackAfter(device, async () => {
+    await other.stop()
+    group.network.isolated.add(device.id)
+    device.mesh.connect!.mailboxDelivery = () => false
+    device.write(3)
+    const range = await device.bridge.range(device.id, 3, 3)
+    assert(range.outcome === 'committed')
+    await owner.bridge.apply(range.operations, 1, device.id)
+  })
+  group.network.isolated.clear()
+  await device.start()
+  await other.start()
+  await group.passesUntil('the loss', () => device.reasons().includes('claimed-later-edits-of-this-device'))
+  device.write(2)
+  await group.settleWithRepairs()
+  assert.equal(device.records().length, 4)
+})
+
 test('two devices that are never on together find out through the mailbox that one was put back', async () => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc

@@ -106,7 +106,7 @@ export class CatchUp {
     const page = await appBridge.operations(frontiers.stored(peerId), { cursor, mayRenumber })
     this.#retainedFloor = page.retainedFloor
     if (page.renumbered) lostHistory.noteRenumbered(peerId, asked)
-    else lostHistory.noteStanding(peerId, asked)
+    lostHistory.noteStanding(peerId, asked)
     if (life.quiesced) return null
     if (page.dataGeneration !== currentGeneration() || page.origin !== incarnations.localOrigin()) {
       throw new Error('App bridge returned an invalid replay page')

@@ -26,7 +26,7 @@ export class RangeRequests {
     this.#mesh = mesh
   }
 
-  requestMissingRanges(peerId: string, { missingRanges }: ReceiptState): void {
+  requestMissingRanges(peerId: string, { missingRanges, sparse }: ReceiptState): void {
     const { identity, peers, incarnations, outbox, currentGeneration, now, defer } = this.#mesh
     const origin = incarnations.peerOrigin(peerId)
     if (!origin || !peers.compatible(peerId)) return
@@ -37,18 +37,21 @@ export class RangeRequests {
       const requestId = `${currentGeneration()}:${identity.deviceId}:${origin}:${from}-${to}`
       if (this.#asked.has(requestId)) continue
       this.#asked.set(requestId, now())
-      const request = { requestId, originDeviceId: peerId, originReplicaIncarnationId: origin, from, to }
+      const asked = { from, to, last: sparse[origin]?.at(-1) }
+      const request = { requestId, originDeviceId: peerId, originReplicaIncarnationId: origin, ...asked }
       defer(() => outbox.sendDurable('sync-control', outbox.control('range-request', request), peerId))
     }
   }
 
   async answer(peerId: string, request: Payload): Promise<void> {
-    const { appBridge, incarnations, broadcast, offers } = this.#mesh
+    const { appBridge, incarnations, broadcast, offers, report } = this.#mesh
     const origin = incarnations.localOrigin()
-    const { requestId, originReplicaIncarnationId, originDeviceId } = request
+    const { requestId, originReplicaIncarnationId, originDeviceId, last } = request
     if ((originReplicaIncarnationId ?? originDeviceId) !== origin || !isAskable(request)) {
       throw meshRejected('INVALID_SYNC_CONTROL', 'Sync range request is invalid')
     }
+    // The peer goes on asking, so a failure here costs nothing. Earlier versions don't name their last.
+    if (isSafeInteger(last, request.to + 1)) await this.#checkLast(peerId, last).catch(report.noteError)
     const range = answered(
       await appBridge.range(origin, request.from, request.to),
       'Sync range response is unavailable',
@@ -59,5 +62,15 @@ export class RangeRequests {
       const frontier = await appBridge.frontier()
       await broadcast.broadcastOperations({ operations: range.operations, frontier, recipients: [peerId] })
     }
+  }
+
+  /** Behind its hole, the peer may have operations that this device has lost: its frontier doesn't tell of them. */
+  async #checkLast(peerId: string, last: number): Promise<void> {
+    const { appBridge, incarnations, lostHistory } = this.#mesh
+    const mayRenumber = lostHistory.heeds(peerId)
+    const claim = { [incarnations.localOrigin()]: last }
+    const { renumbered } = await appBridge.operations(claim, { cursor: null, mayRenumber })
+    if (renumbered) lostHistory.noteRenumbered(peerId, last)
+    lostHistory.notePastHole(peerId, last)
   }
 }

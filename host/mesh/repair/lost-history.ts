@@ -5,6 +5,8 @@ import { repairPhase } from './repair-rows.ts'
 const HEEDED_AGAIN_MS = 7 * 86_400_000
 const LOST_NUMBERS = 'lost-numbers'
 const keyOf = (peerId: string) => `lost-edits:${peerId}`
+const pastHoleKeyOf = (peerId: string) => `lost-edits-past-hole:${peerId}`
+const RETURNED = ':returned'
 
 /** The edits of this device after number `after` and up to `upTo` are not those that its peers have under these numbers. */
 type LostNumbers = { generation: number; after: number; upTo: number }
@@ -40,7 +42,6 @@ export class LostHistory {
     const lost: LostNumbers = { generation: currentGeneration(), after, upTo }
     db.setMeta(`lost-history:${peerId}`, timestamp())
     db.setMeta(LOST_NUMBERS, JSON.stringify(lost))
-    this.noteStanding(peerId, upTo)
     quarantine({ senderId: peerId, envelope: null, reason: 'claimed-later-edits-of-this-device' })
   }
 
@@ -51,11 +52,21 @@ export class LostHistory {
     this.#mesh.db.setMeta(keyOf(peerId), `${lost.generation}:${seq}`)
   }
 
+  /** Takes that a peer has this edit, but not all before it. Another peer may have those, and is asked as well. */
+  notePastHole(peerId: string, seq: number): void {
+    const { db } = this.#mesh
+    const lost = this.#lost
+    if (!lost || seq <= lost.after || seq > lost.upTo) return
+    const noted = `${lost.generation}:${seq}`
+    // The peer keeps its hole until its own repair is confirmed.
+    if (db.meta(pastHoleKeyOf(peerId)) !== noted + RETURNED) db.setMeta(pastHoleKeyOf(peerId), noted)
+  }
+
   /** True for the peer that is to give the lost edits back. */
   isWith(peerId: string): boolean {
-    const held = this.#heldBy(peerId)
+    const held = this.#lastOf(peerId)
     const isBetter = ({ deviceId }: { deviceId: string }) => {
-      const other = this.#heldBy(deviceId)
+      const other = this.#lastOf(deviceId)
       return other > held || (other === held && deviceId < peerId)
     }
     // Taken back, an offer would not be made again: the peer may never hear that another was asked for a moment.
@@ -65,6 +76,8 @@ export class LostHistory {
 
   noteReturned(peerId: string): void {
     const { db, peers } = this.#mesh
+    const pastHole = db.meta(pastHoleKeyOf(peerId))
+    if (pastHole && !pastHole.endsWith(RETURNED)) db.setMeta(pastHoleKeyOf(peerId), pastHole + RETURNED)
     const returned = this.#heldBy(peerId)
     for (const id of peers.ids().filter((id) => this.#heldBy(id) <= returned)) db.setMeta(keyOf(id), null)
     const lost = this.#lost
@@ -78,6 +91,14 @@ export class LostHistory {
     const { db, currentGeneration } = this.#mesh
     const lost: LostNumbers | null = JSON.parse(db.meta(LOST_NUMBERS) ?? 'null')
     return lost?.generation === currentGeneration() ? lost : null
+  }
+
+  /** The last of the lost edits that the peer has and has not given back, be it with all before it or not. */
+  #lastOf(peerId: string): number {
+    const lost = this.#lost
+    const [generation, seq, returned] = (this.#mesh.db.meta(pastHoleKeyOf(peerId)) ?? '').split(':')
+    const isLost = generation === String(lost?.generation) && !returned && Number(seq) > (lost?.after ?? 0)
+    return Math.max(this.#heldBy(peerId), isLost ? Number(seq) : 0)
   }
 
   #heldBy(peerId: string): number {

@@ -38,7 +38,7 @@ export async function sendLie(
     { kind: 'snapshot-manifest', mode: 'initial', manifest: forged },
     { kind: 'snapshot-manifest', mode: 'merge', manifest: forged },
     { kind: 'snapshot-complete', snapshotId: manifest.id, frontier: frontier() },
-    { kind: 'range-request', requestId: 'r', ...origin, from: 1, to: 1 + random(400) },
+    { kind: 'range-request', requestId: 'r', ...origin, from: 1, to: 1 + random(400), last: number() },
     { kind: 'reset-required', requestId: 'r', ...origin, retainedFloor: number(), manifest: forged },
   ]
   const messages: [MeshMessageType, object][] = [

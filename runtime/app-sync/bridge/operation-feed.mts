@@ -16,7 +16,9 @@ export function streamOperations(response: ServerResponse, replica: Replica): vo
     // Under another identity the store numbers its operations anew.
     if (author.replicaIncarnationId !== origin) sent = history.floor
     origin = author.replicaIncarnationId
-    sent = Math.max(sent, history.floor)
+    // After a set-back, the host asks by itself for what has moved to higher numbers. Sent to a peer that lacks some
+    // before them, it would hide that the peer has lost operations under these numbers.
+    if (sent < history.floor) sent = Math.max(history.floor, replica.movedTo)
     while (sent < history.seq) {
       const operations = replica.operationTexts(sent + 1)
       sent += operations.length

@@ -297,6 +297,11 @@ export class Replica {
     })
   }
 
+  /** Where the history ended when it moved after a set-back; 0 when it hasn't. */
+  get movedTo(): number {
+    return this.#moved?.origin === this.memory.author.replicaIncarnationId ? this.#moved.to : 0
+  }
+
   #isFromLostHistory(seq: number, { author, history }: Memory): boolean {
     if (seq > history.seq) return true
     // A second peer got further in the lost history than the first: it stands where no page has ended.
