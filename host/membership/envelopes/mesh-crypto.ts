@@ -49,7 +49,7 @@ export interface OpenedEnvelope {
 }
 
 /** What sealing and opening ask of the authority. */
-export type MeshRoster = Pick<
+export type SealingAuthority = Pick<
   WorkspaceMeshAuthority,
   'workspace' | 'ownerPublicKeyPem' | 'deliveryPolicy' | 'now' | 'assertMemberActive'
 >
@@ -65,14 +65,14 @@ function envelopeBytes(envelope: unknown): number {
 
 /** Seals and opens the envelopes of one workspace under one key, for the members that the authority has. */
 export class MeshCrypto {
-  readonly authority: MeshRoster
+  readonly authority: SealingAuthority
   readonly maxReplayEntries: number
   /** Envelope id to the time it was last opened, oldest first. */
   readonly seen = new Map<string, number>()
   /** Parsing a key costs about as much as verifying with it. */
   readonly #signingKeys = new WeakMap<MembershipCertificate, KeyObject>()
 
-  constructor(authority: MeshRoster, { maxReplayEntries = 10_000 } = {}) {
+  constructor(authority: SealingAuthority, { maxReplayEntries = 10_000 } = {}) {
     this.authority = authority
     this.maxReplayEntries = maxReplayEntries
   }

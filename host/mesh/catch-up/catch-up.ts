@@ -100,12 +100,10 @@ export class CatchUp {
 
   /** Null when a change of generation has begun meanwhile. */
   async #readPage(peerId: string, cursor: string | null): Promise<OperationPage | null> {
-    const { appBridge, frontiers, incarnations, lostHistory, life, currentGeneration } = this.#mesh
+    const { frontiers, incarnations, lostHistory, life, currentGeneration } = this.#mesh
     const asked = frontiers.confirmed(peerId)
-    const mayRenumber = lostHistory.heeds(peerId)
-    const page = await appBridge.operations(frontiers.stored(peerId), { cursor, mayRenumber })
+    const page = await lostHistory.operationsFor(peerId, frontiers.stored(peerId), cursor)
     this.#retainedFloor = page.retainedFloor
-    if (page.renumbered) lostHistory.noteRenumbered(peerId, asked)
     lostHistory.noteStanding(peerId, asked)
     if (life.quiesced) return null
     if (page.dataGeneration !== currentGeneration() || page.origin !== incarnations.localOrigin()) {

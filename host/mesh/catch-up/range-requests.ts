@@ -66,11 +66,8 @@ export class RangeRequests {
 
   /** Behind its hole, the peer may have operations that this device has lost: its frontier doesn't tell of them. */
   async #checkLast(peerId: string, last: number): Promise<void> {
-    const { appBridge, incarnations, lostHistory } = this.#mesh
-    const mayRenumber = lostHistory.heeds(peerId)
-    const claim = { [incarnations.localOrigin()]: last }
-    const { renumbered } = await appBridge.operations(claim, { cursor: null, mayRenumber })
-    if (renumbered) lostHistory.noteRenumbered(peerId, last)
+    const { incarnations, lostHistory } = this.#mesh
+    await lostHistory.operationsFor(peerId, { [incarnations.localOrigin()]: last })
     lostHistory.notePastHole(peerId, last)
   }
 }

@@ -1,4 +1,6 @@
 import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
+import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
+import type { OperationPage } from '../app-bridge/sync-bridge-protocol.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { repairPhase } from './repair-rows.ts'
 
@@ -26,23 +28,13 @@ export class LostHistory {
     this.#mesh = mesh
   }
 
-  heeds(peerId: string): boolean {
-    const { db, authority, peers, now } = this.#mesh
-    if (peers.count === 1 || authority.members.get(peerId)?.role === 'owner') return true
-    const lastAt = db.meta(`lost-history:${peerId}`)
-    return lastAt === null || Math.abs(now() - timestampMs(lastAt)) > HEEDED_AGAIN_MS
-  }
-
-  /** Call with the number that made the app renumber its edits. */
-  noteRenumbered(peerId: string, upTo: number): void {
-    const { db, frontiers, incarnations, quarantine, timestamp, currentGeneration } = this.#mesh
-    const had = this.#lost?.after ?? frontiers.local[incarnations.localOrigin()] ?? 0
-    // The frontier may already be that of the new numbers.
-    const after = Math.min(had, upTo - 1)
-    const lost: LostNumbers = { generation: currentGeneration(), after, upTo }
-    db.setMeta(`lost-history:${peerId}`, timestamp())
-    db.setMeta(LOST_NUMBERS, JSON.stringify(lost))
-    quarantine({ senderId: peerId, envelope: null, reason: 'claimed-later-edits-of-this-device' })
+  /** Reads the app's history for a peer that has so much of it: perhaps more than the app itself. */
+  async operationsFor(peerId: string, held: Frontier, cursor: string | null = null): Promise<OperationPage> {
+    const { appBridge, incarnations } = this.#mesh
+    const claimed = held[incarnations.localOrigin()] ?? 0
+    const page = await appBridge.operations(held, { cursor, mayRenumber: this.#heeds(peerId) })
+    if (page.renumbered) this.#noteRenumbered(peerId, claimed)
+    return page
   }
 
   /** Takes how many edits of this device a peer has, before that changes with what it is sent. */
@@ -85,6 +77,25 @@ export class LostHistory {
     // The peer goes on standing at that number until its own repair is confirmed.
     const rest: LostNumbers | null = returned < lost.upTo ? { ...lost, after: returned } : null
     db.setMeta(LOST_NUMBERS, rest && JSON.stringify(rest))
+  }
+
+  #heeds(peerId: string): boolean {
+    const { db, authority, peers, now } = this.#mesh
+    if (peers.count === 1 || authority.members.get(peerId)?.role === 'owner') return true
+    const lastAt = db.meta(`lost-history:${peerId}`)
+    return lastAt === null || Math.abs(now() - timestampMs(lastAt)) > HEEDED_AGAIN_MS
+  }
+
+  /** `upTo` is the number that made the app renumber its edits. */
+  #noteRenumbered(peerId: string, upTo: number): void {
+    const { db, frontiers, incarnations, quarantine, timestamp, currentGeneration } = this.#mesh
+    const had = this.#lost?.after ?? frontiers.local[incarnations.localOrigin()] ?? 0
+    // The frontier may already be that of the new numbers.
+    const after = Math.min(had, upTo - 1)
+    const lost: LostNumbers = { generation: currentGeneration(), after, upTo }
+    db.setMeta(`lost-history:${peerId}`, timestamp())
+    db.setMeta(LOST_NUMBERS, JSON.stringify(lost))
+    quarantine({ senderId: peerId, envelope: null, reason: 'claimed-later-edits-of-this-device' })
   }
 
   get #lost(): LostNumbers | null {
