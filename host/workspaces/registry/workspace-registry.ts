@@ -364,7 +364,7 @@ export class WorkspaceRegistry {
       await this.#options.removeRuntimeData?.(id)
       for (const name of readdirSync(doomed)) await removeTreeInPieces(join(doomed, name))
       // On a full disk there is room for the list only now, and until then this folder tells that the app is deleted.
-      this.#write(this.#read())
+      if (this.#parse().workspaces.some((record) => record.localWorkspaceId === id)) this.#write(this.#read())
       rmdirSync(doomed)
     } catch {
       // The app is deleted; what is left of it is removed at the next start.
