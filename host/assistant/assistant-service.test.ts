@@ -569,7 +569,13 @@ test('an instruction of the host announces a turn only when one follows', async 
   await assert.rejects(assistant.promptHostAction({ text: 'Adapt' }), { code: 'NO_MODEL_PROVIDER' })
   assert.partialDeepStrictEqual(ofType('activity'), [
     { title: 'Design', detail: 'Migrate', startsTurn: true },
-    { title: 'Quorlin activity', detail: 'Adapt', category: 'quorlin', startsTurn: false },
+    {
+      title: 'Quorlin activity',
+      text: 'No model is connected, so the agent wasn’t asked.',
+      detail: 'Adapt',
+      category: 'quorlin',
+      startsTurn: false,
+    },
   ])
 })
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { CodedError, errorMessage } from '../core/coded-error.ts'
+import { CodedError, errorMessage, hasErrorCode } from '../core/coded-error.ts'
 import type { ChannelArgument, ChannelResults, SendShellEvent } from '../core/ipc/channels.ts'
 import { toIpcFailure } from '../core/ipc/ipc-result.ts'
 import type {
@@ -130,7 +130,11 @@ export class AssistantService {
       const { outcome } = await this.#runs.prompt({ opener: activityMessage(activity), text, isCurrent })
       return outcome
     } catch (error) {
-      this.#open.appendActivity(activity)
+      // The summary may say that the agent was asked.
+      const text = hasErrorCode(error, 'NO_MODEL_PROVIDER')
+        ? 'No model is connected, so the agent wasn’t asked.'
+        : 'The agent couldn’t be asked.'
+      this.#open.appendActivity({ ...activity, text })
       throw error
     }
   }
