@@ -11,7 +11,8 @@ export interface NamelessHome extends Pick<EngineCommand, 'cwd' | 'env'>, AsyncD
 /**
  * Claude Code tells the model which folder it works in and where it has put each picture. Both lie below the person's
  * home, whose path has their name. So it works in the root, and reaches its own folder by a link. The pictures go with
- * the link.
+ * the link. The one setting that leaves out where they are (CLAUDE_CODE_SKIP_PROMPT_HISTORY) also drops the session,
+ * which the next turn resumes.
  */
 export async function openNamelessHome({ cwd, env }: EngineCommand): Promise<NamelessHome> {
   // On macOS the path of its folder is what it finds its sign-in by.
