@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
-import { mkdirSync, mkdtempDisposableSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, mkdtempDisposableSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { mock, test } from 'node:test'
@@ -167,6 +168,33 @@ test('a full disk, on which the last opening can’t be noted, keeps no app from
   })
   await app.kernel.openWorkspace(localWorkspaceId)
   assert.equal(app.kernel.current()?.name, 'Plants')
+})
+
+test('on a full disk the open app can be moved to the Trash and deleted, which makes room again', {
+  skip: process.getuid?.() !== 0,
+}, async () => {
+  using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-full-disk-'))
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=80m', 'tmpfs', folder.path])
+  try {
+    const templateDir = join(folder.path, 'template')
+    mkdirSync(templateDir)
+    const registry = new WorkspaceRegistry({ globalRoot: join(folder.path, 'data'), templateDir })
+    using app = openKernel({ registry })
+    await registry.create({ name: 'Other' })
+    const { localWorkspaceId } = await app.kernel.createWorkspace({ name: 'Large' })
+    await registry.reserveRoom()
+    const data = join(registry.get(localWorkspaceId).paths.sourceDir, 'data')
+    assert.throws(() => writeFileSync(data, Buffer.alloc(80 * 2 ** 20)), { code: 'ENOSPC' })
+    assert.throws(() => app.kernel.renameWorkspace(localWorkspaceId, 'Larger'), { code: 'ENOSPC' })
+
+    await app.kernel.trashWorkspace(localWorkspaceId)
+    assert.equal(app.kernel.current()?.name, 'Other')
+    assert.equal(existsSync(registry.paths.reservedRoomPath), false)
+    await app.kernel.permanentlyDeleteWorkspace(localWorkspaceId)
+    assert.ok(existsSync(registry.paths.reservedRoomPath))
+  } finally {
+    execFileSync('umount', [folder.path])
+  }
 })
 
 test('a target that cannot be opened costs the running app nothing', async (t) => {

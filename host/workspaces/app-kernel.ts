@@ -241,6 +241,7 @@ export class AppKernel<S extends Session = Session> {
     { deletePermanently = false }: { deletePermanently?: boolean } = {},
   ): Promise<WorkspaceRecord> {
     return this.#transition(async () => {
+      this.registry.makeRoomToTrash()
       if (this.current()?.localWorkspaceId === localWorkspaceId.toLowerCase()) {
         const other = this.registry
           .list()

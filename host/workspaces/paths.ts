@@ -14,6 +14,7 @@ const GLOBAL_LAYOUT = {
   brokerInstallationPath: 'oauth-broker-installation.secret.json',
   connectionsDbPath: 'connections.sqlite',
   appPortsPath: 'app-ports.json',
+  reservedRoomPath: 'reserved-room',
   runtimeDir: 'runtime',
   microsandboxHome: 'runtime/microsandbox-home',
   imagesDir: 'runtime/images',

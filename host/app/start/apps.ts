@@ -132,7 +132,7 @@ export function createApps(
       })
     }
     // What earlier runs could not delete may take long, and nobody waits for it.
-    void registry.finishDeletions()
+    void registry.finishDeletions().then(() => registry.reserveRoom())
   }
 
   return { apps, openLastApp }

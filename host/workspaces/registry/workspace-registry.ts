@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, lstatSync, readdirSync, readFileSync, renameSync, rmdirSync, statfsSync } from 'node:fs'
+import { existsSync, lstatSync, readdirSync, readFileSync, renameSync, rmdirSync } from 'node:fs'
 import { basename, isAbsolute, join, resolve } from 'node:path'
 import { isDesignPackId } from '../../core/app-config/design-pack-id.ts'
 import { CodedError, errorMessage, hasErrorCode, userError } from '../../core/coded-error.ts'
@@ -18,6 +18,7 @@ import {
   type WorkspacePaths,
   workspacePaths,
 } from '../paths.ts'
+import { giveUpRoom, hasRoomToOpen, reserveRoom } from './reserved-room.ts'
 import { doomedFolder, folderBytes, folderOf, markUnfinished, reconcileFolders } from './workspace-folders.ts'
 import {
   type JoinRequest,
@@ -66,9 +67,6 @@ export interface CreateJoinedOptions {
   authority: JoinedAuthority
   joinRequestId?: string | null
 }
-
-/** For the databases and settings that an app writes as it opens. */
-const ROOM_TO_OPEN = 4 * 2 ** 20
 
 const INCOMPATIBLE = 'Workspace registry format is incompatible; use a new workspace data root'
 
@@ -306,10 +304,18 @@ export class WorkspaceRegistry {
 
   /** Fails on a disk that is too full for an app to open, also for the one that would be closed for it. */
   requireRoom(): void {
-    const { blocks, bavail, bsize } = statfsSync(this.paths.workspacesDir)
-    // Some file systems report no blocks at all.
-    if (blocks > 0 && bavail * bsize < ROOM_TO_OPEN)
+    if (!hasRoomToOpen(this.paths.workspacesDir))
       throw new CodedError('ENOSPC', 'No space left to open an app')
+  }
+
+  /** Keeps a little room for a later `makeRoomToTrash`. */
+  reserveRoom(): Promise<void> {
+    return reserveRoom(this.paths.reservedRoomPath)
+  }
+
+  /** Lets an app go to the Trash on a full disk too, also the open one, for which another must open first. */
+  makeRoomToTrash(): void {
+    giveUpRoom(this.paths.reservedRoomPath)
   }
 
   markOpened(localWorkspaceId: string): WorkspaceRecord {
@@ -350,6 +356,7 @@ export class WorkspaceRegistry {
     }
     const deletedBytes = await folderBytes(doomed)
     await this.#removeDoomed(id)
+    await this.reserveRoom()
     return { localWorkspaceId: id, deletedBytes }
   }
 
