@@ -6,7 +6,7 @@ import { createWorkspaceKeyEpoch } from '../../runtime/app-sync/protocol/members
 import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import type { SyncOperation } from '../../runtime/app-sync/protocol.mts'
 import { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
-import { openMeshDatabase } from './database/mesh-database.ts'
+import { openMeshDatabase } from './database/mesh-store.ts'
 import { OUTBOX_MAX_ROWS } from './outbox/outbox-rows.ts'
 import { meshMessage } from './peers/peer-link.ts'
 import type { MeshDevice } from './testing/mesh-device.ts'

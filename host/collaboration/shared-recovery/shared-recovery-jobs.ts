@@ -1,6 +1,6 @@
 import type { RecoverySyncIdentity } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import { userError } from '../../core/coded-error.ts'
-import { openMeshDatabase } from '../../mesh/database/mesh-database.ts'
+import { openMeshDatabase } from '../../mesh/database/mesh-store.ts'
 import {
   SharedGenerationCoordinator,
   type SharedGenerationJob,

@@ -1,6 +1,51 @@
-import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite'
-import { meshTransaction } from './mesh-database.ts'
-import { checkMeshRow, type MeshColumns, type MeshRow, meshRow, meshRows } from './mesh-rows.ts'
+import { closeSync, openSync } from 'node:fs'
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite'
+import { CodedError } from '../../core/coded-error.ts'
+import { runInTransaction } from '../../core/files/sqlite.ts'
+import { MESH_ADDED_TABLES_SQL, MESH_SCHEMA_SQL, MESH_SCHEMA_VERSION } from './mesh-schema.ts'
+
+const REQUIRED_TABLES = MESH_SCHEMA_SQL.match(/(?<=CREATE TABLE IF NOT EXISTS )\w+/g) ?? []
+
+/**
+ * Opens or creates a workspace's Mesh database; one of another schema is never migrated. There is no busy timeout:
+ * every connection is on the main loop, where waiting for another's lock could only freeze the application.
+ */
+export function openMeshDatabase(path: string): DatabaseSync {
+  // SQLite gives its companion files the mode of the database.
+  closeSync(openSync(path, 'a', 0o600))
+  const db = new DatabaseSync(path)
+  try {
+    const fresh = judgeSchema(db) === 'fresh'
+    db.exec('PRAGMA journal_mode=WAL')
+    if (fresh)
+      meshTransaction(db, () => db.exec(`${MESH_SCHEMA_SQL} PRAGMA user_version=${MESH_SCHEMA_VERSION}`))
+    db.exec(MESH_ADDED_TABLES_SQL)
+    return db
+  } catch (error) {
+    db.close()
+    throw error
+  }
+}
+
+/** Runs a synchronous change of several rows as one transaction that takes the write lock at its start. */
+export function meshTransaction<T>(db: DatabaseSync, change: () => T): T {
+  return runInTransaction(db, change, 'IMMEDIATE')
+}
+
+function judgeSchema(db: DatabaseSync): 'fresh' | 'current' {
+  const version = meshRow(db.prepare('PRAGMA user_version').get(), { user_version: 'integer' }).user_version
+  const rows = db
+    .prepare("SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT GLOB 'sqlite_*'")
+    .all()
+  const tables = meshRows(rows, { name: 'text' }).map(({ name }) => name)
+  if (version === 0 && tables.length === 0) return 'fresh'
+  if (version === MESH_SCHEMA_VERSION && REQUIRED_TABLES.every((name) => tables.includes(name)))
+    return 'current'
+  throw new CodedError(
+    'MESH_SCHEMA_UNSUPPORTED',
+    'Unsupported Mesh schema; preserve this database and use a fresh isolated workspace',
+  )
+}
 
 /** A connection to the Mesh database that keeps its statements and checks every row that it reads. */
 export class MeshStore {
@@ -115,4 +160,65 @@ export class MeshStore {
 /** As much of a failure's text as a `last_error` column keeps. */
 export function lastErrorText(text: string): string {
   return text.slice(0, 500)
+}
+
+interface ColumnValues {
+  text: string
+  'text?': string | null
+  integer: number
+  'integer?': number | null
+  bytes: Uint8Array
+  'bytes?': Uint8Array | null
+}
+
+export type MeshColumns = Readonly<Record<string, keyof ColumnValues>>
+export type MeshRow<Columns extends MeshColumns> = {
+  -readonly [Name in keyof Columns]: ColumnValues[Columns[Name]]
+}
+
+type StoredRow = Readonly<Record<string, unknown>> | null | undefined
+
+const COLUMN_CHECKS: Record<keyof ColumnValues, (value: unknown) => boolean> = {
+  text: (value) => typeof value === 'string',
+  'text?': (value) => value === null || typeof value === 'string',
+  integer: Number.isSafeInteger,
+  'integer?': (value) => value === null || Number.isSafeInteger(value),
+  bytes: (value) => value instanceof Uint8Array,
+  'bytes?': (value) => value === null || value instanceof Uint8Array,
+}
+
+/** The row, typed by the columns that its reader declares. SQLite itself stores any value in any column. */
+export function checkMeshRow<const Columns extends MeshColumns>(
+  row: StoredRow,
+  columns: Columns,
+): MeshRow<Columns> | undefined {
+  if (!row) return undefined
+  for (const [name, type] of Object.entries(columns)) {
+    if (!COLUMN_CHECKS[type](row[name])) throw new Error(`Mesh query column ${name} is not ${type}`)
+  }
+  return row as MeshRow<Columns>
+}
+
+export function meshRow<const Columns extends MeshColumns>(
+  row: StoredRow,
+  columns: Columns,
+): MeshRow<Columns> {
+  const checked = checkMeshRow(row, columns)
+  if (!checked) throw new Error('Mesh query row is missing')
+  return checked
+}
+
+export function meshRows<const Columns extends MeshColumns>(
+  rows: readonly StoredRow[],
+  columns: Columns,
+): MeshRow<Columns>[] {
+  return rows.map((row) => {
+    const checked = checkMeshRow(row, columns)
+    if (!checked) throw new Error('Mesh query row is unavailable')
+    return checked
+  })
+}
+
+export function meshJson(column: string | null): unknown {
+  return column === null ? null : JSON.parse(column)
 }

@@ -7,7 +7,7 @@ import { serveStore, TOKEN, WORKSPACE } from '../../../runtime/app-sync/testing/
 import { until } from '../../../tests/support/until.ts'
 import { loadDeviceIdentity } from '../../membership/device-identity.ts'
 import { SyncBridgeClient } from '../app-bridge/sync-bridge-client.ts'
-import { openMeshDatabase } from '../database/mesh-database.ts'
+import { openMeshDatabase } from '../database/mesh-store.ts'
 import { referenceTo, SYNC_DECLARATION, storeFile } from '../testing/app-files.ts'
 import type { FileRequestHandler, FileTransport } from '../transport/sync-transport.ts'
 import { MeshFileSync } from './mesh-file-sync.ts'

@@ -4,8 +4,7 @@ import { isPlainObject, isSafeInteger } from '../../../runtime/app-sync/protocol
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { errorMessage } from '../../core/coded-error.ts'
 import { advanceDurableState, type DurableState, isDurableState } from '../../core/durable-state-machines.ts'
-import { type MeshRow, meshJson } from '../database/mesh-rows.ts'
-import { lastErrorText, MeshStore } from '../database/mesh-store.ts'
+import { lastErrorText, type MeshRow, MeshStore, meshJson } from '../database/mesh-store.ts'
 
 const PROTECTED_AFTER_COMPLETION_MS = 2_592_000_000
 

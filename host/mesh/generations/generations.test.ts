@@ -4,8 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
-import { openMeshDatabase } from '../database/mesh-database.ts'
-import { MeshStore } from '../database/mesh-store.ts'
+import { MeshStore, openMeshDatabase } from '../database/mesh-store.ts'
 import {
   generationRoles,
   prepareGeneration,

@@ -7,8 +7,7 @@ import {
 } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import { isSafeInteger, matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
 import { stableStringify } from '../../core/canonical-json.ts'
-import { openMeshDatabase } from '../database/mesh-database.ts'
-import { MeshStore } from '../database/mesh-store.ts'
+import { MeshStore, openMeshDatabase } from '../database/mesh-store.ts'
 import { meshRejected, withMeshError } from '../mesh-error.ts'
 import { currentGeneration } from './generation-rows.ts'
 

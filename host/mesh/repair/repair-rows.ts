@@ -1,5 +1,5 @@
 import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
-import { meshJson } from '../database/mesh-rows.ts'
+import { meshJson } from '../database/mesh-store.ts'
 import type { Payload } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
 

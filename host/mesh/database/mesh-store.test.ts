@@ -4,10 +4,9 @@ import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
-import { meshTransaction, openMeshDatabase } from './mesh-database.ts'
-import { checkMeshRow, meshRow } from './mesh-rows.ts'
+import { checkMeshRow, meshRow, meshTransaction, openMeshDatabase } from './mesh-store.ts'
 
-const folder = mkdtempSync(join(tmpdir(), 'mesh-database-'))
+const folder = mkdtempSync(join(tmpdir(), 'mesh-store-'))
 after(() => rmSync(folder, { recursive: true }))
 
 function databaseAfter(sql: string): string {
