@@ -6,8 +6,8 @@ import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/m
 import { errorCodeOf, isMeshRejected, meshRejected } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { meshMessage } from '../peers/peer-link.ts'
+import type { Verdict } from './inbound-rows.ts'
 import { inboundPriority } from './inbound-rows.ts'
-import type { Verdict } from './verdicts.ts'
 
 export type IntakeResult = { acknowledged: string[]; deferred: boolean; applied: number; rejected: number }
 

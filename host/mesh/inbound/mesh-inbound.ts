@@ -13,9 +13,16 @@ import type { Payload } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { SyncControl } from '../repair/sync-control.ts'
 import { InboundReplay, type ReplayCounts } from './inbound-replay.ts'
-import { COMMITTED_INBOUND_STATES, DURABLE_INBOUND_TYPES, type InboundRow } from './inbound-rows.ts'
+import {
+  COMMITTED_INBOUND_STATES,
+  DURABLE_INBOUND_TYPES,
+  INBOUND_BUSY,
+  INBOUND_FULL,
+  type InboundRow,
+  isRefusedForGood,
+  type Verdict,
+} from './inbound-rows.ts'
 import { LOCAL_SHAPE_UNVERIFIED, OperationsHandler } from './operations-handler.ts'
-import { INBOUND_BUSY, INBOUND_FULL, isRefusedForGood, type Verdict } from './verdicts.ts'
 
 /** `replay`: the stored row itself. `mailbox`: a further copy of a message that was admitted before. */
 export type Route = 'direct' | 'mailbox' | 'replay'

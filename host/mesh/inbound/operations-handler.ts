@@ -9,7 +9,7 @@ import type { MeshService } from '../mesh-service.ts'
 import { validateOperationBatch } from '../outbox/operation-batch.ts'
 import { assertFromOwner } from '../repair/snapshot-receiver.ts'
 import { checkShapeScope, type ShapeScope } from '../shapes/shape-scope.ts'
-import { INBOUND_BUSY, type Verdict } from './verdicts.ts'
+import { INBOUND_BUSY, type Verdict } from './inbound-rows.ts'
 
 type Batch = { operations: SyncOperation[]; snapshot: SyncSnapshot | null; dataGeneration: number }
 

@@ -1,7 +1,7 @@
 import { fields, matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
-import type { Verdict } from '../inbound/verdicts.ts'
+import type { Verdict } from '../inbound/inbound-rows.ts'
 import { isMeshRejected, MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
 import type { Payload } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
