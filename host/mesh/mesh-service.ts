@@ -13,7 +13,6 @@ import { GenerationVerifier } from './generations/generation-verifier.ts'
 import { MeshGenerations } from './generations/mesh-generations.ts'
 import { ReplicaIdentities } from './generations/replica-identities.ts'
 import { ReplicaIncarnationStore } from './generations/replica-incarnations.ts'
-import { InboundIntake } from './inbound/inbound-intake.ts'
 import { InboundRows } from './inbound/inbound-rows.ts'
 import { MailboxPoll } from './inbound/mailbox-poll.ts'
 import { MeshInbound } from './inbound/mesh-inbound.ts'
@@ -71,7 +70,6 @@ export class MeshService extends MeshContext {
 
   /** What comes in. */
   readonly inboundRows = new InboundRows(this)
-  readonly intake = new InboundIntake(this)
   readonly mailbox = new MailboxPoll(this)
   readonly inbound = new MeshInbound(this)
 
