@@ -47,7 +47,7 @@ test('a kill just after Connect has blocked a device leaves nothing that waits f
   await c.stop()
   a.write(1)
   await group.until('the edit', () => b.records().length === 1 && outboxHolds(a.mesh.db, c.id, 'operations'))
-  t.mock.method(a.mesh.memberChanges, 'endWithBlocked', () => {})
+  t.mock.method(a.mesh.peers, 'endWithBlocked', () => {})
   await passWithBlock(group, a, [c.id])
   assert(outboxHolds(a.mesh.db, c.id, 'operations'))
   await a.kill()

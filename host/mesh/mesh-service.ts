@@ -22,7 +22,6 @@ import type { MeshServiceOptions } from './mesh-options.ts'
 import { Broadcast } from './outbox/broadcast.ts'
 import { MeshOutbox } from './outbox/mesh-outbox.ts'
 import { PendingOperations } from './outbox/pending-operations.ts'
-import { MemberChanges } from './peers/member-changes.ts'
 import { MeshPeers } from './peers/mesh-peers.ts'
 import { PeerLinks } from './peers/peer-link.ts'
 import { Presence } from './peers/presence.ts'
@@ -61,7 +60,6 @@ export class MeshService extends MeshContext {
   readonly remoteAuthority = new RemoteAuthority(this)
   readonly links = new PeerLinks(this)
   readonly presence = new Presence(this)
-  readonly memberChanges = new MemberChanges(this)
 
   /** What goes out. */
   readonly broadcast = new Broadcast(this)

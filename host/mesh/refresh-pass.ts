@@ -86,7 +86,7 @@ export class RefreshPass {
   }
 
   async #meetConnect(connect: ConnectMeshAdapter, failures: unknown[]): Promise<void> {
-    const { identity, transport, remoteAuthority, peers, links, inbound, memberChanges, defer } = this.#mesh
+    const { identity, transport, remoteAuthority, peers, links, inbound, defer } = this.#mesh
     const wasUnreachable = this.#connectUnreachable
     this.#connectUnreachable = true
     await remoteAuthority.checkControl().catch((error) => {
@@ -97,7 +97,7 @@ export class RefreshPass {
     await connect.heartbeat(transport.getLocalEndpointInfo())
     this.#connectUnreachable = false
     if (wasUnreachable) inbound.wake()
-    memberChanges.endWithBlocked('connect-revoked')
+    peers.endWithBlocked('connect-revoked')
     const others = (await connect.discover()).filter(({ deviceId }) => deviceId !== identity.deviceId)
     for (const { deviceId, transport, syncProtocol, capabilitySource } of others) {
       if (remoteAuthority.peerMembershipError(deviceId)) continue

@@ -293,7 +293,7 @@ export class JoinApprovals {
       connect.commitJoinApproval(session.record, parsePreparedJoinApproval(approval)),
       session.patience.signal,
     )
-    mesh.memberChanges.memberAdded(certificate.deviceId, peerSyncProtocol(request), 'authenticated-join')
+    mesh.peers.memberAdded(certificate.deviceId, peerSyncProtocol(request), 'authenticated-join')
     // It gets the present data, and needs no baseline of an earlier restore.
     mesh.generations.acknowledge(mesh.currentGeneration(), certificate.deviceId)
   }

@@ -137,12 +137,12 @@ function parseSharedDeviceNames({ deviceNames }: Payload, fromOwner: boolean) {
 
 /** Any member may pass a certificate on: it counts by the owner's signature. */
 export function applyMembershipAnnouncement(
-  { authority, memberChanges }: MeshService,
+  { authority, peers }: MeshService,
   { syncProtocol, certificate }: Payload,
 ): void {
   if (syncProtocol !== SYNC_PROTOCOL_VERSION || !certificate) {
     throw meshRejected('INVALID_MEMBERSHIP', 'Membership announcement is incompatible or incomplete')
   }
   const { deviceId } = authority.addMember(certificate)
-  memberChanges.memberAdded(deviceId, syncProtocol, 'owner-membership')
+  peers.memberAdded(deviceId, syncProtocol, 'owner-membership')
 }

@@ -1,5 +1,6 @@
 import { isSafeInteger, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
+import { setAsidePeer } from '../database/set-aside.ts'
 import type { MeshService } from '../mesh-service.ts'
 import type { TransportPeer } from '../transport/sync-transport.ts'
 import { type MeshMessage, PeerLink } from './peer-link.ts'
@@ -59,15 +60,6 @@ export class MeshPeers {
     return this.ids().length
   }
 
-  /** Those that are members no longer, until they are forgotten. */
-  blocked(): string[] {
-    return [...this.#met.keys()].filter((deviceId) => !this.has(deviceId))
-  }
-
-  forget(deviceId: string): void {
-    this.#met.delete(deviceId)
-  }
-
   /** The member that a message may be addressed to. */
   recipient(deviceId: string): MeshPeer {
     const member = this.get(deviceId)
@@ -77,6 +69,37 @@ export class MeshPeers {
 
   async sendDirect(deviceId: string, message: MeshMessage, patienceMs?: number): Promise<void> {
     await this.recipient(deviceId).link.send(message, patienceMs)
+  }
+
+  /** Call when the authority has got a certificate, with what its device speaks. */
+  memberAdded(deviceId: string, syncProtocol: unknown, capabilitySource: string): void {
+    const { remoteAuthority, links, presence, inbound, report, defer } = this.#mesh
+    remoteAuthority.refreshAuthority()
+    inbound.wake()
+    const peer = this.get(deviceId)
+    if (!peer) return
+    const isNew = peer.syncProtocol === null
+    this.recordCapability(deviceId, syncProtocol, capabilitySource)
+    // Only Connect knows where a new member can be dialled.
+    if (isNew || !links.transportStarted)
+      defer(() => links.ensureTransportStarted().then(() => this.#mesh.refreshAnew()))
+    defer(() => presence.introduceSelf(deviceId), report.noteError)
+  }
+
+  /** Ends what still goes on with devices that Connect has blocked. When the owner removes one, a new Mesh is built. */
+  endWithBlocked(reason: string): void {
+    const { db, remoteAuthority, transport, snapshotTransfers, files } = this.#mesh
+    for (const deviceId of this.#blocked()) {
+      db.transaction(() => {
+        setAsidePeer(this.#mesh, deviceId, reason)
+        snapshotTransfers.retirePeer(deviceId)
+      })
+      this.#met.delete(deviceId)
+      remoteAuthority.refreshAuthority()
+      transport.disconnect?.(deviceId)
+      files?.abortPeer(deviceId)
+      this.#mesh.emit('peer-revoked', { deviceId, reason })
+    }
   }
 
   online(): MeshPeer[] {
@@ -189,6 +212,11 @@ export class MeshPeers {
         updatedAt,
       }
     })
+  }
+
+  /** Those that are members no longer, until they are forgotten. */
+  #blocked(): string[] {
+    return [...this.#met.keys()].filter((deviceId) => !this.has(deviceId))
   }
 
   #recall(deviceId: string): MeshPeer {

@@ -121,17 +121,26 @@ export class Presence {
 
   /** A peer that was out of reach can be sent to again. */
   welcome(peerId: string): void {
-    const { db, peers, memberChanges, catchUp, files, report, now, defer } = this.#mesh
+    const { db, peers, catchUp, files, report, now, defer } = this.#mesh
     defer(() => {
       peers.get(peerId)?.link.forgetSent()
       makeOutboxDue(db, peerId, now())
       // A backup may have taken from the peer what this device told it in the present generation. A peer that greets
       // anew all the time, and takes nothing, must not fill the queue of all with it.
       if (db.count("outbox_index WHERE peer_id = ? AND type = 'sync-control'", peerId) < MAX_WAITING_NOTICES)
-        memberChanges.introduceSelf(peerId).catch(report.noteError)
+        this.introduceSelf(peerId).catch(report.noteError)
       catchUp.resume(peerId)
       return files?.reconcile().catch(report.noteError)
     })
+  }
+
+  /** Says under which incarnation this device writes, and which Shape it runs. */
+  async introduceSelf(deviceId: string): Promise<void> {
+    const { shapes, identities, announcements, currentGeneration } = this.#mesh
+    const attestation = shapes.localAttestation()
+    if (!attestation && currentGeneration() === 1) return
+    if (identities.settled()) await identities.announceReplicaIncarnation(deviceId)
+    if (attestation) await announcements.announceLocalShapeActivation(deviceId, attestation)
   }
 
   /** Takes from a greeting what the peer's own messages about it may have failed to tell. */

@@ -78,7 +78,7 @@ export class MeshGroup {
     for (const device of this.devices) {
       for (const certificate of this.sharing.owner.authority().members.values()) {
         device.membership.authority().addMember(certificate)
-        if (device.running) device.mesh.memberChanges.memberAdded(certificate.deviceId, 4, 'membership')
+        if (device.running) device.mesh.peers.memberAdded(certificate.deviceId, 4, 'membership')
       }
     }
     return joiner
