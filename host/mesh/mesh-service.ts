@@ -27,7 +27,6 @@ import { PeerLinks } from './peers/peer-link.ts'
 import { Presence } from './peers/presence.ts'
 import { RemoteAuthority } from './peers/remote-authority.ts'
 import { RefreshPass } from './refresh-pass.ts'
-import { FirstData } from './repair/first-data.ts'
 import { InitialState } from './repair/initial-state.ts'
 import { LostHistory } from './repair/lost-history.ts'
 import { RepairRequests } from './repair/repair-requests.ts'
@@ -89,7 +88,6 @@ export class MeshService extends MeshContext {
   readonly lostHistory = new LostHistory(this)
   readonly transfers = new TransferJobStore(this)
   readonly initialState = new InitialState(this)
-  readonly firstData = new FirstData(this)
 
   /** Which version of the app each device runs. */
   readonly shapes = new ShapeActivationStore(this)

@@ -138,7 +138,7 @@ export class RefreshPass {
       const result = await this.#mesh.catchUp.catchUpPeer(peerId)
       if ('error' in result) failures.push(result.error)
       await this.#mesh.offers.offerOrphans(peerId).catch((error) => failures.push(error))
-      await this.#mesh.firstData.supply(peerId).catch((error) => failures.push(error))
+      await this.#mesh.initialState.supply(peerId).catch((error) => failures.push(error))
     }
   }
 

@@ -29,11 +29,11 @@ export class CatchUp {
 
   /** Sends a peer all that was held back from it. */
   resume(peerId: string): void {
-    const { refusedPages, outbox, firstData, defer } = this.#mesh
+    const { refusedPages, outbox, initialState, defer } = this.#mesh
     defer(async () => {
       refusedPages.retryNow(peerId)
       await Promise.all([outbox.flush(), this.catchUpPeer(peerId)])
-      await firstData.supply(peerId)
+      await initialState.supply(peerId)
     })
   }
 

@@ -2,19 +2,34 @@ import { hash } from 'node:crypto'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
+import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
+import { KeyedFlights } from '../../core/async/keyed-flights.ts'
 import { hasErrorCode } from '../../core/coded-error.ts'
 import type { MeshService } from '../mesh-service.ts'
-import type { ShapeVersion } from '../shapes/shape-scope.ts'
-import { normalizeTransferManifest } from './snapshot-transfers.ts'
+import { type ShapeVersion, sameVersion } from '../shapes/shape-scope.ts'
+import { normalizeTransferManifest, type SnapshotTransferRecord } from './snapshot-transfers.ts'
 
 export type PreparedInitialState = { manifest: SnapshotManifest; digest: string }
+
+const SEND_AGAIN = { baseMs: 30_000, maxMs: 3_600_000 }
 
 /** The first data of a device that has joined, or that has entered a new generation. */
 export class InitialState {
   readonly #mesh: MeshService
+  /** By peer. A snapshot that it refuses can be 64 MB. */
+  readonly #sent = new Map<string, { times: number; until: number }>()
+  readonly #sending = new KeyedFlights<void>()
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
+  }
+
+  /**
+   * Gives a member its first data for as long as it says that it has none. What was once sent doesn't matter: a new
+   * Shape, a new key or an old backup can have come in between.
+   */
+  async supply(peerId: string): Promise<void> {
+    if (this.#isDue(peerId)) await this.#sending.run(peerId, () => this.#send(peerId))
   }
 
   async prepareInitialState(): Promise<PreparedInitialState> {
@@ -54,5 +69,42 @@ export class InitialState {
       shapes.assertActiveForPeer(peerId)
       return this.sendPreparedInitialState(peerId, await this.prepareInitialState())
     }
+  }
+
+  #isDue(peerId: string): boolean {
+    const { authority, identity, life, frontiers, shapes, transfers, generations, appReady } = this.#mesh
+    return (
+      frontiers.awaitsData(peerId) &&
+      // Members take first data from nobody else.
+      authority.assertMemberActive(identity.deviceId).role === 'owner' &&
+      life.started &&
+      !life.quiesced &&
+      appReady() &&
+      shapes.activeForPeer(peerId) &&
+      // These bring it what was pinned for them.
+      !transfers.isAdding(peerId) &&
+      !generations.awaitsBaseline(peerId)
+    )
+  }
+
+  async #send(peerId: string): Promise<void> {
+    const { shapes, snapshotTransfers, pins, now } = this.#mesh
+    const scope = shapes.assertActiveForPeer(peerId)
+    const underWay = snapshotTransfers.open(peerId).filter(({ state }) => state === 'sending')
+    const fits = ({ shapeJson }: SnapshotTransferRecord) =>
+      scope ? sameVersion(JSON.parse(shapeJson ?? 'null'), scope) : true
+    if (underWay.some(fits)) return
+    // The peer refuses what was made under another Shape.
+    for (const transfer of underWay) snapshotTransfers.reject(transfer)
+    const { times = 0, until = 0 } = this.#sent.get(peerId) ?? {}
+    if (isBackedOff(until, now(), SEND_AGAIN)) return
+    this.#sent.set(peerId, { times: times + 1, until: now() + backOffMs(times, SEND_AGAIN) })
+    const prepared = await this.prepareInitialState()
+    await this.sendPreparedInitialState(peerId, prepared).catch(async (error) => {
+      await pins.releaseUnretainedSnapshot(prepared.manifest.id).catch(() => {
+        // The app may be gone, too; the first failure is what counts.
+      })
+      throw error
+    })
   }
 }
