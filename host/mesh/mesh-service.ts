@@ -32,7 +32,6 @@ import { LostHistory } from './repair/lost-history.ts'
 import { RepairRequests } from './repair/repair-requests.ts'
 import { RepairRows } from './repair/repair-rows.ts'
 import { SnapshotOffers } from './repair/snapshot-offers.ts'
-import { SnapshotPins } from './repair/snapshot-pins.ts'
 import { SnapshotReceiver } from './repair/snapshot-receiver.ts'
 import { SnapshotSender } from './repair/snapshot-sender.ts'
 import { SnapshotTransfers } from './repair/snapshot-transfers.ts'
@@ -78,7 +77,6 @@ export class MeshService extends MeshContext {
   readonly ranges = new RangeRequests(this)
 
   /** Snapshots, where history is gone or there is none yet. */
-  readonly pins = new SnapshotPins(this)
   readonly snapshotTransfers = new SnapshotTransfers(this)
   readonly offers = new SnapshotOffers(this)
   readonly snapshotSender = new SnapshotSender(this)

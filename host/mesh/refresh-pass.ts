@@ -33,7 +33,7 @@ export class RefreshPass {
   async #pass(replayInbound: boolean): Promise<void> {
     const { connect, life, remoteAuthority, links, mailbox, inbound, outbox, frontiers, files, report } =
       this.#mesh
-    const { db, now, offers, repairRequests, pins, generationJobs, handlers, defer } = this.#mesh
+    const { db, now, offers, repairRequests, snapshotTransfers, generationJobs, handlers, defer } = this.#mesh
     const earlierFailure = report.failure
     /** Those after which the pass goes on. */
     const failures: unknown[] = []
@@ -66,7 +66,7 @@ export class RefreshPass {
       () => frontiers.compactOutbound(),
       () => offers.settle(),
       () => repairRequests.settle(),
-      () => pins.releaseAll(),
+      () => snapshotTransfers.releasePins(),
       () => files?.reconcile().catch(report.noteError),
       () => this.#requestMissingRanges().catch(report.noteError),
       () => this.#greetAbsent().catch(report.noteError),

@@ -171,7 +171,7 @@ export class MeshGenerations {
     if (currentBaseline(this.#mesh.db)?.manifest.id !== snapshotId) {
       throw new Error('Recovery baseline release does not match current generation')
     }
-    await this.#mesh.pins.releaseUnretainedSnapshot(snapshotId)
+    await this.#mesh.snapshotTransfers.releaseUnretainedSnapshot(snapshotId)
   }
 
   retainedBaselines(): { generation: number; baseline: GenerationBaseline }[] {

@@ -171,7 +171,8 @@ export class MeshOutbox {
   }
 
   async #refused(peerId: string, id: string, row: OutboxRow | undefined, code: string): Promise<void> {
-    const { db, identity, replay, refusedPages, pins, snapshotSender, snapshotReceiver } = this.#mesh
+    const { db, identity, replay, refusedPages, snapshotTransfers, snapshotSender, snapshotReceiver } =
+      this.#mesh
     const { announcements, report, defer } = this.#mesh
     const control = row?.type === 'sync-control' ? snapshotSender.openOwn(row) : {}
     const snapshotId = db.transaction(() => {
@@ -201,7 +202,7 @@ export class MeshOutbox {
     if (control.kind === 'shape-activated' && code === 'INVALID_SHAPE_ACTIVATION')
       defer(() => announcements.onRefused(peerId, control), report.noteError)
     // The next refresh pass releases it otherwise.
-    if (snapshotId) await pins.releaseUnretainedSnapshot(snapshotId).catch(() => {})
+    if (snapshotId) await snapshotTransfers.releaseUnretainedSnapshot(snapshotId).catch(() => {})
     report.settle(snapshotId ? `Peer rejected snapshot ${snapshotId}: ${code}` : report.lastError)
   }
 

@@ -88,7 +88,7 @@ export class InitialState {
   }
 
   async #send(peerId: string): Promise<void> {
-    const { shapes, snapshotTransfers, pins, now } = this.#mesh
+    const { shapes, snapshotTransfers, now } = this.#mesh
     const scope = shapes.assertActiveForPeer(peerId)
     const underWay = snapshotTransfers.open(peerId).filter(({ state }) => state === 'sending')
     const fits = ({ shapeJson }: SnapshotTransferRecord) =>
@@ -101,7 +101,7 @@ export class InitialState {
     this.#sent.set(peerId, { times: times + 1, until: now() + backOffMs(times, SEND_AGAIN) })
     const prepared = await this.prepareInitialState()
     await this.sendPreparedInitialState(peerId, prepared).catch(async (error) => {
-      await pins.releaseUnretainedSnapshot(prepared.manifest.id).catch(() => {
+      await snapshotTransfers.releaseUnretainedSnapshot(prepared.manifest.id).catch(() => {
         // The app may be gone, too; the first failure is what counts.
       })
       throw error

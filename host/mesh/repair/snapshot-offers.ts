@@ -72,7 +72,7 @@ export class SnapshotOffers {
   }
 
   async #pinSnapshotOffer(peerId: string): Promise<SnapshotTransferRecord> {
-    const { appBridge, shapes, snapshotTransfers, pins } = this.#mesh
+    const { appBridge, shapes, snapshotTransfers } = this.#mesh
     const scope = shapes.assertActiveForPeer(peerId)
     const manifest = answered(
       await appBridge.snapshotManifest?.(),
@@ -82,7 +82,7 @@ export class SnapshotOffers {
       return snapshotTransfers.register(peerId, manifest, 'offered', scope)
     } catch (error) {
       // The app drops a forgotten pin by itself in the end.
-      await pins.releaseUnretainedSnapshot(manifest.id).catch(() => {})
+      await snapshotTransfers.releaseUnretainedSnapshot(manifest.id).catch(() => {})
       throw error
     }
   }

@@ -54,7 +54,7 @@ export class SnapshotSender {
   }
 
   async onComplete(peerId: string, { snapshotId, frontier }: Payload, createdAt: string): Promise<void> {
-    const { snapshotTransfers, frontiers, pins, faults } = this.#mesh
+    const { snapshotTransfers, frontiers, faults } = this.#mesh
     const transfer = snapshotTransfers.get(peerId, snapshotId)
     if (transfer?.state === 'sending') {
       if (frontier) frontiers.saveFrontier(peerId, frontier, createdAt)
@@ -64,7 +64,7 @@ export class SnapshotSender {
     } else if (transfer?.state !== 'completed') {
       throw invalidTransfer("Snapshot completion does not match the recipient's recorded transfer")
     }
-    await pins.releaseUnretainedSnapshot(transfer.snapshotId)
+    await snapshotTransfers.releaseUnretainedSnapshot(transfer.snapshotId)
   }
 
   completeSnapshotTransfer(transfer: SnapshotTransferRecord): void {

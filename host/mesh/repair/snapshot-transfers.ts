@@ -1,5 +1,6 @@
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
+import { KeyedFlights } from '../../core/async/keyed-flights.ts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { meshList, meshNumber, meshText } from '../database/mesh-fields.ts'
 import { meshRejected } from '../mesh-error.ts'
@@ -38,6 +39,7 @@ export const transferManifest = ({ manifestJson }: SnapshotTransferRecord) =>
 /** The ledger of outgoing snapshots: how far each is, and which of them the app must keep pinned. */
 export class SnapshotTransfers {
   readonly #mesh: MeshService
+  readonly #releases = new KeyedFlights<void>()
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
@@ -73,7 +75,7 @@ export class SnapshotTransfers {
     }
     const [digest, shapeJson] = [canonicalSha256(manifest), JSON.stringify(scope)]
     const known = this.get(peerId, manifest.id)
-    if (!known && this.wasReleased(manifest.id))
+    if (!known && this.#wasReleased(manifest.id))
       throw invalidTransfer('Outgoing snapshot bytes have already been released')
     if (known && (known.manifestDigest !== digest || known.shapeJson !== shapeJson)) {
       throw invalidTransfer('Outgoing snapshot identity conflicts with its recorded transfer')
@@ -140,26 +142,51 @@ export class SnapshotTransfers {
     this.#changeAndTidy("state = 'retired' WHERE peer_id = ?", peerId)
   }
 
-  markReleased(snapshotId: string): void {
-    this.#changeAndTidy('released = 1 WHERE snapshot_id = ?', snapshotId)
+  /** Lets the app drop a pinned snapshot, unless something needs it still. */
+  releaseUnretainedSnapshot(snapshotId: string): Promise<void> {
+    const { appBridge } = this.#mesh
+    return this.#releases.run(snapshotId, async () => {
+      if (this.#wasReleased(snapshotId) || this.#retained(snapshotId)) return
+      await appBridge.releaseSnapshot(snapshotId)
+      this.#changeAndTidy('released = 1 WHERE snapshot_id = ?', snapshotId)
+    })
   }
 
-  retains(snapshotId: string): boolean {
-    return this.#mesh.db.has(`mesh_snapshot_transfers WHERE snapshot_id = ? AND ${OPEN}`, snapshotId)
-  }
-
-  wasReleased(snapshotId: string): boolean {
-    const sql = 'SELECT MIN(released) AS released FROM mesh_snapshot_transfers WHERE snapshot_id = ?'
-    return this.#mesh.db.one(sql, { released: 'integer?' }, snapshotId).released === 1
-  }
-
-  releasable(): string[] {
-    const sql = `SELECT DISTINCT snapshot_id FROM mesh_snapshot_transfers WHERE NOT (${OPEN}) AND released = 0`
-    return this.#mesh.db.all(sql, { snapshot_id: 'text' }).map(({ snapshot_id }) => snapshot_id)
+  /** Does so with all that nothing needs any more. */
+  async releasePins(): Promise<void> {
+    const { db, appReady, transfers } = this.#mesh
+    if (!appReady()) return
+    for (const snapshotId of this.#releasable()) await this.releaseUnretainedSnapshot(snapshotId)
+    // A device may be removed before the snapshot of its approval has entered the ledger.
+    for (const { id, payload } of transfers.ofRevokedDevices()) {
+      const snapshotId = fields(fields(payload.initialState).manifest).id
+      if (typeof snapshotId !== 'string' || db.meta(`pin-released:${id}`)) continue
+      await this.releaseUnretainedSnapshot(snapshotId)
+      db.setMeta(`pin-released:${id}`, '1')
+    }
   }
 
   pendingCount(): number {
     return this.#mesh.db.count(`mesh_snapshot_transfers WHERE ${IN_SCOPE} AND ${OPEN}`, ...this.#scope())
+  }
+
+  #retained(snapshotId: string): boolean {
+    const { db, generationJobs } = this.#mesh
+    const jobs = generationJobs.incomplete().map(({ detail }) => fields(detail))
+    const isBaseline = jobs.some(
+      ({ role, baseline }) => role === 'owner' && fields(fields(baseline).manifest).id === snapshotId,
+    )
+    return isBaseline || db.has(`mesh_snapshot_transfers WHERE snapshot_id = ? AND ${OPEN}`, snapshotId)
+  }
+
+  #wasReleased(snapshotId: string): boolean {
+    const sql = 'SELECT MIN(released) AS released FROM mesh_snapshot_transfers WHERE snapshot_id = ?'
+    return this.#mesh.db.one(sql, { released: 'integer?' }, snapshotId).released === 1
+  }
+
+  #releasable(): string[] {
+    const sql = `SELECT DISTINCT snapshot_id FROM mesh_snapshot_transfers WHERE NOT (${OPEN}) AND released = 0`
+    return this.#mesh.db.all(sql, { snapshot_id: 'text' }).map(({ snapshot_id }) => snapshot_id)
   }
 
   #scope(): [epoch: number, generation: number] {
