@@ -23,10 +23,15 @@ import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { fileSha256 } from '../../core/files/file-digest.ts'
 import { prettyJsonChunks } from '../../core/files/pretty-json-chunks.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
-import { METADATA_FILE, SHAPE_CHUNK_BYTES, SHAPE_MAX_FILE_BYTES, SOURCE_FOLDER } from './bundle-files.ts'
 import { type ReceivedShapes, STAGED_MANIFEST } from './received-shapes.ts'
+import {
+  METADATA_FILE,
+  SHAPE_CHUNK_BYTES,
+  SHAPE_MAX_FILE_BYTES,
+  type ShapeFile,
+  SOURCE_FOLDER,
+} from './shape-files.ts'
 import { invalidTransfer, normalizeShapePath, type ShapeTransferManifest } from './shape-manifest.ts'
-import type { ShapeFile } from './shape-source.ts'
 import { shapeWork } from './shape-work.ts'
 
 export const chunkMismatch = () => invalidTransfer('Shape transfer chunk does not match its manifest')

@@ -6,7 +6,7 @@ import { test } from 'node:test'
 import { testAsOrdinaryUser } from '../../../platform/sandbox/testing/test-as-ordinary-user.ts'
 import { writeTree } from '../../../tests/support/write-tree.ts'
 import { removeTree } from '../../core/files/remove-tree.ts'
-import { copyShapeSource, shapeSourceInventory } from './shape-source.ts'
+import { copyShapeSource, shapeSourceInventory } from './shape-files.ts'
 
 // Root may read everything.
 testAsOrdinaryUser(import.meta.filename)

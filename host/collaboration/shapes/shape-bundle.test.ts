@@ -7,8 +7,8 @@ import { after, test } from 'node:test'
 import { writeTree } from '../../../tests/support/write-tree.ts'
 import { SharingDevices } from '../../membership/testing/sharing-devices.ts'
 import { shapeSourceDigest, verifyShapeBundle } from './shape-bundle.ts'
+import { shapeSourceInventory } from './shape-files.ts'
 import { assertShareable, sealedBytes } from './shape-limits.ts'
-import { shapeSourceInventory } from './shape-source.ts'
 import { framesOf, publishTree } from './testing/shape-devices.ts'
 
 const devices = await SharingDevices.start({ members: 1 })
@@ -50,7 +50,7 @@ test('a source has one id in every language, whatever is installed, built or sec
     console.log(new Intl.Collator().resolvedOptions().locale, shapeIdOf(shapeSourceInventory(process.argv[2])))`
   const inDanish = execFileSync(
     process.execPath,
-    ['-e', script, import.meta.resolve('./shape-source.ts'), used],
+    ['-e', script, import.meta.resolve('./shape-files.ts'), used],
     {
       env: { LC_ALL: 'da_DK.UTF-8' },
       encoding: 'utf8',

@@ -13,8 +13,7 @@ import { writeFileAtomic } from '../../core/files/atomic-file.ts'
 import { prettyJsonChunks } from '../../core/files/pretty-json-chunks.ts'
 import { removeTreeAtOnce, removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { meshRejected, withMeshError } from '../../mesh/mesh-error.ts'
-import { METADATA_FILE, SOURCE_FOLDER } from './bundle-files.ts'
-import type { ShapeFile } from './shape-source.ts'
+import { METADATA_FILE, type ShapeFile, SOURCE_FOLDER } from './shape-files.ts'
 import { shapeWork } from './shape-work.ts'
 
 /** Loose, since the signature covers every member of the file. */

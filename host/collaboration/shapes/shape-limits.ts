@@ -2,13 +2,14 @@ import { SYNC_WIRE_LIMITS } from '../../../runtime/app-sync/protocol/wire.mts'
 import { userError } from '../../core/coded-error.ts'
 import { OUTBOX_MAX_BYTES } from '../../mesh/outbox/outbox-rows.ts'
 import {
+  collatePaths,
   SHAPE_CHUNK_BYTES,
   SHAPE_MAX_FILE_BYTES,
   SHAPE_MAX_TOTAL_BYTES,
+  type ShapeFile,
   SOURCE_FOLDER,
-} from './bundle-files.ts'
+} from './shape-files.ts'
 import { isShapePath, totalBytesOf } from './shape-manifest.ts'
-import { collatePaths, type ShapeFile } from './shape-source.ts'
 
 /** Upper bounds for what is not known before a bundle is signed and its frames are sealed. */
 const METADATA_BYTES = 1024

@@ -3,9 +3,14 @@ import { z } from 'zod'
 import { isSafeInteger, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { meshRejected } from '../../mesh/mesh-error.ts'
-import { SHAPE_MAX_FILE_BYTES, SHAPE_MAX_FILES, SHAPE_MAX_TOTAL_BYTES } from './bundle-files.ts'
 import { readShapeMetadata } from './shape-bundle.ts'
-import { collatePaths, type ShapeFile } from './shape-source.ts'
+import {
+  collatePaths,
+  SHAPE_MAX_FILE_BYTES,
+  SHAPE_MAX_FILES,
+  SHAPE_MAX_TOTAL_BYTES,
+  type ShapeFile,
+} from './shape-files.ts'
 import { shapeWork } from './shape-work.ts'
 
 const MAX_PATH_LENGTH = 1024

@@ -9,7 +9,6 @@ import type { ShapeVersion } from '../../mesh/shapes/shape-scope.ts'
 import type { AppLife } from '../../runtime/app-life.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { WorkspacePaths } from '../../workspaces/paths.ts'
-import { SOURCE_FOLDER } from './bundle-files.ts'
 import {
   type PublishedShape,
   publishShape,
@@ -17,6 +16,7 @@ import {
   type ShapeMetadata,
   verifyShapeBundle,
 } from './shape-bundle.ts'
+import { SOURCE_FOLDER } from './shape-files.ts'
 import { assertFitsOutbox, assertShareable } from './shape-limits.ts'
 import { type ShapeSendingMesh, sendShapeBundle } from './shape-transfer.ts'
 import { shapeWork } from './shape-work.ts'

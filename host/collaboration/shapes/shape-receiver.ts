@@ -8,7 +8,6 @@ import {
   SHA256,
 } from '../../../runtime/app-sync/protocol/values.mts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
-import { METADATA_FILE } from './bundle-files.ts'
 import {
   chunkMismatch,
   IncomingBundle,
@@ -18,6 +17,7 @@ import {
 } from './incoming-bundle.ts'
 import { ReceivedShapes } from './received-shapes.ts'
 import { type ActivationOutcome, type ActivationSteps, ShapeActivations } from './shape-activation.ts'
+import { METADATA_FILE } from './shape-files.ts'
 import { invalidTransfer, type ShapeTransferManifest } from './shape-manifest.ts'
 
 export interface ShapeReceiverOptions extends ActivationSteps {

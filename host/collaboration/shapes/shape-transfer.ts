@@ -2,7 +2,7 @@ import { open } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout } from 'node:timers/promises'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
-import { SHAPE_CHUNK_BYTES } from './bundle-files.ts'
+import { SHAPE_CHUNK_BYTES } from './shape-files.ts'
 import { buildShapeTransferManifest, type ShapeTransferManifest } from './shape-manifest.ts'
 
 /** One transaction of the outbox seals this much, which keeps the main loop free in between. */

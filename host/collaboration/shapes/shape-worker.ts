@@ -1,6 +1,6 @@
 import { serveOperations } from '../../core/async/worker-pool.ts'
-import { bundleFiles } from './bundle-files.ts'
 import {
+  bundleFiles,
   collatePaths,
   copyShapeSource,
   type KnownFiles,
@@ -10,7 +10,7 @@ import {
   shapeSourceInventory,
   shapeSourceSignature,
   sourceDependencyDigest,
-} from './shape-source.ts'
+} from './shape-files.ts'
 
 const shapeOperations = {
   shapeSourceInventory(root: string) {

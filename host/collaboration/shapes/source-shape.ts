@@ -5,7 +5,7 @@ import {
   shapeIdOf,
   shapeSourceSignature,
   signatureOf,
-} from './shape-source.ts'
+} from './shape-files.ts'
 import { shapeWork } from './shape-work.ts'
 
 /** Walking this many files holds the main loop, so a burst of messages shares one walk. No app reloads an edit faster. */

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { type BigIntStats, mkdirSync, readFileSync } from 'node:fs'
+import { type BigIntStats, lstatSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
@@ -15,6 +15,15 @@ const DEPENDENCY_FILES = [
   'pnpm-lock.yaml',
   'yarn.lock',
 ]
+
+/** What a bundle holds: a Shape's source, and beside it the owner's signature. */
+export const METADATA_FILE = 'shape.json'
+export const SOURCE_FOLDER = 'source'
+
+export const SHAPE_MAX_FILES = 20_000
+export const SHAPE_MAX_FILE_BYTES = 25 * 1_048_576
+export const SHAPE_MAX_TOTAL_BYTES = 100 * 1_048_576
+export const SHAPE_CHUNK_BYTES = 256 * 1024
 
 /** Fixed, because the order is part of the Shape id: the process's own language would give one source two ids. */
 export const collatePaths = (left: string, right: string): number => left.localeCompare(right, 'en')
@@ -132,4 +141,30 @@ export function mismatchingFiles(root: string, files: ShapeFile[]): string[] {
     }
   }
   return files.filter((file) => !matches(file)).map(({ path }) => path)
+}
+
+/** All that travels of a bundle: its metadata and its source. */
+export function bundleFiles(bundleDir: string): ShapeFile[] {
+  const files: ShapeFile[] = []
+  let totalBytes = 0
+  const add = (path: string) => {
+    const stats = lstatSync(join(bundleDir, path))
+    if (!stats.isFile() || stats.nlink > 1 || stats.size > SHAPE_MAX_FILE_BYTES) {
+      throw new Error('Shape bundle contains an unsafe or oversized file')
+    }
+    totalBytes += stats.size
+    if (files.length === SHAPE_MAX_FILES || totalBytes > SHAPE_MAX_TOTAL_BYTES) {
+      throw new Error('Shape bundle exceeds transfer limits')
+    }
+    files.push({ path, ...fileSha256Sync(join(bundleDir, path)) })
+  }
+  const addFolder = (folder: string) => {
+    for (const entry of readdirSync(join(bundleDir, folder), { withFileTypes: true })) {
+      if (entry.isDirectory()) addFolder(`${folder}/${entry.name}`)
+      else add(`${folder}/${entry.name}`)
+    }
+  }
+  add(METADATA_FILE)
+  addFolder(SOURCE_FOLDER)
+  return inPathOrder(files)
 }
