@@ -31,7 +31,7 @@ import {
   type ShapeFile,
   SOURCE_FOLDER,
 } from './shape-files.ts'
-import { invalidTransfer, normalizeShapePath, type ShapeTransferManifest } from './shape-manifest.ts'
+import { invalidTransfer, normalizeShapePath, type ShapeTransferManifest } from './shape-transfer.ts'
 import { shapeWork } from './shape-work.ts'
 
 export const chunkMismatch = () => invalidTransfer('Shape transfer chunk does not match its manifest')

@@ -4,7 +4,7 @@ import { join, resolve } from 'node:path'
 import { fields, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { removeTreeAtOnce } from '../../core/files/remove-tree.ts'
-import { type ShapeTransferManifest, validateShapeTransferManifest } from './shape-manifest.ts'
+import { type ShapeTransferManifest, validateShapeTransferManifest } from './shape-transfer.ts'
 
 export const STAGED_MANIFEST = '.manifest.json'
 

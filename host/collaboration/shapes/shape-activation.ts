@@ -2,7 +2,7 @@ import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { hasErrorCode } from '../../core/coded-error.ts'
 import type { ReceivedShapes } from './received-shapes.ts'
-import type { ShapeTransferManifest } from './shape-manifest.ts'
+import type { ShapeTransferManifest } from './shape-transfer.ts'
 import { shapeWork } from './shape-work.ts'
 
 const FAILED_START_PAUSE = { baseMs: 30_000, maxMs: 3_600_000 }

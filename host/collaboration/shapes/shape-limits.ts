@@ -9,7 +9,7 @@ import {
   type ShapeFile,
   SOURCE_FOLDER,
 } from './shape-files.ts'
-import { isShapePath, totalBytesOf } from './shape-manifest.ts'
+import { isShapePath, totalBytesOf } from './shape-transfer.ts'
 
 /** Upper bounds for what is not known before a bundle is signed and its frames are sealed. */
 const METADATA_BYTES = 1024

@@ -7,8 +7,8 @@ import { CodedError } from '../../core/coded-error.ts'
 import { SharingDevices } from '../../membership/testing/sharing-devices.ts'
 import { shapeSourceDigest, verifyShapeBundle } from './shape-bundle.ts'
 import { SHAPE_CHUNK_BYTES } from './shape-files.ts'
-import { shapeTransferManifest } from './shape-manifest.ts'
 import { ShapeReceiver } from './shape-receiver.ts'
+import { shapeTransferManifest } from './shape-transfer.ts'
 import { framesOf, publishTree, randomTree } from './testing/shape-devices.ts'
 
 const devices = await SharingDevices.start({ members: 1 })

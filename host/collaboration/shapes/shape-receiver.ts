@@ -18,7 +18,7 @@ import {
 import { ReceivedShapes } from './received-shapes.ts'
 import { type ActivationOutcome, type ActivationSteps, ShapeActivations } from './shape-activation.ts'
 import { METADATA_FILE } from './shape-files.ts'
-import { invalidTransfer, type ShapeTransferManifest } from './shape-manifest.ts'
+import { invalidTransfer, type ShapeTransferManifest } from './shape-transfer.ts'
 
 export interface ShapeReceiverOptions extends ActivationSteps {
   root: string

@@ -3,8 +3,7 @@ import { join } from 'node:path'
 import { writeTree } from '../../../../tests/support/write-tree.ts'
 import type { Device } from '../../../membership/testing/sharing-devices.ts'
 import { type PublishShapeInput, publishShape } from '../shape-bundle.ts'
-import { buildShapeTransferManifest } from '../shape-manifest.ts'
-import { shapeTransferFrames } from '../shape-transfer.ts'
+import { buildShapeTransferManifest, shapeTransferFrames } from '../shape-transfer.ts'
 
 export type Tree = Record<string, string | Buffer>
 
