@@ -143,7 +143,7 @@ export class CatchUp {
   async #offerCompactedReset(peerId: string, { retainedFloor }: OperationPage): Promise<CatchUpResult> {
     const { identity, offers, replay, currentGeneration } = this.#mesh
     const requestId = `${currentGeneration()}:${identity.deviceId}:${peerId}:floor-${retainedFloor}`
-    const snapshotId = await offers.offer(peerId, { requestId, retainedFloor })
+    const snapshotId = await offers.offer(peerId, requestId, retainedFloor)
     replay.clear(peerId)
     return { outcome: 'reset-required', retainedFloor, snapshotId }
   }

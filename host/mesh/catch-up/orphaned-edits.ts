@@ -29,11 +29,17 @@ export class OrphanedEdits {
     return authority.members.get(peerId)?.role === 'owner' ? Object.fromEntries(missing) : {}
   }
 
+  /** Those that this device is to offer the peer. */
+  toOffer(peerId: string): Frontier {
+    const missing = this.missedBy(peerId)
+    return this.#fallsToOwner(peerId, missing) ? {} : missing
+  }
+
   /**
    * One offer is enough, and the owner makes it if it can. A member's word on what it holds doesn't count: one that lies
    * could keep the edits from the peer.
    */
-  fallsToOwner(peerId: string, missing: Frontier): boolean {
+  #fallsToOwner(peerId: string, missing: Frontier): boolean {
     const { authority, peers, frontiers } = this.#mesh
     if (frontiers.hasLostEdits(peerId)) return false
     return peers.online().some(({ deviceId }) => {

@@ -57,7 +57,7 @@ export class RangeRequests {
       'Sync range response is unavailable',
     )
     if (range.outcome === 'reset-required') {
-      await offers.offer(peerId, { requestId, retainedFloor: range.retainedFloor })
+      await offers.offer(peerId, requestId, range.retainedFloor)
     } else {
       const frontier = await appBridge.frontier()
       await broadcast.broadcastOperations({ operations: range.operations, frontier, recipients: [peerId] })

@@ -6,10 +6,10 @@ import { answered } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { type SnapshotTransferRecord, transferManifest } from './snapshot-transfers.ts'
 
-/** `missing` names the edits of other devices for which the offer is made, where it isn't for this device's history. */
-type Gap = { requestId: unknown; retainedFloor: number; missing?: Frontier }
-
-/** Offers a snapshot to a peer that needs history which is gone. The app has few pins, so a peer gets one at a time. */
+/**
+ * Offers a snapshot to a peer that needs history which is gone. The app has few pins, so a peer gets one at a time. The
+ * offer names all that the peer lacks: it closes once that has come in other ways, and a further one would replace it.
+ */
 export class SnapshotOffers {
   readonly #mesh: MeshService
   readonly #orphans: OrphanedEdits
@@ -20,13 +20,18 @@ export class SnapshotOffers {
     this.#orphans = new OrphanedEdits(mesh)
   }
 
-  /** The snapshot that will close the gap; null when none is needed. */
-  async offer(peerId: string, gap: Gap): Promise<string | null> {
-    const { frontiers, outbox } = this.#mesh
+  /**
+   * For this device's own edits up to `retainedFloor`, which are gone, and for others' that the peer lacks as well.
+   * Returns the snapshot that will close the gap; null when none is needed.
+   */
+  async offer(peerId: string, requestId: unknown, retainedFloor: number): Promise<string | null> {
+    const { frontiers, incarnations, outbox } = this.#mesh
     const snapshotId = await this.#peers.run(peerId, async () => {
-      if (this.#awaitsFirstData(peerId) || frontiers.confirmed(peerId) >= gap.retainedFloor) return null
+      const missing = this.#orphans.toOffer(peerId)
+      if (frontiers.confirmed(peerId) < retainedFloor) missing[incarnations.localOrigin()] = retainedFloor
+      if (this.#awaitsFirstData(peerId) || Object.keys(missing).length === 0) return null
       const transfer = this.#openTransfer(peerId) ?? (await this.#pinSnapshotOffer(peerId))
-      if (transfer.state === 'offered') this.#announce(transfer, gap)
+      if (transfer.state === 'offered') this.#announce(transfer, requestId, missing)
       return transfer.snapshotId
     })
     await outbox.flush()
@@ -35,14 +40,11 @@ export class SnapshotOffers {
 
   /** For edits that their own device can't send any more. */
   async offerOrphans(peerId: string): Promise<void> {
-    const { frontiers, identity, peers, shapes, life, appReady, currentGeneration } = this.#mesh
+    const { appBridge, identity, incarnations, peers, shapes, life, appReady, currentGeneration } = this.#mesh
     if (!life.started || life.quiesced || !appReady() || !peers.compatible(peerId)) return
-    const missing = this.#orphans.missedBy(peerId)
-    if (Object.keys(missing).length === 0) return
-    if (!shapes.activeForPeer(peerId) || this.#orphans.fallsToOwner(peerId, missing)) return
-    const requestId = `${currentGeneration()}:${identity.deviceId}:${peerId}:orphans`
-    // Older devices drop an offer whose floor they have reached.
-    await this.offer(peerId, { requestId, retainedFloor: frontiers.confirmed(peerId) + 1, missing })
+    if (!shapes.activeForPeer(peerId) || Object.keys(this.#orphans.toOffer(peerId)).length === 0) return
+    const retainedFloor = (await appBridge.syncStatus?.())?.retainedFloor[incarnations.localOrigin()] ?? 0
+    await this.offer(peerId, `${currentGeneration()}:${identity.deviceId}:${peerId}:orphans`, retainedFloor)
   }
 
   /** Closes the offers whose peers have caught up by other means. */
@@ -88,19 +90,22 @@ export class SnapshotOffers {
   }
 
   /** Once, and again when more history has gone, or when the peer has started anew: a backup may have taken it. */
-  #announce(offer: SnapshotTransferRecord, { requestId, retainedFloor, missing }: Gap): void {
+  #announce(offer: SnapshotTransferRecord, requestId: unknown, missing: Frontier): void {
     const { db, identity, incarnations, frontiers, snapshotTransfers, outbox } = this.#mesh
     const { peerId, snapshotId } = offer
-    const floor = Math.min(retainedFloor, this.#reach(offer))
-    const cause = [snapshotId, floor, Object.keys(missing ?? {}).sort(), frontiers.greetedRun(peerId)]
+    const origin = incarnations.localOrigin()
+    const { [origin]: ownFloor, ...orphans } = missing
+    const floor = Math.min(ownFloor ?? 0, this.#reach(offer))
+    const cause = [snapshotId, floor, Object.keys(orphans).sort(), frontiers.greetedRun(peerId)]
     const id = `snapshot-offer-${canonicalSha256(cause)}`
     if (offer.manifestDeliveryId === id) return
     const payload = outbox.control('reset-required', {
       requestId,
       originDeviceId: identity.deviceId,
-      originReplicaIncarnationId: incarnations.localOrigin(),
-      retainedFloor,
-      missing,
+      originReplicaIncarnationId: origin,
+      // Older devices drop an offer whose floor they have reached.
+      retainedFloor: ownFloor ?? frontiers.confirmed(peerId) + 1,
+      missing: Object.keys(orphans).length > 0 ? missing : undefined,
       manifest: transferManifest(offer),
     })
     db.transaction(() => {
