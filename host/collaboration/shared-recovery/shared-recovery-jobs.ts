@@ -1,3 +1,4 @@
+import { EventEmitter, once } from 'node:events'
 import type { RecoverySyncIdentity } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import { userError } from '../../core/coded-error.ts'
 import { openMeshDatabase } from '../../mesh/database/mesh-store.ts'
@@ -42,6 +43,8 @@ export class SharedRecoveryJobs {
   readonly member: MemberGeneration
   readonly #session: SharingSession
   readonly #options: SharedRecoveryOptions
+  /** Emits a job's id once its data is the owner's for good. Its run may go on for long, for a member that is away. */
+  readonly #published = new EventEmitter()
   #wakeRequested = false
 
   constructor(session: SharingSession, options: SharedRecoveryOptions) {
@@ -90,9 +93,9 @@ export class SharedRecoveryJobs {
     const { id, generation } = this.#ownerJobFor(pointId) ?? (await this.#prepare(pointId))
     const jobs = session.activeMesh.generationJobs
     if (!jobs.require(id).detail.publicationCommitted) {
-      const published = Promise.withResolvers<void>()
-      const run = this.#runAsOwner(id, published.resolve)
-      await Promise.race([published.promise, run])
+      const published = once(this.#published, id)
+      const run = this.#runAsOwner(id)
+      await Promise.race([published, run])
       session.inBackground('mesh-generation', () => run)
     }
     const { state, detail } = jobs.require(id)
@@ -178,7 +181,7 @@ export class SharedRecoveryJobs {
     )
   }
 
-  #runAsOwner(jobId: string, onPublished = () => {}): Promise<SharedGenerationJob> {
+  #runAsOwner(jobId: string): Promise<SharedGenerationJob> {
     return this.runs.run(jobId, (run) => {
       const coordinator = run.mesh.generationJobs
       const actions = new OwnerGeneration({
@@ -187,7 +190,7 @@ export class SharedRecoveryJobs {
         recovery: this.#requireRecovery(),
         shapes: this.#options.shapes,
         job: coordinator.require(jobId),
-        onPublished,
+        onPublished: () => this.#published.emit(jobId),
       })
       return runSharedGeneration({ coordinator, jobId, actions })
     })

@@ -131,7 +131,7 @@ test('while a restore waits for a member that is away, the owner shares a versio
   const pointId = await capture()
   const missesRestore = async (meanwhile: () => Promise<unknown>) => {
     await away.close()
-    await owner.recovery.restore(pointId)
+    await Promise.all([owner.recovery.restore(pointId), owner.recovery.restore(pointId)])
     await meanwhile()
     owner.store.create('notes', { id: 'since' })
     await allHold([owner, present], ['early', 'since'])
