@@ -1,9 +1,11 @@
 import assert from 'node:assert/strict'
-import { rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
+import { setTimeout } from 'node:timers/promises'
 import { enterClosedWorld } from '../../tests/support/closed-world.ts'
 import { Device } from '../membership/testing/sharing-devices.ts'
 import { createIrohTransport } from '../mesh/transport/iroh-transport.ts'
+import { shapeWork } from './shapes/shape-work.ts'
 import { OpenApp } from './testing/open-app.ts'
 import { shareApp } from './testing/shared-app.ts'
 
@@ -101,6 +103,23 @@ test('a shared app that hangs is closed before its requests are overdue', async 
     signals.map(({ reason }) => reason?.message),
     signals.map(() => 'Workspace session is closing'),
   )
+})
+
+test('an app closes once the version that it is saving is whole, which its next opening would disturb', async (t) => {
+  const { owner } = await shareApp(t)
+  const copied = Promise.withResolvers<void>()
+  const run = shapeWork.run.bind(shapeWork) as (...call: unknown[]) => Promise<unknown>
+  t.mock.method(shapeWork, 'run', async (...call: unknown[]) => {
+    const result = await run(...call)
+    if (call[0] !== 'copyShapeSource') return result
+    copied.resolve()
+    // A slow disk.
+    await setTimeout(500)
+  })
+  const shared = owner.collaboration.publishSharingShape()
+  await copied.promise
+  await owner.close()
+  assert.deepEqual(readdirSync(owner.entry.paths.publishedShapesDir), [(await shared).shapeId])
 })
 
 test('while Connect is down local work goes on, and sync resumes when it is back', async (t) => {

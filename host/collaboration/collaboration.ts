@@ -252,6 +252,7 @@ export class WorkspaceCollaboration {
     // The Mesh waits for the app, which is stopped only later and may hang, and for changes of membership.
     using _patience = setTimeout(() => patience.abort(new Error(CLOSING)), STOP_PATIENCE_MS)
     await this.#meshes.stopMesh(CLOSING)
+    await this.#shapes.settled()
   }
 
   stopBridge(): void {

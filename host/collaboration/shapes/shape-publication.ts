@@ -104,6 +104,11 @@ export class ShapePublication {
     return this.#sharedPublications.pending > 0
   }
 
+  /** Resolves when nothing is being saved here any more: the next opening of the app does so in the same folder. */
+  settled(): Promise<void> {
+    return this.#localPublications.settled()
+  }
+
   /** As `sourceDigest`, at once. */
   sourceShapeId(): string | null {
     return this.#source.id()
