@@ -205,7 +205,7 @@ export class AppLife {
   }
 
   /** Whether an app that doesn't answer now will do so by itself. */
-  get comesBack(): boolean {
+  get #comesBack(): boolean {
     return this.#wanted === 'running' && this.#state.name !== 'live' && this.#state.name !== 'crashed'
   }
 
@@ -233,7 +233,7 @@ export class AppLife {
       ...this.#control?.processStatus(),
       revision: this.#revision,
       changedAt: this.#changedAt,
-      state: shown?.shows ?? (turn && this.comesBack ? 'restarting' : state.name),
+      state: shown?.shows ?? (turn && this.#comesBack ? 'restarting' : state.name),
       rawState: RAW_STATES[state.name],
       phase: shown?.phase ?? null,
       url: this.url,

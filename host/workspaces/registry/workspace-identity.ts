@@ -41,5 +41,3 @@ export function createWorkspaceIdentity({ record, sendEvent, nameChanged }: Work
     },
   }
 }
-
-export type WorkspaceIdentity = ReturnType<typeof createWorkspaceIdentity>
