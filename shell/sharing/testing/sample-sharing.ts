@@ -1,4 +1,5 @@
 import type { SharingMember, SharingStatus, SharingSync } from '../../../host/core/records/sharing-records.ts'
+import { activeAccess } from '../../testing/small-host.ts'
 
 export function sampleMember(digit: string, fields: Partial<SharingMember> = {}): SharingMember {
   const deviceId = `${digit}f3c9e7b`.repeat(8)
@@ -25,15 +26,7 @@ export function sampleSharing(fields: Partial<SharingStatus> = {}): SharingStatu
       revokedDeviceIds: [],
       awaitingAcknowledgements: [],
     },
-    access: {
-      state: 'active',
-      code: null,
-      message: null,
-      remoteSyncAllowed: true,
-      runtimeAllowed: true,
-      detached: false,
-      detachedAt: null,
-    },
+    access: activeAccess,
     remoteSyncDisabled: false,
     detached: false,
     mailboxDelivery: true,
