@@ -1,26 +1,31 @@
 import type { MembershipCertificate } from '../../runtime/app-sync/protocol/membership.mts'
 import { SingleFlight } from '../core/async/single-flight.ts'
+import { untilAborted } from '../core/async/until-aborted.ts'
 import { userError } from '../core/coded-error.ts'
 import type { WorkspaceAccessState } from '../core/records/app-records.ts'
 import type { SharingStatus } from '../core/records/sharing-records.ts'
 import type { SyncBridgeClient } from '../mesh/app-bridge/sync-bridge-client.ts'
 import { type MeshService, STOP_PATIENCE_MS } from '../mesh/mesh-service.ts'
 import type { RecoveryService } from '../recovery/recovery-service.ts'
-import { type LocalRuntimeControl, observeWorkspaceAccess } from './access-changes.ts'
 import { dropAppBridge, followRuntime } from './app-bridge.ts'
 import type { MeshParts } from './build-mesh.ts'
+import {
+  isShared,
+  type LocalRuntimeControl,
+  observeWorkspaceAccess,
+  standingAtOpening,
+} from './device-access.ts'
 import { JoinApprovals } from './joining/join-approvals.ts'
 import { distributeSharedNames, queueMembershipFor } from './joining/membership-messages.ts'
 import { SharedBootstrap, type SharedBootstrapOptions } from './joining/shared-bootstrap.ts'
-import { removeSharingMember } from './member-removal.ts'
 import { MeshLifecycle } from './mesh-lifecycle.ts'
 import { ShapePublication } from './shapes/shape-publication.ts'
+import { onlyAwaitsMembers } from './shared-recovery/generation-details.ts'
 import type { GenerationRecovery } from './shared-recovery/owner-generation.ts'
 import { SharedRecoveryJobs } from './shared-recovery/shared-recovery-jobs.ts'
 import type { RuntimeSyncIdentity } from './shared-recovery/sync-identity.ts'
 import { SharingSession, type SharingSessionOptions } from './sharing-session.ts'
 import { completeSharingStatus } from './sharing-status.ts'
-import { isShared, standingAtOpening } from './workspace-standing.ts'
 
 const AUTHORITY_REFRESH_MS = 30_000
 const CLOSING = 'Workspace session is closing'
@@ -190,16 +195,32 @@ export class WorkspaceCollaboration {
     return restored
   }
 
+  /**
+   * Removes a device and moves the others to a new key. It waits for no other device, and needs no Mesh: what a member
+   * that is away misses by the new key, the owner sends again once that member has said which version it runs.
+   */
   async removeSharingMember(deviceId: string) {
     await this.#reachable()
     if (this.#shapes.publishing || this.#approvals.approvalPreparationRunning) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish the current Shape transfer first')
     }
-    return removeSharingMember(
-      this.#session,
-      { meshes: this.#meshes, generations: this.generations },
-      deviceId,
-    )
+    const { connect, record } = this.#session
+    if (!connect) throw userError('SHARING_UNAVAILABLE', 'Sharing is unavailable')
+    if (!this.generations.openJobs().every(onlyAwaitsMembers)) {
+      throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before changing membership')
+    }
+
+    // What the closing of the app cuts off goes on at its next opening.
+    const { signal } = this.#session.patience
+    return this.#meshes.withoutMesh('Workspace membership is changing', async () => {
+      try {
+        return await untilAborted(connect.removeMember(record, deviceId), signal)
+      } catch (error) {
+        // The removal may have got as far as the new key. If Connect can't tell now, the next refresh learns it.
+        await untilAborted(connect.prepareWorkspace(record), signal).catch(() => {})
+        throw error
+      }
+    })
   }
 
   /** Lets a peer's snapshot replace history that is missing here, once a Recovery point holds the data as it is. */
