@@ -1,8 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { stableStringify } from '../../core/canonical-json.ts'
-import { OUTBOX_BATCH_MAX_BYTES } from './operation-batch.ts'
-import { formBatch } from './pending-operations.ts'
+import { formBatch, OUTBOX_BATCH_MAX_BYTES } from './operation-batch.ts'
 
 const scope = { workspaceId: 'app', senderDeviceId: 'a', peerId: 'b', generation: 1, requiredShape: null }
 

@@ -1,36 +1,120 @@
-import { hash } from 'node:crypto'
+import { setTimeout } from 'node:timers/promises'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
-import {
-  type Frontier,
-  SYNC_PROTOCOL_VERSION,
-  type SyncOperation,
-} from '../../../runtime/app-sync/protocol.mts'
+import type { Frontier, SyncOperation } from '../../../runtime/app-sync/protocol.mts'
+import { meshList, meshNumber, meshText } from '../database/mesh-fields.ts'
 import type { MeshStore } from '../database/mesh-store.ts'
 import { queueUsage } from '../database/queue-indexes.ts'
+import { errorCodeOf, MeshError } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
-import type { ShapeVersion } from '../shapes/shape-scope.ts'
-import { OUTBOX_BATCH_MAX_BYTES, OUTBOX_BATCH_MAX_OPERATIONS } from './operation-batch.ts'
-import { insertOutboxRow, outboxHasRoom } from './outbox-rows.ts'
+import { type ShapeVersion, shapeActivationRequired } from '../shapes/shape-scope.ts'
+import {
+  formBatch,
+  OUTBOX_BATCH_MAX_BYTES,
+  OUTBOX_BATCH_MAX_OPERATIONS,
+  validateOperationBatch,
+} from './operation-batch.ts'
+import { insertOutboxRow, outboxHasRoom, outboxOverHalfFull } from './outbox-rows.ts'
 
 export const MESH_PENDING_OPERATIONS_MAX = 100_000
 const OUTBOX_PENDING_PEERS = 256
 
-export interface QueuedOperations {
+interface QueuedOperations {
   operations: SyncOperation[]
   frontier: Frontier
   shapeScope: ShapeVersion | null
   replayPageId?: string
 }
 
-export interface BatchScope {
-  workspaceId: string
-  senderDeviceId: string
-  peerId: string
-  generation: number
-  requiredShape: ShapeVersion | null
-}
+/** Queues the app's own operations as they happen. Whatever is not queued here reaches the peers by catch-up. */
+export class Broadcast {
+  readonly #mesh: MeshService
 
-export type PendingOperation = { operationId: string; operationJson: string; frontierJson: string }
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
+  }
+
+  listen(): void {
+    this.stopListening()
+    this.#mesh.appBridge.on('operations', this.#onAppOperations)
+  }
+
+  stopListening(): void {
+    this.#mesh.appBridge.off('operations', this.#onAppOperations)
+  }
+
+  async broadcastOperations(record: unknown): Promise<{ queuedOperations: number } | undefined> {
+    const { life, shapes, peers, pending, outbox, report, currentGeneration, settings } = this.#mesh
+    const {
+      operations: given,
+      frontier = {},
+      dataGeneration = currentGeneration(),
+      recipients,
+    } = fields(record)
+    const generation = meshNumber(dataGeneration)
+    const named = recipients === undefined || recipients === null ? null : meshList(recipients).map(meshText)
+    if (life.quiesced) {
+      throw new MeshError(
+        'GENERATION_TRANSITION_ACTIVE',
+        'Sync writes are quiesced for a data-generation transition',
+      )
+    }
+    const shapeScope = shapes.currentScope()
+    if (shapes.localUnverified(shapeScope)) throw shapeActivationRequired()
+    if (!Array.isArray(given) || given.length === 0) return
+    const operations = this.#admit(given, frontier, generation)
+    if (!operations) return
+    const peerIds = this.#recipients(named, shapeScope)
+    const queuedOperations = peerIds.length * operations.length
+    if (queuedOperations === 0) return { queuedOperations }
+    if (!pending.hasRoom(queuedOperations)) {
+      throw new MeshError('SYNC_BACKPRESSURE', 'Sync send queue is full; applying backpressure')
+    }
+    pending.add(peerIds, { operations, frontier: frontier as Frontier, shapeScope })
+    const held = peerIds.find((peerId) => !peers.compatible(peerId))
+    if (held) report.status(peers.repairRequired(held) ? 'repair required' : 'upgrade required')
+    report.settle()
+    await setTimeout(settings.batchDelayMs)
+    await outbox.flush()
+    return { queuedOperations }
+  }
+
+  readonly #onAppOperations = (record: unknown): void => {
+    this.broadcastOperations(record).catch((error) => {
+      // An owner who is changing the app is no failure: catch-up follows the next Shape.
+      if (errorCodeOf(error) !== 'SHAPE_ACTIVATION_REQUIRED') this.#mesh.report.fail(error)
+    })
+  }
+
+  /** Null for operations of another generation. */
+  #admit(operations: unknown[], frontier: unknown, generation: number): SyncOperation[] | null {
+    const { identity, incarnations, workspaceId, currentGeneration, quarantine } = this.#mesh
+    const setAside = (reason: string) =>
+      quarantine({ generation, senderId: identity.deviceId, envelope: { operations, frontier }, reason })
+    if (generation !== currentGeneration()) {
+      setAside('stale-local-outbound')
+      return null
+    }
+    try {
+      return validateOperationBatch(operations, {
+        authenticatedOrigin: identity.deviceId,
+        expectedReplicaIncarnation: incarnations.localOrigin(),
+        workspaceId,
+        dataGeneration: generation,
+      })
+    } catch (error) {
+      setAside(`invalid-local-operation:${errorCodeOf(error) || 'invalid'}`)
+      throw error
+    }
+  }
+
+  /** A device that is lost, or that doesn't run the present Shape, must not fill the queues for everybody. */
+  #recipients(named: string[] | null, shapeScope: ShapeVersion | null): string[] {
+    const { db, peers, shapes } = this.#mesh
+    const taking = peers.ids().filter((peerId) => shapes.activeForPeer(peerId, shapeScope))
+    if (named) return taking.filter((peerId) => named.includes(peerId))
+    return outboxOverHalfFull(db) ? taking.filter((peerId) => peers.get(peerId)?.link.online) : taking
+  }
+}
 
 /** Local operations that wait, for each peer, to be sealed into batches. */
 export class PendingOperations {
@@ -186,60 +270,4 @@ function pendingRow(db: MeshStore, rowid: number) {
 function sameGroup(left: PendingRow, right: PendingRow): boolean {
   const columns = ['generation', 'replayPageId', 'shapeId', 'syncSchemaVersion'] as const
   return columns.every((column) => left[column] === right[column])
-}
-
-/** The same operations for the same peer always get the same id, so a batch that is formed twice is applied once. */
-export function batchId(scope: BatchScope, operationIds: string[]): string {
-  const { workspaceId, senderDeviceId, peerId, generation, requiredShape } = scope
-  const identity = {
-    protocol: SYNC_PROTOCOL_VERSION,
-    workspaceId,
-    senderDeviceId,
-    peerId,
-    generation,
-    requiredShape,
-    operationIds,
-  }
-  return `sync-batch-${hash('sha256', JSON.stringify(identity))}`
-}
-
-/** The payload that holds as many of the first operations as fit: none when the first alone is too large. */
-export function formBatch(scope: BatchScope, pending: Iterable<PendingOperation>) {
-  const head = {
-    syncProtocol: SYNC_PROTOCOL_VERSION,
-    // Every id has the same length.
-    batchId: batchId(scope, []),
-    dataGeneration: scope.generation,
-    ...(scope.requiredShape && { requiredShape: scope.requiredShape }),
-  }
-  const frameBytes = (frontier: Frontier) =>
-    Buffer.byteLength(JSON.stringify({ ...head, operations: [], frontier }))
-  const taken: PendingOperation[] = []
-  let frontier: Frontier = {}
-  let frame = 0
-  let listBytes = -1
-  for (const operation of pending) {
-    const repeated = operation.frontierJson === taken.at(-1)?.frontierJson
-    const merged: Frontier = repeated ? frontier : raisedFrontier(frontier, operation.frontierJson)
-    if (!repeated) frame = frameBytes(merged)
-    listBytes += 1 + Buffer.byteLength(operation.operationJson)
-    if (frame + listBytes > OUTBOX_BATCH_MAX_BYTES) break
-    frontier = merged
-    taken.push(operation)
-  }
-  const operationIds = taken.map(({ operationId }) => operationId)
-  const operations: SyncOperation[] = taken.map(({ operationJson }) => JSON.parse(operationJson))
-  return { operationIds, payload: { ...head, batchId: batchId(scope, operationIds), operations, frontier } }
-}
-
-function raisedFrontier(frontier: Frontier, otherJson: string): Frontier {
-  const raised = { ...frontier }
-  try {
-    for (const [origin, seq] of Object.entries(fields(JSON.parse(otherJson)))) {
-      if (typeof seq === 'number') raised[origin] = Math.max(raised[origin] ?? 0, seq)
-    }
-  } catch {
-    // The frontier is only a hint to the peer; the operation goes without it.
-  }
-  return raised
 }
