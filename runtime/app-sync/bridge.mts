@@ -13,7 +13,7 @@ import { SnapshotImports } from './store/snapshot-imports.mts'
 import { SyncStoreError } from './store/store-error.mts'
 import { insideOf, type SyncStore } from './store.mts'
 
-export { isOwnAddress } from './bridge/own-address.mts'
+export { isOwnAddress } from './bridge/page-routes.mts'
 
 /** Options for `http.createServer`: the host names what each device knows in one long header. */
 export const serverOptions = {

@@ -1,13 +1,14 @@
-import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { IncomingHttpHeaders, IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { isFileName, isMediaType } from '../protocol/file-reference.mts'
 import { fields, isSafeInteger, matches, type PlainObject, SHA256 } from '../protocol/values.mts'
 import { SyncStoreError } from '../store/store-error.mts'
 import { insideOf, type SyncStore } from '../store.mts'
 import { EventStream, readJson, sendJson } from './http.mts'
-import { isOwnAddress } from './own-address.mts'
 
 export const PAGE_PREFIX = '/api/quorlin/'
+
+const OWN_HOST = /^(127\.0\.0\.1|localhost|\[::1\])(:\d{1,5})?$/
 
 // A record of 256 KiB, written with the longest escapes.
 const RECORD_BODY_BYTES = 2 * 1_048_576
@@ -97,6 +98,15 @@ export async function answerPage(
   if (method !== 'GET' && method !== 'HEAD') insideOf(store).replica.assertNotWaiting()
   const variable = path.filter((_, index) => found.parts[index] === '*').map(decodePart)
   await found.route({ store, request, response, parameters }, ...variable)
+}
+
+/**
+ * False for a request that another site's page may have sent. Such a page reaches this port under `0.0.0.0`,
+ * `[::ffff:127.0.0.1]` or a name of its own, and browsers send no `Sec-Fetch-Site` to those.
+ */
+export function isOwnAddress({ host = '', origin }: IncomingHttpHeaders): boolean {
+  const address = host.toLowerCase()
+  return OWN_HOST.test(address) && (origin === undefined || origin === `http://${address}`)
 }
 
 function decodePart(part: string): string {
