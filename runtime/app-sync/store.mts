@@ -1,6 +1,8 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
+import { isAsyncFunction } from 'node:util/types'
 import { stableStringify } from './protocol/canonical.mts'
 import type { PlainObject } from './protocol/values.mts'
 import { StoreDatabase } from './store/database.mts'
@@ -15,7 +17,6 @@ import { checkFields, checkId, checkPatch, checkPlace } from './store/record-inp
 import { insertRecord, writeRecord } from './store/record-writes.mts'
 import { Replica } from './store/replica.mts'
 import { SyncStoreError } from './store/store-error.mts'
-import { assertMayWrite, runTransaction } from './store/transactions.mts'
 
 export type { FileStore } from './store/files/file-store.mts'
 export type { RecordQuery, SyncRecord } from './store/query.mts'
@@ -30,6 +31,9 @@ const insides = new WeakMap<SyncStore, StoreInside>()
 export function insideOf(store: SyncStore): StoreInside {
   return insides.get(store) as StoreInside
 }
+
+/** Follows a transaction's function into whatever it goes on with after it has returned a promise. */
+const currentTransaction = new AsyncLocalStorage<{ wasAsync: boolean }>()
 
 /** Opens the app's store, or makes it. Call it once in a server. */
 export function openSyncStore({ directory = storeDirectory(), environment = process.env } = {}): SyncStore {
@@ -179,7 +183,17 @@ export class SyncStore {
 
   /** Saves all that `work` changes at once, or nothing of it when it throws. */
   transaction<Result>(work: () => Result): Result {
-    return runTransaction(this.#replica, work)
+    assertMayWrite()
+    if (isAsyncFunction(work)) throw asyncTransaction()
+    return this.#replica.changeApart(() => {
+      const transaction = { wasAsync: false }
+      const result = currentTransaction.run(transaction, work)
+      if (!(result instanceof Promise)) return result
+      transaction.wasAsync = true
+      // Its next write fails with the same error that the caller gets now.
+      result.catch(() => {})
+      throw asyncTransaction()
+    })
   }
 
   /** Calls `listener` after every change, local or from another device, until the returned function is called. */
@@ -207,6 +221,19 @@ export class SyncStore {
     if (record) return record
     throw this.#presence(collection, id) === false ? deleted(collection, id) : notFound(collection, id)
   }
+}
+
+/** Refuses the writes that follow an `await` in a transaction, which has failed by then. */
+function assertMayWrite(): void {
+  if (currentTransaction.getStore()?.wasAsync) throw asyncTransaction()
+}
+
+function asyncTransaction(): SyncStoreError {
+  return new SyncStoreError(
+    'ASYNC_TRANSACTION',
+    'The function of a transaction must not be async: fetch what it needs before it',
+    500,
+  )
 }
 
 function notFound(collection: string, id: string): SyncStoreError {
