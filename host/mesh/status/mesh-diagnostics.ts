@@ -74,22 +74,6 @@ export class MeshDiagnostics {
     }
   }
 
-  derivedState(): MeshState {
-    const { peers, transfers, frontiers, shapes, files } = this.#mesh
-    if (peers.upgradeRequiredCount() > 0) return 'upgrade required'
-    if (peers.repairRequiredCount() > 0) return 'repair required'
-    if (transfers.countAwaitingActivation() > 0) return 'adding a device'
-    if (frontiers.awaitsOwnData) return 'waiting for this app’s data from another device'
-    if (this.#isOwner && peers.ids().some((peerId) => shapes.runsUnknownShape(peerId)))
-      return 'another device runs a newer version of this app than this one'
-    const busy =
-      this.pendingCount() > 0 || frontiers.unacknowledgedLocalEdits() || Boolean(files?.status().pending)
-    if (!busy) return 'up to date'
-    return peers.count === 0 || peers.onlineCount() > 0
-      ? 'syncing'
-      : 'waiting for another device to come online'
-  }
-
   pendingCount(): number {
     const { db, transfers, snapshotTransfers } = this.#mesh
     return (
@@ -188,11 +172,6 @@ export class MeshDiagnostics {
       reason: 'text',
       quarantinedAt: 'text',
     })
-  }
-
-  get #isOwner(): boolean {
-    const { authority, identity } = this.#mesh
-    return authority.members.get(identity.deviceId)?.role === 'owner'
   }
 
   #countByState(table: string): Record<string, number> {

@@ -45,10 +45,34 @@ export class StatusReporter {
   settle(error?: unknown): void {
     if (this.#mesh.life.closed) return
     if (this.failure) this.status(this.failure.state, this.failure.error)
-    else this.status(this.#mesh.diagnostics.derivedState(), error)
+    else this.status(this.#derivedState(), error)
   }
 
   readonly noteError = (error: unknown): void => {
     this.lastError = errorMessage(error)
+  }
+
+  /** What there is to say while nothing fails. */
+  #derivedState(): MeshState {
+    const { peers, transfers, frontiers, shapes, files, diagnostics } = this.#mesh
+    if (peers.upgradeRequiredCount() > 0) return 'upgrade required'
+    if (peers.repairRequiredCount() > 0) return 'repair required'
+    if (transfers.countAwaitingActivation() > 0) return 'adding a device'
+    if (frontiers.awaitsOwnData) return 'waiting for this app’s data from another device'
+    if (this.#isOwner && peers.ids().some((peerId) => shapes.runsUnknownShape(peerId)))
+      return 'another device runs a newer version of this app than this one'
+    const busy =
+      diagnostics.pendingCount() > 0 ||
+      frontiers.unacknowledgedLocalEdits() ||
+      Boolean(files?.status().pending)
+    if (!busy) return 'up to date'
+    return peers.count === 0 || peers.onlineCount() > 0
+      ? 'syncing'
+      : 'waiting for another device to come online'
+  }
+
+  get #isOwner(): boolean {
+    const { authority, identity } = this.#mesh
+    return authority.members.get(identity.deviceId)?.role === 'owner'
   }
 }
