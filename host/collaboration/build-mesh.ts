@@ -1,7 +1,7 @@
 import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import type { MeshCallbacks } from '../membership/connect/connect-mesh-adapter.ts'
+import type { MeshAppBridge, MeshServiceHandlers, MessageContext } from '../mesh/mesh-context.ts'
 import { MeshError, meshRejected } from '../mesh/mesh-error.ts'
-import type { MeshAppBridge, MeshServiceHandlers, MessageContext } from '../mesh/mesh-options.ts'
 import { MeshService } from '../mesh/mesh-service.ts'
 import { createIrohTransport } from '../mesh/transport/iroh-transport.ts'
 import {

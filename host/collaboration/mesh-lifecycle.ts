@@ -1,7 +1,6 @@
 import { SerialQueue } from '../core/async/serial-queue.ts'
 import type { WorkspaceAccessState } from '../core/records/app-records.ts'
-import type { OperationsEvent } from '../mesh/mesh-context.ts'
-import type { MeshAppBridge } from '../mesh/mesh-options.ts'
+import type { MeshAppBridge, OperationsEvent } from '../mesh/mesh-context.ts'
 import { createAppBridge, followRuntime } from './app-bridge.ts'
 import { buildMesh, type MeshParts } from './build-mesh.ts'
 import type { JoinApprovals } from './joining/join-approvals.ts'

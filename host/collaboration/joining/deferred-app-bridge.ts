@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events'
 import { CodedError } from '../../core/coded-error.ts'
 import type { SyncBridgeClient } from '../../mesh/app-bridge/sync-bridge-client.ts'
 import type { AppFileBridge } from '../../mesh/files/file-peers.ts'
-import type { MeshAppBridge } from '../../mesh/mesh-options.ts'
+import type { MeshAppBridge } from '../../mesh/mesh-context.ts'
 
 type Call = Exclude<keyof MeshAppBridge | keyof AppFileBridge, 'ready' | 'on' | 'off'>
 

@@ -3,7 +3,7 @@ import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import { CoalescedRun } from '../../core/async/coalesced-run.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { type CompactionResult, parseSyncFrontier } from '../app-bridge/sync-bridge-protocol.ts'
-import type { Payload } from '../mesh-options.ts'
+import type { Payload } from '../mesh-context.ts'
 import type { MeshService } from '../mesh-service.ts'
 
 /** Longer than a greeting lives: later messages that arrive before it were sent in the same run. */

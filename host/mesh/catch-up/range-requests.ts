@@ -4,8 +4,8 @@ import {
   type ReceiptState,
   SYNC_BATCH_MAX_OPERATIONS,
 } from '../app-bridge/sync-bridge-protocol.ts'
+import { answered, type Payload } from '../mesh-context.ts'
 import { meshRejected } from '../mesh-error.ts'
-import { answered, type Payload } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
 
 const RANGES_AT_ONCE = 8

@@ -1,7 +1,7 @@
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
+import type { Payload } from '../mesh-context.ts'
 import { MeshError, meshRejected } from '../mesh-error.ts'
-import type { Payload } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
 
 const notYet = (message: string) => new MeshError('GENERATION_TRANSITION_ACTIVE', message)

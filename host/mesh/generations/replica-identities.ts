@@ -1,7 +1,7 @@
 import { validateReplicaActivation } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import { matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
+import type { Payload } from '../mesh-context.ts'
 import { meshRejected, withMeshError } from '../mesh-error.ts'
-import type { Payload } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { publishedCertificate } from './generation-rows.ts'
 import { invalidIncarnation, type ReplicaIncarnation } from './replica-incarnations.ts'

@@ -8,8 +8,8 @@ import {
   invalidEnvelope,
   type MeshEnvelope,
 } from '../../membership/envelopes/mesh-envelope.ts'
+import type { Payload } from '../mesh-context.ts'
 import { isMeshRejected, meshRejected } from '../mesh-error.ts'
-import type { Payload } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { SyncControl } from '../repair/sync-control.ts'
 import { InboundReplay, type ReplayCounts } from './inbound-replay.ts'

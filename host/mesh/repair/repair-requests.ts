@@ -4,8 +4,8 @@ import {
   type SnapshotManifest,
   validateSnapshotManifest,
 } from '../../../runtime/app-sync/snapshot-validator.mts'
+import { answered, type Payload } from '../mesh-context.ts'
 import { meshRejected, withMeshError } from '../mesh-error.ts'
-import { answered, type Payload } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { repairPhase } from './repair-rows.ts'
 

@@ -1,6 +1,6 @@
 import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
 import { meshJson } from '../database/mesh-store.ts'
-import type { Payload } from '../mesh-options.ts'
+import type { Payload } from '../mesh-context.ts'
 import type { MeshService } from '../mesh-service.ts'
 
 /** What each state of a repair means. */

@@ -2,8 +2,8 @@ import { fields, matches, SHA256 } from '../../../runtime/app-sync/protocol/valu
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import type { Verdict } from '../inbound/inbound-rows.ts'
+import type { Payload } from '../mesh-context.ts'
 import { isMeshRejected, MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
-import type { Payload } from '../mesh-options.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { checkShapeScope } from '../shapes/shape-scope.ts'
 

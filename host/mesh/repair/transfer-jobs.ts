@@ -3,7 +3,7 @@ import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { errorMessage } from '../../core/coded-error.ts'
 import { advanceDurableState, type DurableState, isDurableState } from '../../core/durable-state-machines.ts'
 import { lastErrorText } from '../database/mesh-store.ts'
-import type { Payload } from '../mesh-options.ts'
+import type { Payload } from '../mesh-context.ts'
 import type { MeshService } from '../mesh-service.ts'
 
 export type ApprovalTransferState = DurableState<'approvalTransfer'>

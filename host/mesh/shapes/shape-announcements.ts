@@ -1,5 +1,5 @@
 import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
-import type { Payload } from '../mesh-options.ts'
+import type { Payload } from '../mesh-context.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { checkShapeScope, type ShapeScope, sameScope } from './shape-scope.ts'
 

@@ -7,7 +7,7 @@ import {
 import type { GenerationBaseline } from '../../../runtime/app-sync/protocol/generation-baseline.mts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
-import type { MeshServiceHandlers, MeshServiceOptions, Payload } from '../mesh-options.ts'
+import type { MeshServiceHandlers, MeshServiceOptions, Payload } from '../mesh-context.ts'
 import type { MeshDevice } from './mesh-device.ts'
 
 // What shared Recovery does around the Mesh, without Recovery points and Shapes.

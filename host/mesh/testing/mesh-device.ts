@@ -12,7 +12,7 @@ import type { MeshMessageType } from '../../membership/envelopes/mesh-envelope.t
 import type { Device } from '../../membership/testing/sharing-devices.ts'
 import { SyncBridgeClient } from '../app-bridge/sync-bridge-client.ts'
 import { ensureLocalReplicaIncarnation } from '../generations/replica-incarnations.ts'
-import type { MeshServiceOptions } from '../mesh-options.ts'
+import type { MeshServiceOptions } from '../mesh-context.ts'
 import { MeshService } from '../mesh-service.ts'
 import { meshMessage } from '../peers/peer-link.ts'
 import type { SyncTransport } from '../transport/sync-transport.ts'
