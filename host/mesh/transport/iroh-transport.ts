@@ -19,7 +19,7 @@ import { IrohConnections } from './iroh-connections.ts'
 import { irohAddress, irohLocalEndpointInfo, peerIrohEndpoint } from './iroh-endpoints.ts'
 import { FileServer, fetchFile } from './iroh-files.ts'
 import { closeConnection, stopReading, streamPieces, textBytes, writeBytes } from './iroh-streams.ts'
-import { bindToRememberedPort } from './remembered-port.ts'
+import { bindToRememberedPort, loadTransportSecretKey } from './kept-endpoint.ts'
 import {
   assertSyncTransport,
   type FileFetchOptions,
@@ -33,7 +33,6 @@ import {
   type TransportStatus,
   type UnavailableEndpoint,
 } from './sync-transport.ts'
-import { loadTransportSecretKey } from './transport-secret.ts'
 
 export const IROH_MESSAGE_MAX_BYTES = 16 * 1024 * 1024
 const NOT_STARTED = 'Iroh transport is not started'
