@@ -15,8 +15,7 @@ import {
   irohBlocker,
   loadIrohBinding,
 } from './iroh-binding.ts'
-import { IrohConnections } from './iroh-connections.ts'
-import { irohAddress, irohLocalEndpointInfo, peerIrohEndpoint } from './iroh-endpoints.ts'
+import { IrohConnections, irohAddress, irohLocalEndpointInfo, peerIrohEndpoint } from './iroh-connections.ts'
 import { FileServer, fetchFile } from './iroh-files.ts'
 import { closeConnection, stopReading, streamPieces, textBytes, writeBytes } from './iroh-streams.ts'
 import { bindToRememberedPort, loadTransportSecretKey } from './kept-endpoint.ts'
