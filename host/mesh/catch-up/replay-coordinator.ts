@@ -1,10 +1,13 @@
 import { hash } from 'node:crypto'
 import { isSafeInteger, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
+import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import { type OperationPage, SYNC_BATCH_MAX_OPERATIONS } from '../app-bridge/sync-bridge-protocol.ts'
 import { MeshError } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
 import type { ShapeVersion } from '../shapes/shape-scope.ts'
+
+const REFUSED_AGAIN = { baseMs: 60_000, maxMs: 3_600_000 }
 
 export type ReplayPreparation =
   | { ready: true; cursor: string | null; expired?: true }
@@ -17,6 +20,9 @@ export interface ReplayPage {
   frontier: Frontier
   shapeScope: ShapeVersion | null
 }
+
+/** `place` is where the peer stands in this device's history: the page after it grows, but is the same page. */
+type Refusal = { place: string; count: number; until: number }
 
 /** Keeps one catch-up page in flight for each peer: the next begins when the peer has confirmed the last. */
 export class ReplayCoordinator {
@@ -157,5 +163,45 @@ export class ReplayCoordinator {
   #startOver(peerId: string): { ready: true; cursor: null } {
     this.clear(peerId)
     return { ready: true, cursor: null }
+  }
+}
+
+/** Catch-up pages that didn't get through. Each is tried again ever more rarely, until the peer has moved on. */
+export class RefusedPages {
+  readonly #mesh: MeshService
+
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
+  }
+
+  /** True for the first refusal of this page. */
+  note(peerId: string): boolean {
+    const count = this.#current(peerId)?.count ?? 0
+    const until = this.#mesh.now() + backOffMs(count, REFUSED_AGAIN)
+    this.#store(peerId, { place: this.#place(peerId), count: count + 1, until })
+    return count === 0
+  }
+
+  backedOff(peerId: string): boolean {
+    return isBackedOff(this.#current(peerId)?.until ?? 0, this.#mesh.now(), REFUSED_AGAIN)
+  }
+
+  /** Allows one try at once, when the reason for the refusal may be gone. */
+  retryNow(peerId: string): void {
+    const refusal = this.#current(peerId)
+    if (refusal) this.#store(peerId, { ...refusal, until: 0 })
+  }
+
+  #current(peerId: string): Refusal | null {
+    const refusal: Refusal | null = JSON.parse(this.#mesh.db.meta(`refused-page:${peerId}`) ?? 'null')
+    return refusal?.place === this.#place(peerId) ? refusal : null
+  }
+
+  #store(peerId: string, refusal: Refusal): void {
+    this.#mesh.db.setMeta(`refused-page:${peerId}`, JSON.stringify(refusal))
+  }
+
+  #place(peerId: string): string {
+    return `${this.#mesh.incarnations.localOrigin()}:${this.#mesh.frontiers.confirmed(peerId)}`
   }
 }
