@@ -8,9 +8,14 @@ import type {
   SyncSnapshot,
 } from '../../../runtime/app-sync/snapshot-validator.mts'
 import { MeshError } from '../mesh-error.ts'
-import { describeLoopbackFailure, type LoopbackRequest, requestLoopback } from './loopback-request.ts'
+import {
+  describeLoopbackFailure,
+  followSyncEvents,
+  type LoopbackRequest,
+  requestLoopback,
+  SYNC_EVENT_HEARTBEAT_MS,
+} from './loopback.ts'
 import * as protocol from './sync-bridge-protocol.ts'
-import { followSyncEvents, SYNC_EVENT_HEARTBEAT_MS } from './sync-event-stream.ts'
 
 const MAX_BODY_BYTES = protocol.SYNC_BRIDGE_MAX_BODY_BYTES
 const MAX_FRONTIER_HEADER_LENGTH = 16_000
