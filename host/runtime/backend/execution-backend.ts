@@ -145,6 +145,11 @@ export class MicrosandboxExecutionBackend
     })
   }
 
+  /** Ends what an earlier process left running for this app. */
+  reconcileOwnedResources(): ReturnType<GuestMachine['reconcile']> {
+    return this.#machine.reconcile()
+  }
+
   override startCommand(argv: readonly string[], options?: CommandOptions): MicrosandboxExecutionHandle {
     const valid = validateCommandOptions(options)
     const timeoutMs = valid.timeoutMs || this.limits.commandTimeoutMs

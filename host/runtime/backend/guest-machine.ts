@@ -159,7 +159,7 @@ export class GuestMachine {
     const { limits, allocatePort = () => allocateLoopbackPort(), layout } = this.#settings
     const library = await this.loadLibrary()
     await this.#endSandbox('a new boot')
-    await this.#reconcile()
+    await this.reconcile()
     this.#volumes ??= await this.#owned(library).prepareVolumes(layout.volumes)
 
     const { guestPort, stopTimeoutMs } = limits
@@ -208,10 +208,13 @@ export class GuestMachine {
   }
 
   /** Ends what an earlier process left running for this app; once, and before anything new starts. */
-  async #reconcile(): Promise<void> {
-    if (this.#reconciled) return
-    await this.#owned(await this.loadLibrary()).reconcile()
+  async reconcile() {
+    if (this.#reconciled) {
+      return { reconciled: false, sandboxesStopped: 0, volumesPreserved: 0, snapshotsPreserved: 0 }
+    }
+    const found = await this.#owned(await this.loadLibrary()).reconcile()
     this.#reconciled = true
+    return found
   }
 
   async #waitForStart(starting: Promise<RunningSandbox>): Promise<RunningSandbox> {

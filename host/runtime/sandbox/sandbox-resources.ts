@@ -41,19 +41,29 @@ export class SandboxResources {
     this.#name = sandboxNameOf(options.instanceId)
   }
 
-  /** Ends what an earlier process left running. Volumes and snapshots stay. */
-  async reconcile(): Promise<void> {
+  /** Ends what an earlier process left running, and tells what it left to keep. */
+  async reconcile() {
     const { library, instanceId } = this.#options
+    let sandboxesStopped = 0
     let cursor: string | undefined
     do {
       const page = await library.Sandbox.list({ labels: ownerLabels(instanceId), cursor })
       for (const record of page.sandboxes) {
         if (record.name !== this.#name) continue
-        if (isLive(record)) await this.#end(record)
+        if (isLive(record)) {
+          await this.#end(record)
+          sandboxesStopped++
+        }
         await this.#remove(record, 'Owned VM stop')
       }
       cursor = page.cursor ?? undefined
     } while (cursor)
+    return {
+      reconciled: true,
+      sandboxesStopped,
+      volumesPreserved: (await this.#ownedVolumes()).length,
+      snapshotsPreserved: (await this.#ownedSnapshots()).length,
+    }
   }
 
   /** Ends the app's sandbox if there is one, also while it starts. */
