@@ -62,8 +62,8 @@ export interface Host {
   readonly dialogs: NativeDialogs
   readonly openExternal: OpenExternal
   readonly sendEvent: SendShellEvent
-  /** For the application's own channels, which answer also while it shuts down. */
-  readonly applicationIpc: ValidatedIpc
+  /** For the application’s own channels (updates and bug reports), which answer also while it shuts down. */
+  readonly appIpc: ValidatedIpc
   /** For the channels of the apps, which are refused from then on. */
   readonly pausableIpc: ValidatedIpc
   /** Writes into the open app's journal. The application has none, so nothing is kept while no app is open. */

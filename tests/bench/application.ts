@@ -39,9 +39,9 @@ export async function callRoundTrip(): Promise<string> {
       import { scriptedServices } from ${from('host/app/testing/scripted-services.ts')}
       const locations = locate(${JSON.stringify(surroundings.path('host', 'main.mjs'))})
       const desktop = createDesktop({ name: 'Quorlin', version: '1', packaged: true, resourcesDirectory: '/' })
-      await launch(desktop, locations, async () => (options) => start(options, { buildServices: ({ applicationIpc }) => {
-        applicationIpc.handle('ui-state', () => ({ zen: false }))
-        applicationIpc.handle('prompt', (_event, { text }) => console.log(text))
+      await launch(desktop, locations, async () => (options) => start(options, { buildServices: ({ appIpc }) => {
+        appIpc.handle('ui-state', () => ({ zen: false }))
+        appIpc.handle('prompt', (_event, { text }) => console.log(text))
         return scriptedServices()
       } }))`
     const child = spawn(process.execPath, ['--input-type=module', '--eval', script], {

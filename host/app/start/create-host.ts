@@ -93,13 +93,13 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions, getApp
     const message = `${failure.channel} failed: ${failure.message}`
     record({ kind: 'ipc', level: 'error', message, detail: failure })
   }
-  const applicationIpc = createValidatedIpc(shellIpc, { record: recordFailure })
+  const appIpc = createValidatedIpc(shellIpc, { record: recordFailure })
   const pausableIpc = createValidatedIpc(shellIpc, {
     record: recordFailure,
     blocked: () => lifecycle.blocked,
   })
-  registerUpdateIpc(applicationIpc, updates)
-  registerHostRecoveryIpc(applicationIpc, recovery)
+  registerUpdateIpc(appIpc, updates)
+  registerHostRecoveryIpc(appIpc, recovery)
 
   return {
     desktop,
@@ -115,7 +115,7 @@ export function createHost({ desktop, locations, dataRoot }: HostOptions, getApp
     dialogs: createNativeDialogs(desktop),
     openExternal,
     sendEvent,
-    applicationIpc,
+    appIpc,
     pausableIpc,
     record,
   }

@@ -26,8 +26,8 @@ const SCRIPT = `
 
   const locations = locate(${JSON.stringify(join(folder, 'host', 'main.mjs'))})
   const desktop = createDesktop({ name: 'Quorlin', version: '1', packaged: true, resourcesDirectory: locations.resources })
-  await launch(desktop, locations, async () => (options) => start(options, { buildServices: ({ applicationIpc }) => {
-    applicationIpc.handle('prompt', (_event, { text }) => console.log(text))
+  await launch(desktop, locations, async () => (options) => start(options, { buildServices: ({ appIpc }) => {
+    appIpc.handle('prompt', (_event, { text }) => console.log(text))
     return scriptedServices()
   } }))`
 

@@ -129,7 +129,7 @@ function createConnect(
 }
 
 /** Reports can be made at any time: with no app open, and while the application shuts down. */
-function serveBugReports({ desktop, keyring, dialogs, applicationIpc }: Host, apps: Apps): void {
+function serveBugReports({ desktop, keyring, dialogs, appIpc }: Host, apps: Apps): void {
   const { application, clipboard } = desktop
   const client = createBugReportClient({
     directory: join(application.paths.data, 'support-drafts'),
@@ -142,7 +142,7 @@ function serveBugReports({ desktop, keyring, dialogs, applicationIpc }: Host, ap
       return open ? sanitizeSupportFile(await open.exportDiagnostics()) : emptyDiagnosticsFile(application)
     },
   })
-  registerBugReportIpc(applicationIpc, client, {
+  registerBugReportIpc(appIpc, client, {
     copy: (text) => clipboard.writeText(text),
     chooseSupportFile: dialogs.chooseSupportFile,
   })
