@@ -137,10 +137,9 @@ export class Presence {
   /** Says under which incarnation this device writes, and which Shape it runs. */
   async introduceSelf(deviceId: string): Promise<void> {
     const { shapes, identities, announcements, currentGeneration } = this.#mesh
-    const attestation = shapes.localAttestation()
-    if (!attestation && currentGeneration() === 1) return
+    if (!shapes.localAttestation() && currentGeneration() === 1) return
     if (identities.settled()) await identities.announceReplicaIncarnation(deviceId)
-    if (attestation) await announcements.announceLocalShapeActivation(deviceId, attestation)
+    await announcements.announceLocalShapeActivation(deviceId)
   }
 
   /** Takes from a greeting what the peer's own messages about it may have failed to tell. */

@@ -22,17 +22,18 @@ export class ShapeAnnouncements {
     return this.#announcement(scope)
   }
 
-  async announceLocalShapeActivation(deviceId: string, scope: unknown) {
-    const payload = this.localShapeAnnouncement(scope)
-    await this.#mesh.outbox.sendDurable('sync-control', payload, deviceId)
-    return payload
+  /** Tells one peer which Shape runs here now, if there is one. */
+  async announceLocalShapeActivation(deviceId: string): Promise<void> {
+    const { shapes, outbox } = this.#mesh
+    const attestation = shapes.localAttestation()
+    if (attestation) await outbox.sendDurable('sync-control', this.#announcement(attestation), deviceId)
   }
 
   /** The peer has refused the announcement. */
   async onRefused(deviceId: string, announcement: Payload): Promise<void> {
     const { shapes } = this.#mesh
-    const attestation = shapes.isOutdatedFor(deviceId, announcement) && shapes.outbidAttestation()
-    if (attestation) await this.announceLocalShapeActivation(deviceId, attestation)
+    if (shapes.isOutdatedFor(deviceId, announcement) && shapes.outbidAttestation())
+      await this.announceLocalShapeActivation(deviceId)
   }
 
   async announceShapeActivation(value: unknown): Promise<ShapeScope & { recipients: string[] }> {

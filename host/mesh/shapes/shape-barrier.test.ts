@@ -86,6 +86,19 @@ test('a device whose source goes back to an earlier Shape tells so by itself', a
   assert.equal(a.records().length, 1)
 })
 
+test('a Shape that comes while a device introduces itself stays the one that runs there', async () => {
+  await using group = await MeshGroup.start(2, { options })
+  const [a, b] = group.abc
+  await run(a, shape('a'))
+  const introduced = a.mesh.presence.introduceSelf(b.id)
+  for (const device of group.devices) await run(device, shape('b'))
+  await introduced
+  assert.equal(a.mesh.shapes.localAttestation()?.shapeId, shape('b').shapeId)
+  b.write(1)
+  await group.settle()
+  assert.equal(a.records().length, 1)
+})
+
 test('while the owner has unshared changes, what it can’t take yet isn’t sent again and again', async () => {
   await using group = await MeshGroup.start(2, { options })
   const [owner, member] = group.abc
