@@ -15,12 +15,13 @@ import {
   validateSnapshotPayload,
 } from '../snapshot-validator.mts'
 import {
+  assertPlausible,
+  assertPlausibleFrontier,
   MAX_ACTIVE_SNAPSHOT_IMPORTS,
   MAX_SNAPSHOT_COMPLETIONS,
   SNAPSHOT_COMPLETION_RETENTION_MS,
   SNAPSHOT_IMPORT_RETENTION_MS,
 } from '../store-limits.mts'
-import { assertPlausible, assertPlausibleFrontier } from './counter-limit.mts'
 import { writeAll } from './files/content-folder.mts'
 import {
   isPartOf,
