@@ -53,6 +53,12 @@ export function deviceIdFromPublicKey(key: string | KeyObject): string {
   return hash('sha256', publicKey.export({ type: 'spki', format: 'der' }))
 }
 
+/** A device's id is the digest of its signing key, so Connect can't name another key for a known device. */
+export function isOwnKey(deviceId: string, publicKeyPem: string): boolean {
+  const key = parsePublicKey(publicKeyPem, 'ed25519')
+  return key !== null && deviceIdFromPublicKey(key) === deviceId
+}
+
 /**
  * A device's public key; null unless the text is exactly that key's PEM. A reader of PEM skips whatever stands
  * around it, and would let a device swell every record that names its keys.

@@ -15,8 +15,7 @@ import {
 } from '../authority/verified-records.ts'
 import { type JoinPackage, parseConnectResponse, pendingJoinSchema } from '../connect/connect-records.ts'
 import type { WorkspaceControl } from '../connect/workspace-control.ts'
-import type { DeviceIdentity } from '../device-identity.ts'
-import { isOwnKey } from './device-keys.ts'
+import { type DeviceIdentity, isOwnKey } from '../device-identity.ts'
 
 const preparedJoinApproval = z.object({
   workspaceId: z.string(),

@@ -11,7 +11,7 @@ import type { WorkspaceMeshAuthority } from '../authority/workspace-authority.ts
 import { type ConnectMember, unacknowledged } from '../connect/connect-records.ts'
 import { ControlRefresh, transitionJobsFolder } from '../connect/control-refresh.ts'
 import type { WorkspaceControl } from '../connect/workspace-control.ts'
-import { isOwnKey } from './device-keys.ts'
+import { isOwnKey } from '../device-identity.ts'
 import { shortName } from './sharing-status.ts'
 
 export type RemovalResult = {

@@ -1,7 +1,6 @@
 import { hash } from 'node:crypto'
 import { z } from 'zod'
-import { parsePublicKey } from '../../../host/membership/device-identity.ts'
-import { isOwnKey } from '../../../host/membership/invitations/device-keys.ts'
+import { isOwnKey, parsePublicKey } from '../../../host/membership/device-identity.ts'
 import { verifiedRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
 import { CONNECT_ENROLLMENT_VERSION } from '../../../runtime/app-sync/protocol/wire.mts'
 import { id, inputOf, Refusal, type Routes, verified } from './connect-call.ts'
