@@ -29,7 +29,7 @@ function isWantedFrame({ workspaceId, url, revision }: FrameTarget): boolean {
   )
 }
 
-/** Watches one frame load: a page that is not there in time is opened once more, then given up. */
+/** Watches one frame: a page that is not there in time, or crashes, is opened once more, then given up. */
 export function superviseFrame(target: FrameTarget, timeoutMs: number, onLoad: () => void) {
   const store = createStore<FrameLoad>()(() => ({ attempt: 0, retries: 0, phase: 'loading' }))
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -39,11 +39,15 @@ export function superviseFrame(target: FrameTarget, timeoutMs: number, onLoad: (
     clearTimeout(timer)
     announced = false
     store.setState({ attempt, retries, phase: 'loading' })
-    timer = setTimeout(() => {
-      if (!isWantedFrame(target)) return
-      if (retries === 0) open(attempt + 1, 1)
-      else store.setState({ phase: 'failed' })
-    }, timeoutMs)
+    timer = setTimeout(openAgain, timeoutMs)
+  }
+
+  function openAgain() {
+    if (!isWantedFrame(target)) return
+    clearTimeout(timer)
+    const { attempt, retries } = store.getState()
+    if (retries === 0) open(attempt + 1, 1)
+    else store.setState({ phase: 'failed' })
   }
 
   function arrive() {
@@ -68,6 +72,7 @@ export function superviseFrame(target: FrameTarget, timeoutMs: number, onLoad: (
       if (!announced) arrive()
       announced = false
     },
+    crashed: openAgain,
     dispose: () => clearTimeout(timer),
   }
 }

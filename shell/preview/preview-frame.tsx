@@ -1,5 +1,6 @@
 import { type RefObject, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
+import { shellApi } from '../bridge/bridge.ts'
 import { ReportIssueButton } from '../bug-report/report-issue-button.tsx'
 import { Button } from '../controls/button.tsx'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
@@ -35,6 +36,15 @@ export function PreviewFrame({ frame, timeoutMs, ...target }: PreviewFrameProps)
     }
   }, [supervisor, frame, target.url])
 
+  function crashed() {
+    supervisor.crashed()
+    const message = 'The app’s page has crashed. It may have used too much memory.'
+    // For the assistant; the person sees that the app opens again.
+    shellApi()
+      .reportDiag({ kind: 'runtime', level: 'error', message })
+      .catch(() => {})
+  }
+
   const loaded = phase === 'loaded'
   return (
     <>
@@ -48,6 +58,8 @@ export function PreviewFrame({ frame, timeoutMs, ...target }: PreviewFrameProps)
         inert={!loaded}
         tabIndex={loaded ? 0 : -1}
         onLoad={() => supervisor.loaded(attempt)}
+        // The window tells of a crash by this event. React hears it at a frame only on its way down.
+        onErrorCapture={crashed}
         className="size-full bg-white"
       />
       {phase === 'loading' && (

@@ -60,7 +60,7 @@ test('each state of the app has its cover', () => {
   }
 })
 
-test('a page that does not load is opened once more, then given up, and can be tried again', (t) => {
+test('a page that does not load, or crashes, is opened once more, then given up, and can be tried again', (t) => {
   t.mock.timers.enable({ apis: ['setTimeout'] })
   freshPage()
   const url = 'http://127.0.0.1:4100/'
@@ -79,17 +79,20 @@ test('a page that does not load is opened once more, then given up, and can be t
     [frame.retry, 3, 'loading'],
     [frame.documentArrived, 3, 'loaded'],
     [() => frame.loaded(3), 3, 'loaded'],
+    [frame.crashed, 4, 'loading'],
+    [frame.documentArrived, 4, 'loaded'],
+    [frame.crashed, 4, 'failed'],
   ]
   for (const [act, attempt, phase] of steps) {
     act()
     assert.deepEqual([frame.store.getState().attempt, frame.store.getState().phase], [attempt, phase])
   }
-  assert.equal(loads, 2, 'a document counts once')
+  assert.equal(loads, 3, 'a document counts once')
 
   frame.retry()
   useShellUiStore.setState({ iframeRevision: 1 })
   t.mock.timers.tick(30_000)
-  assert.equal(frame.store.getState().attempt, 4, 'a frame that was replaced is left alone')
+  assert.equal(frame.store.getState().attempt, 5, 'a frame that was replaced is left alone')
 })
 
 test('what the app’s page posts is cut to what the host takes', () => {

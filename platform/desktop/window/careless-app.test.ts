@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
 import { after, before, test } from 'node:test'
+import { connectToBrowser, openDebuggingPort } from '../../../tests/support/installation/window-connection.ts'
 import { until } from '../../../tests/support/until.ts'
 import type { MainWindow } from '../desktop.ts'
 import { TestSurroundings } from '../testing/test-surroundings.ts'
@@ -10,6 +11,7 @@ const page = (appUrl: string) => `<!doctype html><body><script>
   const frame = () => {
     const element = Object.assign(document.createElement('iframe'), { src: '${appUrl}' })
     element.sandbox = 'allow-scripts allow-same-origin allow-forms'
+    element.onerror = frame
     document.body.replaceChildren(element)
   }
   quorlin.onRun((code) => frames[0].postMessage(code, '*'))
@@ -45,6 +47,7 @@ before(async () => {
     if (request.url === '/worker.js') response.setHeader('content-type', 'text/javascript').end('')
     else response.setHeader('content-type', 'text/html').end(APP)
   })
+  openDebuggingPort(around)
   const desktop = around.desktop()
   desktop.menu.set([{ role: 'viewMenu' }])
   desktop.calls.handle('say', (_event, text) => said.push(text as string))
@@ -127,4 +130,15 @@ test('an app that was only busy goes on, and gets the focus back', async () => {
     xdotool('key', 'k')
     return said.includes('k')
   })
+})
+
+test('the page hears that its app has crashed, and can open it again', async () => {
+  const browser = await connectToBrowser(around.path('data', 'browser'))
+  const [page] = browser!.contexts()[0]!.pages()
+  const app = await until('the app', () => page!.frames()[1])
+  const protocol = await page!.context().newCDPSession(app)
+  // Its answer never comes.
+  protocol.send('Page.crash').catch(() => {})
+  await hear('loaded')
+  await browser!.close()
 })

@@ -250,7 +250,11 @@ export class ChromiumMainWindow implements MainWindow {
   async #prepare(session: ProtocolSession, frameId: string, isMainFrame: boolean): Promise<void> {
     watchFrames(session, frameId, OWN_WORLD, (notice) => this.#notice(notice))
     if (isMainFrame) this.#hungFrames = new HungFrames(session)
-    else void this.#hungFrames?.watch(session, frameId)
+    else {
+      void this.#hungFrames?.watch(session, frameId)
+      session.on('Inspector.targetCrashed', () => this.#tellOfCrash(frameId).catch(() => {}))
+      await session.send('Inspector.enable')
+    }
     if (isMainFrame) await this.#preparePage(session, frameId)
     else if (this.#options.frameScript) {
       await session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#options.frameScript })
@@ -259,6 +263,16 @@ export class ChromiumMainWindow implements MainWindow {
       worldName: OWN_WORLD,
       source: pageScripts.watcher(this.#keys.map((key) => key.pattern)),
     })
+  }
+
+  /** Nothing else would tell the page that one of its frames shows only the browser's sad face. */
+  async #tellOfCrash(frameId: string): Promise<void> {
+    const { protocol } = this.#page
+    const { backendNodeId } = await protocol.send('DOM.getFrameOwner', { frameId })
+    const { object } = await protocol.send('DOM.resolveNode', { backendNodeId })
+    const functionDeclaration = `function () { this.dispatchEvent(new Event('error')) }`
+    await protocol.send('Runtime.callFunctionOn', { objectId: object.objectId, functionDeclaration })
+    await protocol.send('Runtime.releaseObject', { objectId: object.objectId })
   }
 
   async #preparePage(session: ProtocolSession, frameId: string): Promise<void> {
