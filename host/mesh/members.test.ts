@@ -8,13 +8,12 @@ import { MeshGroup } from './testing/mesh-group.ts'
 
 const memberIds = ({ mesh }: MeshDevice) => mesh.peers.ids().sort()
 
-/** One pass, in which Connect tells the device that it shuts these out. */
-async function passWithBlock({ connect }: MeshGroup, device: MeshDevice, revokedDeviceIds: string[]) {
+/** From now on Connect tells the device that it shuts these out. */
+function block({ connect }: MeshGroup, device: MeshDevice, revokedDeviceIds: string[]) {
   const lie = ({ revocations: { signature, ...body } }: { revocations: Record<string, unknown> }) => ({
     revocations: signRecord(connect.store.signer, { ...body, revokedDeviceIds }),
   })
-  using _block = connect.misbehave('POST /v1/endpoints', { lie }, { deviceId: device.id })
-  await device.mesh.refresh()
+  return connect.misbehave('POST /v1/endpoints', { lie }, { deviceId: device.id })
 }
 
 test('a device that Connect blocks is out everywhere at once, and nobody else', async () => {
@@ -26,7 +25,8 @@ test('a device that Connect blocks is out everywhere at once, and nobody else', 
   a.write(1)
   await group.until('the edit', () => b.records().length === 1 && outboxHolds(a.mesh.db, c.id, 'operations'))
 
-  await passWithBlock(group, a, [c.id, a.id.replace(/^./, 'x')])
+  using _block = block(group, a, [c.id, a.id.replace(/^./, 'x')])
+  await a.mesh.refresh()
   assert.deepEqual(memberIds(a), [b.id])
   assert.equal(outboxHolds(a.mesh.db, c.id, 'operations'), false)
   assert.deepEqual([...a.membership.authority().revoked], [c.id])
@@ -48,7 +48,8 @@ test('a kill just after Connect has blocked a device leaves nothing that waits f
   a.write(1)
   await group.until('the edit', () => b.records().length === 1 && outboxHolds(a.mesh.db, c.id, 'operations'))
   t.mock.method(a.mesh.peers, 'endWithBlocked', () => {})
-  await passWithBlock(group, a, [c.id])
+  using _block = block(group, a, [c.id])
+  await a.mesh.refresh()
   assert(outboxHolds(a.mesh.db, c.id, 'operations'))
   await a.kill()
   await a.start()

@@ -12,7 +12,7 @@ import {
   type MembershipTransitionMetadata,
   writeAuthorityFile,
 } from './authority-file.ts'
-import { verifyRevocationSnapshot } from './revocation-snapshot.ts'
+import { type RevocationSnapshot, verifyRevocationSnapshot } from './revocation-snapshot.ts'
 import { verifiedDeliveryPolicy, verifyCheckedMembershipCertificate } from './verified-records.ts'
 
 const TRANSITION_ID = /^[A-Za-z0-9._:-]{1,200}$/
@@ -91,12 +91,7 @@ export class WorkspaceMeshAuthority implements AuthorityState {
 
   /** Shuts out whom Connect's signed list names. */
   applyRevocations(value: unknown): void {
-    const { revokedDeviceIds, authorityRevision } = verifyRevocationSnapshot(value, {
-      connectPublicKeyPem: this.connectPublicKeyPem,
-      workspaceId: this.workspace.workspaceId,
-      now: this.now(),
-      minimumRevision: this.authorityRevision,
-    })
+    const { revokedDeviceIds, authorityRevision } = this.#verifyRevocations(value, this.authorityRevision)
     // A file that revokes its own device would never load again. Callers take this as Connect's rejection.
     if (revokedDeviceIds.includes(this.certificate.deviceId)) {
       throw new CodedError('WORKSPACE_MEMBERSHIP_REQUIRED', 'This device is revoked in the workspace')
@@ -112,6 +107,23 @@ export class WorkspaceMeshAuthority implements AuthorityState {
     this.authorityRevision = authorityRevision
     if (this.#successor) this.#successor.applyRevocations(value)
     else this.persist()
+  }
+
+  /**
+   * Lets those in again whom Connect alone has blocked, and no longer names. Any list counts here, also one that is older
+   * than the last: a block is no more than Connect's word, and one wrong list would keep two devices apart for good.
+   */
+  liftBlocks(value: unknown): void {
+    this.#successor?.liftBlocks(value)
+    if (this.blocked.size === 0) return
+    const { revokedDeviceIds } = this.#verifyRevocations(value)
+    for (const [deviceId, certificate] of this.blocked) {
+      if (revokedDeviceIds.includes(deviceId)) continue
+      this.blocked.delete(deviceId)
+      this.revoked.delete(deviceId)
+      this.members.set(deviceId, certificate)
+    }
+    if (!this.#successor) this.persist()
   }
 
   /** Another certificate for this device itself must leave it its role. */
@@ -200,6 +212,15 @@ export class WorkspaceMeshAuthority implements AuthorityState {
     // The app was deleted or moved to the trash meanwhile, and a write would bring its folder back.
     if (!existsSync(this.file)) throw new Error('Workspace Mesh authority is missing')
     writeAuthorityFile(this.file, state)
+  }
+
+  #verifyRevocations(value: unknown, minimumRevision?: number): RevocationSnapshot {
+    return verifyRevocationSnapshot(value, {
+      connectPublicKeyPem: this.connectPublicKeyPem,
+      workspaceId: this.workspace.workspaceId,
+      now: this.now(),
+      minimumRevision,
+    })
   }
 
   #verify(certificate: unknown): MembershipCertificate {

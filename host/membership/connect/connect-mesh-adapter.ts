@@ -85,9 +85,10 @@ export class ConnectMeshAdapter {
     try {
       this.#authority.applyRevocations(revocations)
     } catch (error) {
-      // A list that is older than the last tells nothing. Failing would let one wrong number end all sync.
+      // A list that is older than the last blocks nobody. Failing would let one wrong number end all sync.
       if (!hasErrorCode(error, 'CONNECT_AUTHORITY_STALE')) await this.#detachIfRejected(error)
     }
+    this.#authority.liftBlocks(revocations)
   }
 
   async discover(): Promise<DiscoveredPeer[]> {

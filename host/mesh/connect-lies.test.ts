@@ -1,0 +1,40 @@
+import { test } from 'node:test'
+import { signRecord } from '../../runtime/app-sync/protocol/signed-record.mts'
+import type { Fault } from '../../tests/stand-ins/connect/connect-service.ts'
+import { MeshGroup } from './testing/mesh-group.ts'
+
+type Lie = Extract<Fault, { lie: unknown }>['lie']
+
+const MINUTE_MS = 60_000
+
+test('whatever Connect says once, a minute of honest answers later all have found each other', async () => {
+  const options = () => ({ settings: { keepHistoryMs: 10 * MINUTE_MS } })
+  await using group = await MeshGroup.start(3, { options })
+  const { connect, abc } = group
+  const [, deceived, other] = abc
+  const block =
+    (change: object) =>
+    ({ revocations: { signature, ...body } }: { revocations: Record<string, unknown> }) => ({
+      revocations: signRecord(connect.store.signer, { ...body, revokedDeviceIds: [other.id], ...change }),
+    })
+  const instead = (fields: object) => (answer: object) => ({ ...answer, ...fields })
+  const nothing = () => []
+  const lies: [operation: string, lie: Lie][] = [
+    ['POST /v1/endpoints', block({})],
+    ['POST /v1/endpoints', block({ authorityRevision: 1e9 })],
+    ['GET /v1/endpoints', nothing],
+    ['GET /v1/membership-control', instead({ keyEpoch: 2 })],
+    ['GET /v1/data-generation', instead({ generation: 2 })],
+  ]
+  for (const [operation, lie] of lies) {
+    {
+      using _lie = connect.misbehave(operation, { lie }, { deviceId: deceived.id })
+      await group.refresh(MINUTE_MS / 2)
+      for (const device of abc) device.write(1)
+      await group.refresh(MINUTE_MS / 2)
+    }
+    for (const device of abc) device.write(1)
+    for (const _ of [1, 2]) await group.refresh(MINUTE_MS / 2)
+    await group.until(`all in step after ${operation} ${lie}`, () => group.inStep)
+  }
+})
