@@ -6,6 +6,7 @@ import { MeshGroup } from './testing/mesh-group.ts'
 type Lie = Extract<Fault, { lie: unknown }>['lie']
 
 const MINUTE_MS = 60_000
+const UNKNOWN = 'f'.repeat(64)
 
 test('whatever Connect says once, a minute of honest answers later all have found each other', async () => {
   const options = () => ({ settings: { keepHistoryMs: 10 * MINUTE_MS } })
@@ -24,6 +25,7 @@ test('whatever Connect says once, a minute of honest answers later all have foun
     ['POST /v1/endpoints', block({ authorityRevision: 1e9 })],
     ['GET /v1/endpoints', nothing],
     ['GET /v1/membership-control', instead({ keyEpoch: 2 })],
+    ['GET /v1/membership-control', instead({ transitionId: 'unknown', transitionDigest: UNKNOWN })],
     ['GET /v1/data-generation', instead({ generation: 2 })],
   ]
   for (const [operation, lie] of lies) {

@@ -6,12 +6,13 @@ import type { WorkspaceMeshAuthority } from './workspace-authority.ts'
  * a device is removed when the owner has changed the key without it.
  */
 export function devicesOnlyBlocked(authority: WorkspaceMeshAuthority, jobsFolder: string): string[] {
-  const { revoked, lastMembershipTransition: last } = authority
+  const { revoked, blocked, lastMembershipTransition: last } = authority
   const jobOf = (transitionId: string) =>
     readMembershipTransitionJob(transitionJobPath(jobsFolder, transitionId))
-  // An authority file that was written by an earlier version doesn't name them.
+  // An authority file that was written by an earlier version doesn't name them, and neither does Connect.
   const removed = last
-    ? (last.revokedDeviceIds ?? jobOf(last.transitionId)?.transition.revokedDeviceIds ?? [...revoked])
+    ? (last.revokedDeviceIds ??
+      jobOf(last.transitionId)?.transition.revokedDeviceIds ?? [...revoked.difference(blocked)])
     : []
   return [...revoked].filter((deviceId) => !removed.includes(deviceId))
 }

@@ -163,6 +163,12 @@ export class WorkspaceMeshAuthority implements AuthorityState {
     return true
   }
 
+  /** The change of key that this device has verified. One that only Connect names may be another the next time. */
+  get verifiedTransition(): MembershipTransitionMetadata | null {
+    const last = this.lastMembershipTransition
+    return last?.currentEpochBootstrap ? null : last
+  }
+
   /** Records that Connect agrees with this authority. A device that joined within the epoch learns its transition here. */
   markControlChecked(check: ControlCheck = {}): string | null {
     const held = this.lastMembershipTransition
@@ -172,13 +178,12 @@ export class WorkspaceMeshAuthority implements AuthorityState {
       digest = held?.digest,
       checkedAt = new Date(this.now()).toISOString(),
     } = check
-    if (
-      epoch !== this.workspace.epoch ||
-      (held && (held.transitionId !== transitionId || held.digest !== digest))
-    ) {
+    const isHeld = held?.transitionId === transitionId && held?.digest === digest
+    if (epoch !== this.workspace.epoch || (this.verifiedTransition && !isHeld)) {
       throw new Error('Connect control state does not match local authority')
     }
-    if (!held && (transitionId || digest)) {
+    if (!transitionId && !digest) this.lastMembershipTransition = null
+    else if (!isHeld) {
       if (!matches(transitionId, TRANSITION_ID) || !matches(digest, SHA256)) {
         throw new Error('Connect control transition binding is invalid')
       }

@@ -181,7 +181,7 @@ function ownerKeyOf(job: MembershipTransitionJob | null | undefined): WorkspaceK
 }
 
 function agrees(
-  { workspace, lastMembershipTransition: last }: WorkspaceMeshAuthority,
+  { workspace, verifiedTransition: last }: WorkspaceMeshAuthority,
   control: MembershipControl,
 ): boolean {
   const { keyEpoch, transitionId, transitionDigest } = control
