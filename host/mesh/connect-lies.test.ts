@@ -27,6 +27,7 @@ test('whatever Connect says once, a minute of honest answers later all have foun
     ['GET /v1/membership-control', instead({ keyEpoch: 2 })],
     ['GET /v1/membership-control', instead({ transitionId: 'unknown', transitionDigest: UNKNOWN })],
     ['GET /v1/data-generation', instead({ generation: 2 })],
+    ['GET /v1/mailbox', instead({ nextCursor: 'nowhere' })],
   ]
   for (const [operation, lie] of lies) {
     {

@@ -2,6 +2,7 @@ import { setTimeout } from 'node:timers/promises'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_WIRE_LIMITS } from '../../../runtime/app-sync/protocol/wire.mts'
 import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
+import { isRefusedForGood } from '../../membership/connect/connect-errors.ts'
 import type { ConnectMeshAdapter, MailboxEntry } from '../../membership/connect/connect-mesh-adapter.ts'
 import { checkedEnvelope, type MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { errorCodeOf, isMeshRejected, meshRejected } from '../mesh-error.ts'
@@ -70,7 +71,11 @@ export class MailboxPoll {
     let deferred = false
     while (counts.pages < maxPages && counts.scanned < maxEntries && !life.stopping) {
       const limit = Math.min(pageSize, maxEntries - counts.scanned)
-      const { entries, nextCursor } = await connect.listMailboxPage({ limit, cursor })
+      const { entries, nextCursor } = await connect.listMailboxPage({ limit, cursor }).catch((error) => {
+        // Connect may know the place no longer where the last poll ended. The next one begins anew.
+        if (isRefusedForGood(error)) db.setMeta('mailbox_cursor', null)
+        throw error
+      })
       const page = await this.#admitPage(entries, { settleRepeats: !admissionOnly })
       for (let start = 0; start < page.acknowledged.length; start += mailboxPageItems) {
         await connect.acknowledgeMailbox(page.acknowledged.slice(start, start + mailboxPageItems))
