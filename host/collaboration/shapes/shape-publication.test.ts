@@ -32,13 +32,17 @@ const newFolder = () => mkdtempSync(join(owner.root, 'case-'))
 function offlineMesh() {
   const delivered = new Map<string, string>()
   const outbox = { frames: [] as { peerId: string; payload: unknown }[], maxFrames: 1000, roomBytes: 2 ** 28 }
+  const outbids: boolean[] = []
   const mesh: PublishingMesh = {
     life: { started: true, closed: false },
     authority: { assertMemberActive() {} },
     currentGeneration: () => 1,
     generations: { awaitsBaseline: () => false },
     announcements: {
-      localShapeAnnouncement: () => ({ activationRevision: 1 }),
+      localShapeAnnouncement(_, { outbid }) {
+        outbids.push(outbid)
+        return { activationRevision: 1 }
+      },
       missesShape: () => false,
     },
     shapes: {
@@ -46,7 +50,7 @@ function offlineMesh() {
       localUnverified: () => true,
       runsUnknownShape: () => false,
       activateLocal() {},
-      expect() {},
+      expect: () => ({ state: 'expected' }),
       peerState: () => null,
     },
     outbox: {
@@ -70,7 +74,7 @@ function offlineMesh() {
       outboxRoomForShape: () => outbox.roomBytes,
     },
   }
-  return { mesh, outbox }
+  return { mesh, outbox, outbids }
 }
 
 /** An app with the real runtime and project. It doesn't start while its source has a file `broken`. */
@@ -94,7 +98,7 @@ function openApp(t: TestContext, device: Device, files: Tree) {
   life.assertStartAllowed = () => assert(!existsSync(join(paths.sourceDir, 'broken')))
   t.after(() => runtime.disposeWorkloads())
   const project = new ProjectLifecycle({ paths, life, runtime, sourceWork })
-  const { mesh, outbox } = offlineMesh()
+  const { mesh, outbox, outbids } = offlineMesh()
   const { certificate } = device.authority()
   const session = {
     paths,
@@ -127,6 +131,7 @@ function openApp(t: TestContext, device: Device, files: Tree) {
     session,
     mesh,
     outbox,
+    outbids,
     life,
     paths,
     read,
@@ -186,6 +191,21 @@ test('an offline member has one Shape waiting, however often and whatever is sen
     waiting.length,
   )
   assert.equal(outbox.frames.length, waiting.length)
+})
+
+test('only to a device that may know of a later version is one sent above all that it remembers', async (t) => {
+  const { shapes, mesh, outbox, outbids } = openApp(t, owner, { 'app.js': 'one' })
+  const publishAgain = async () => {
+    outbox.frames = []
+    await shapes.publishSharingShape()
+    return outbids.pop()
+  }
+  assert.equal(await publishAgain(), false)
+  assert.equal(await publishAgain(), true)
+  mesh.shapes.expect = () => ({ state: 'active' })
+  assert.equal(await publishAgain(), false)
+  mesh.shapes.runsUnknownShape = (peerId) => peerId === 'tablet'
+  assert.equal(await publishAgain(), true)
 })
 
 test('only the present version and one on its way take space, and an earlier one can be shared again', async (t) => {

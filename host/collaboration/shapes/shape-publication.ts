@@ -35,7 +35,6 @@ export interface PublishingMesh extends ShapeSendingMesh {
   shapes: ShapeSendingMesh['shapes'] & {
     activeShapeId(): string | null
     localUnverified(): boolean
-    runsUnknownShape(peerId: string): boolean
     activateLocal(scope: ShapeVersion): unknown
     peerState(peerId: string): { state: string; shapeId: string } | null
   }

@@ -125,7 +125,10 @@ type Delivery = { id: string; peerId: string }
 
 export interface ShapeSendingMesh {
   currentGeneration(): number
-  shapes: { expect(peerId: string, scope: ShapeTransferManifest): unknown }
+  shapes: {
+    expect(peerId: string, scope: ShapeTransferManifest): { state: string }
+    runsUnknownShape(peerId: string): boolean
+  }
   announcements: {
     localShapeAnnouncement(
       scope: ShapeTransferManifest,
@@ -200,21 +203,24 @@ export function sendShapeBundle({
     // Digesting a long manifest and sealing it are a turn of the loop each.
     await setTimeout()
     const { shapeId, syncSchemaVersion, manifestDigest } = manifest
-    for (const peerId of peerIds) mesh.shapes.expect(peerId, manifest)
-    const { shapeDeliveries } = mesh
+    const { shapes, shapeDeliveries } = mesh
+    const unconfirmed = new Set(
+      peerIds.filter((peerId) => shapes.expect(peerId, manifest).state === 'expected'),
+    )
     const wasSent = (peerId: string) => shapeDeliveries.shapeDelivery(peerId) === shapeId
     const isWaiting = (peerId: string) => wasSent(peerId) && shapeDeliveries.holdsShapeFrames(peerId)
     const needing = new Set(peerIds.filter((peerId) => !isWaiting(peerId)))
-    // One that needs again what it was sent may know of a later publication, which a backup has taken from this device.
-    const outbid = [...needing].some(wasSent)
+    // It may know of a later publication, which a backup has taken from this device, and pass over this one.
+    const mayKnowLater = (peerId: string) =>
+      shapes.runsUnknownShape(peerId) || (wasSent(peerId) && unconfirmed.has(peerId))
+    const outbid = [...needing].some(mayKnowLater)
     const announcement = mesh.announcements.localShapeAnnouncement(manifest, { outbid })
     for (const peerId of needing) shapeDeliveries.dropShapeFrames(peerId)
 
     for (const peerId of peerIds) {
-      const deliveries = mesh.outbox.queueDurableAll([
-        { type: 'sync-control', payload: announcement, peerId },
-      ])
+      mesh.outbox.queueDurableAll([{ type: 'sync-control', payload: announcement, peerId }])
       if (needing.has(peerId)) {
+        const deliveries: Delivery[] = []
         const frames = shapeTransferFrames(manifest, bundleDir, announcement.activationRevision)
         for await (const batch of inBatches(frames)) {
           deliveries.push(
@@ -225,7 +231,7 @@ export function sendShapeBundle({
           throw new Error('The data generation changed while the Shape was being sent')
         }
         // Only now: a transfer that was cut short must still count as an unpublished change.
-        mesh.shapeDeliveries.recordShapeDelivery(shapeId, deliveries)
+        shapeDeliveries.recordShapeDelivery(shapeId, deliveries)
       }
       mesh.outbox.flushSoon()
     }

@@ -31,9 +31,11 @@ export class ShapeAnnouncements {
 
   /** The peer has refused the announcement. */
   async onRefused(deviceId: string, announcement: Payload): Promise<void> {
-    const { shapes } = this.#mesh
-    if (shapes.isOutdatedFor(deviceId, announcement) && shapes.outbidAttestation())
-      await this.announceLocalShapeActivation(deviceId)
+    const { shapes, shapeDeliveries } = this.#mesh
+    if (!shapes.isOutdatedFor(deviceId, announcement)) return
+    // It passes over a Shape that was sent with that word.
+    shapeDeliveries.clear(deviceId)
+    if (shapes.outbidAttestation()) await this.announceLocalShapeActivation(deviceId)
   }
 
   async announceShapeActivation(value: unknown): Promise<ShapeScope & { recipients: string[] }> {
