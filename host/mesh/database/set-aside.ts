@@ -40,7 +40,8 @@ export function setAsideObsoleteEpoch(mesh: MeshService): void {
   const { db, identity, authority, timestamp } = mesh
   const { epoch } = authority.workspace
   db.transaction(() => {
-    if (Number(db.meta('membership_key_epoch') ?? 1) !== epoch) {
+    const earlierEpoch = Number(db.meta('membership_key_epoch') ?? 1)
+    if (earlierEpoch !== epoch) {
       const copy = (columns: string, table: string, reason: string) =>
         db.run(
           `${INTO_QUARANTINE} SELECT NULL, ${columns}, ?2, ?3 FROM ${table}`,
@@ -55,6 +56,7 @@ export function setAsideObsoleteEpoch(mesh: MeshService): void {
         db.run(`DELETE FROM mesh_${table}`)
       }
       mesh.shapeDeliveries.clear()
+      mesh.shapes.keepPeerRecords(earlierEpoch)
     }
     db.setMeta('membership_key_epoch', String(epoch))
   })

@@ -78,6 +78,11 @@ export class ShapeActivationStore {
     this.#mesh.inbound.replaySoon()
   }
 
+  /** For a new key, under which two peers that are never on together would wait for each other's first word. */
+  keepPeerRecords(earlierEpoch: number): void {
+    this.#rows.keepPeerRecords(earlierEpoch)
+  }
+
   localState(shapeId: string): LocalShape | null {
     return this.#rows.local(shapeId) ?? null
   }

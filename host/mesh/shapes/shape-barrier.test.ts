@@ -99,6 +99,23 @@ test('a Shape that comes while a device introduces itself stays the one that run
   assert.equal(a.records().length, 1)
 })
 
+test('two members that are never on together get each other’s edits also across a new key', async () => {
+  await using group = await MeshGroup.start(4, { options })
+  const [owner, b, c] = group.abc
+  for (const device of group.devices) await run(device, shape('a'))
+  await group.settle()
+  for (const sleeper of [b, c]) await sleeper.stop()
+  await group.remove(group.devices[3]!)
+  await group.settle()
+  for (const [index, awake] of [b, c].entries()) {
+    await awake.start()
+    await group.passesUntil('the earlier edits', () => awake.records().length === index)
+    awake.write(1)
+    await group.passesUntil('the edit', () => owner.records().length === index + 1)
+    await awake.stop()
+  }
+})
+
 test('while the owner has unshared changes, what it can’t take yet isn’t sent again and again', async () => {
   await using group = await MeshGroup.start(2, { options })
   const [owner, member] = group.abc

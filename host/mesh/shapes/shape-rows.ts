@@ -128,16 +128,18 @@ export class ShapeRows {
     this.#mesh.db.setMeta(this.#recordKey(deviceId), JSON.stringify(record))
   }
 
+  keepPeerRecords(earlierEpoch: number): void {
+    const { db, peers } = this.#mesh
+    for (const peerId of peers.ids()) {
+      const said = db.meta(this.#recordKey(peerId, earlierEpoch))
+      if (said !== null) db.setMeta(this.#recordKey(peerId), said)
+    }
+  }
+
   /** A record holds for one key epoch and one data generation. */
-  #recordKey(deviceId: string): string {
-    const { workspaceId, authority, currentGeneration } = this.#mesh
-    return JSON.stringify([
-      'shape-activation',
-      workspaceId,
-      authority.workspace.epoch,
-      currentGeneration(),
-      deviceId,
-    ])
+  #recordKey(deviceId: string, epoch = this.#mesh.authority.workspace.epoch): string {
+    const { workspaceId, currentGeneration } = this.#mesh
+    return JSON.stringify(['shape-activation', workspaceId, epoch, currentGeneration(), deviceId])
   }
 
   #nextRevision(aheadMs = 0): number {
