@@ -185,9 +185,9 @@ export class ShapeActivationStore {
     return record?.accepted === true && sameScope(record, barrier)
   }
 
-  /** True when the peer has said that it runs another Shape than the one it had confirmed. */
-  leftItsShape(peerId: string): boolean {
-    return this.peerState(peerId)?.state === 'active' && this.#rows.record(peerId)?.accepted === false
+  /** True when the peer has said that it runs another Shape than the one it had confirmed, or was sent. */
+  runsAnotherShape(peerId: string): boolean {
+    return this.#rows.record(peerId)?.accepted === false
   }
 
   /** The peer has left the Shape that it had confirmed for one that never ran here: this device may be the older one. */

@@ -66,7 +66,7 @@ export class ShapeAnnouncements {
     if (shapes.runsUnknownShape(deviceId)) return false
     if (shapeDeliveries.holdsShapeFrames(deviceId) || (given && given.shapeId !== scope.shapeId)) return false
     const silent = peers.get(deviceId)?.link.online && this.awaitingShapeConfirmation(deviceId)
-    return silent || shapes.leftItsShape(deviceId)
+    return silent || shapes.runsAnotherShape(deviceId)
   }
 
   #announcement(scope: ShapeScope) {

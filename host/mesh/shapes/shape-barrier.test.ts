@@ -77,7 +77,7 @@ test('a device whose source goes back to an earlier Shape tells so by itself', a
   }
   sources.set(a.id, shape('a'))
   await a.mesh.meetApp()
-  await group.until('the word', () => b.mesh.shapes.leftItsShape(a.id))
+  await group.until('the word', () => b.mesh.shapes.runsAnotherShape(a.id))
   assert.equal(a.mesh.shapes.localAttestation()?.shapeId, shape('a').shapeId)
   sources.set(a.id, shape('b'))
   await a.mesh.meetApp()
@@ -114,6 +114,18 @@ test('two members that are never on together get each other’s edits also acros
     await group.passesUntil('the edit', () => owner.records().length === index + 1)
     await awake.stop()
   }
+})
+
+test('a device that starts again with the old Shape, although all of the new one has come, is known to miss it', async () => {
+  await using group = await MeshGroup.start(2, { options, clockStands: true })
+  const [owner, member] = group.abc
+  for (const device of group.devices) await run(device, shape('a'))
+  await group.settle()
+  owner.mesh.shapes.expect(member.id, shape('b'))
+  await run(owner, shape('b'))
+  assert.equal(owner.mesh.announcements.missesShape(member.id), false)
+  await member.mesh.meetApp()
+  await group.until('the word', () => owner.mesh.announcements.missesShape(member.id))
 })
 
 test('while the owner has unshared changes, what it can’t take yet isn’t sent again and again', async () => {
