@@ -547,5 +547,7 @@ test('after a removal, what was sealed with the old key is set aside and catch-u
     ['outbound', 'inbound'].map((queue) => a.reasons().includes(`obsolete-membership-epoch-${queue}`)),
     [true, false],
   )
+  const carried = "json_extract(envelope_json, '$.ciphertext') NOT NULL"
+  assert(!a.mesh.db.has(`mesh_quarantine WHERE reason GLOB 'obsolete-*' AND ${carried}`))
   assert.deepEqual(a.mesh.peers.ids(), [b.id])
 })

@@ -15,6 +15,12 @@ const SENDER_BUDGET = { entries: 256, bytes: 16 * 1_048_576 }
 const INTO_QUARANTINE =
   'INSERT INTO mesh_quarantine (generation, sender_id, envelope_json, reason, quarantined_at)'
 
+/**
+ * Of a queue that is set aside whole, each message without what it carried: a queue can hold 256 MiB, nothing is ever
+ * deleted here, and no later key opens it.
+ */
+const QUEUED_ENVELOPE = "json_remove(envelope_json, '$.ciphertext')"
+
 /** Refused messages, for the diagnostics. They are never pruned, and an app or a member can send junk without end. */
 export class Quarantine {
   /** Since the Mesh was built, by member. All others share one budget: Connect could invent senders without end. */
@@ -49,8 +55,8 @@ export function setAsideObsoleteEpoch(mesh: MeshService): void {
           `obsolete-membership-epoch-${reason}`,
           timestamp(),
         )
-      copy('?1, envelope_json', 'mesh_outbox', 'outbound')
-      copy('sender_id, envelope_json', `mesh_inbound WHERE rowid IN ${UNSETTLED_INBOUND_SQL}`, 'inbound')
+      copy(`?1, ${QUEUED_ENVELOPE}`, 'mesh_outbox', 'outbound')
+      copy(`sender_id, ${QUEUED_ENVELOPE}`, `mesh_inbound WHERE rowid IN ${UNSETTLED_INBOUND_SQL}`, 'inbound')
       copy('?1, operation_json', 'mesh_pending_operations', 'pending')
       for (const table of ['pending_operations', 'outbox', 'inbound', 'repairs', 'replay_progress']) {
         db.run(`DELETE FROM mesh_${table}`)
@@ -89,8 +95,8 @@ export function setAsidePeer(mesh: MeshService, peerId: string, reason: string):
       identity.deviceId,
       'pending',
     )
-    copy('NULL', 'envelope_json', 'mesh_outbox WHERE peer_id = ?1', identity.deviceId, 'outbox')
-    copy('NULL', 'envelope_json', `mesh_inbound WHERE ${unapplied}`, peerId, 'inbound')
+    copy('NULL', QUEUED_ENVELOPE, 'mesh_outbox WHERE peer_id = ?1', identity.deviceId, 'outbox')
+    copy('NULL', QUEUED_ENVELOPE, `mesh_inbound WHERE ${unapplied}`, peerId, 'inbound')
     db.run(
       `UPDATE mesh_inbound SET state = 'rejected', applied = 0, last_error = ?2, committed_at = ?3 WHERE ${unapplied}`,
       peerId,
@@ -115,7 +121,7 @@ export function setAsideOldGeneration(mesh: MeshService, generation: number): vo
   const { db, identity, timestamp } = mesh
   const entry = { generation, senderId: identity.deviceId, reason: 'old-generation-outbound' }
   const count = db.run(
-    `${INTO_QUARANTINE} SELECT ?, ?, envelope_json, ?, ? FROM mesh_outbox WHERE type <> 'membership'`,
+    `${INTO_QUARANTINE} SELECT ?, ?, ${QUEUED_ENVELOPE}, ?, ? FROM mesh_outbox WHERE type <> 'membership'`,
     ...[generation, entry.senderId, entry.reason, timestamp()],
   )
   for (let announced = 0; announced < count; announced++) mesh.emit('quarantine', entry)
