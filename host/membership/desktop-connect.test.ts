@@ -168,6 +168,16 @@ describe('access', () => {
     assert.equal(devices.owner.connect.workspaceAccess(devices.owner.workspace), null)
   })
 
+  test('a member that Connect rejects by mistake keeps the app, unless the answer stays the same', async () => {
+    await using devices = await SharingDevices.start({ members: 1 })
+    const member = devices.member(0)
+    devices.service.misbehave('GET /v1/membership-control', NOT_A_MEMBER, { times: 1 })
+    assert.equal(await accessCode(member), 'WORKSPACE_ACCESS_ACTIVE')
+    devices.service.misbehave('GET /v1/membership-control', NOT_A_MEMBER, { times: 2 })
+    assert.equal(await accessCode(member), 'WORKSPACE_ACCESS_REMOVED')
+    assert.equal(await accessCode(member), 'WORKSPACE_ACCESS_REMOVED')
+  })
+
   test('a damaged access file blocks the app and stays as it is', async () => {
     await using devices = await SharingDevices.start()
     const file = join(devices.owner.workspace.paths.workspaceRoot, 'mesh-access.json')

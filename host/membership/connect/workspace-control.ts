@@ -125,18 +125,22 @@ export class WorkspaceControl implements RefreshContext {
       throw userError('WORKSPACE_ACCESS_REMOVED', ACCESS_REMOVED)
   }
 
-  /** An owner's workspace is registered with Connect when Connect first says that it doesn't know it. */
+  /**
+   * An owner's workspace is registered with Connect when Connect first says that it doesn't know it. Any other device is
+   * shut out for good by that answer, so it must come twice.
+   */
   async #refresh(entry: WorkspaceEntry): Promise<RefreshedControl> {
     const authority = this.localAuthority(entry)
     try {
       return await new ControlRefresh(this, entry, authority).refreshMembershipControl()
     } catch (error) {
+      if (classifyConnectError(error) !== 'rejected') throw error
       // Past its first epoch a workspace has a history, which a new registration would lack.
-      const isNew = authority.certificate.role === 'owner' && authority.workspace.epoch === 1
-      if (!isNew || classifyConnectError(error) !== 'rejected') throw error
-      await this.client.createWorkspace(entry).catch((refusal) => {
-        throw isRefusedForGood(refusal) ? error : refusal
-      })
+      if (authority.certificate.role === 'owner' && authority.workspace.epoch === 1) {
+        await this.client.createWorkspace(entry).catch((refusal) => {
+          throw isRefusedForGood(refusal) ? error : refusal
+        })
+      }
       return new ControlRefresh(this, entry, this.localAuthority(entry)).refreshMembershipControl()
     }
   }
