@@ -193,6 +193,17 @@ test('an offline member has one Shape waiting, however often and whatever is sen
   assert.equal(outbox.frames.length, waiting.length)
 })
 
+test('an edit made while a device is sent again what it misses isn’t shared unasked', async (t) => {
+  const { shapes, mesh, outbox, write, paths } = openApp(t, owner, { 'app.js': 'one' })
+  const { shapeId } = await shapes.publishSharingShape()
+  outbox.frames = []
+  mesh.announcements.missesShape = () => true
+  const sending = shapes.sendToThoseWithout()
+  write({ 'app.js': 'half an edit' })
+  await assert.rejects(sending, /changed meanwhile/)
+  assert.deepEqual([outbox.frames, readdirSync(paths.publishedShapesDir)], [[], [shapeId]])
+})
+
 test('only to a device that may know of a later version is one sent above all that it remembers', async (t) => {
   const { shapes, mesh, outbox, outbids } = openApp(t, owner, { 'app.js': 'one' })
   const publishAgain = async () => {

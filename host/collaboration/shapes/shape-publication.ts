@@ -149,8 +149,11 @@ export class ShapePublication {
     return life.heldFor !== 'replaced source' && this.#runningMesh?.shapes.localUnverified() === true
   }
 
-  /** Saves the source as a Shape and makes it the active one, unless it could not be sent to that many devices. */
-  publishLocally(recipients: string[] = []): Promise<PublishedShape> {
+  /**
+   * Saves the source as a Shape and makes it the active one, unless it could not be sent to that many devices, or has
+   * changed from the one that is meant.
+   */
+  publishLocally(recipients: string[] = [], meant?: string | null): Promise<PublishedShape> {
     const session = this.#session
     return this.#localPublications.run(async () => {
       const shape = await publishShape({
@@ -159,7 +162,8 @@ export class ShapePublication {
         workspaceId: session.record.workspaceId,
         publisherIdentity: session.identity,
         publisherCertificate: session.certificate,
-        admit: (files) => {
+        admit: (files, shapeId) => {
+          if (meant !== undefined && shapeId !== meant) throw new Error('The app has been changed meanwhile')
           assertShareable(files)
           const room =
             recipients.length > 0
@@ -247,12 +251,14 @@ export class ShapePublication {
         !isBackedOff(this.#sentAgain.get(peerId)?.until ?? 0, Date.now(), SEND_AGAIN),
     )
     if (peerIds.length === 0) return
+    const missed = this.sourceShapeId()
     for (const peerId of peerIds) {
       const times = this.#sentAgain.get(peerId)?.times ?? 0
       this.#sentAgain.set(peerId, { times: times + 1, until: Date.now() + backOffMs(times, SEND_AGAIN) })
     }
     await this.#sharedPublications.run(async () => {
-      const { root } = await this.publishLocally(peerIds)
+      // A later edit is the owner's to share.
+      const { root } = await this.publishLocally(peerIds, missed)
       await sendShapeBundle({ mesh, peerIds, bundleDir: root })
     })
   }
