@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync } from 'node:fs'
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir, readFile, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { fields, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
@@ -7,6 +7,8 @@ import { removeTreeAtOnce } from '../../core/files/remove-tree.ts'
 import { type ShapeTransferManifest, validateShapeTransferManifest } from './shape-transfer.ts'
 
 export const STAGED_MANIFEST = '.manifest.json'
+/** As long as a message can wait in the mailbox. */
+const MANIFEST_OVERDUE_MS = 7 * 86_400_000
 
 export type LatestShapePublication = { activationRevision: number; manifest: ShapeTransferManifest }
 
@@ -77,15 +79,18 @@ export class ReceivedShapes {
   }
 
   /**
-   * Removes all other Shapes, and answers their ids. Chunks without a manifest stay: they may be of the next publication.
+   * Removes all other Shapes, and answers their ids. Chunks without a manifest stay for a while: they may be of the next
+   * publication, or late ones of an earlier.
    */
   async removeOthers(kept: readonly string[]): Promise<string[]> {
     const removed = new Set<string>()
     for (const name of await readdir(this.#root)) {
       const [shapeId = '', ending] = name.split('.', 2)
-      const isSuperseded = ending === 'staging' && existsSync(join(this.#root, name, STAGED_MANIFEST))
-      if (!SHA256.test(shapeId) || kept.includes(shapeId) || !(ending === undefined || isSuperseded)) continue
-      await removeTreeAtOnce(join(this.#root, name), join(this.#root, '.removed'))
+      if (!SHA256.test(shapeId) || kept.includes(shapeId)) continue
+      const folder = join(this.#root, name)
+      const mayBeNext = ending !== undefined && !existsSync(join(folder, STAGED_MANIFEST))
+      if (mayBeNext && (await stat(folder)).mtimeMs > Date.now() - MANIFEST_OVERDUE_MS) continue
+      await removeTreeAtOnce(folder, join(this.#root, '.removed'))
       removed.add(shapeId)
     }
     return [...removed]

@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { hash, randomBytes } from 'node:crypto'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { CodedError } from '../../core/coded-error.ts'
@@ -176,6 +176,15 @@ test('an earlier version leaves nothing, and can come again', async () => {
   assert.deepEqual(readdirSync(device.root).sort(), ['latest-publication.json', third.shapeId].sort())
   await device.receiveAll(await framesOf(second.root, { revision: 4 }))
   assert.equal(device.app.runs, second.shapeId)
+
+  // Out of the mailbox, they can come after all else.
+  await device.receiveAll(chunks)
+  const late = join(device.root, `${shape.shapeId}.staging`)
+  await device.receiveAll(await framesOf(third.root, { revision: 5 }))
+  assert(existsSync(late))
+  utimesSync(late, 0, 0)
+  await device.receiveAll(await framesOf(second.root, { revision: 6 }))
+  assert(!existsSync(late))
 })
 
 test('a failed activation is tried again after a pause and with the frame that failed, not with every other', async (t) => {
