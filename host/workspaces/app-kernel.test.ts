@@ -172,7 +172,7 @@ test('a full disk, on which the last opening can’t be noted, keeps no app from
 
 test('on a full disk the open app can be moved to the Trash and deleted, which makes room again', {
   skip: process.getuid?.() !== 0,
-}, async () => {
+}, async (t) => {
   using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-full-disk-'))
   execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=80m', 'tmpfs', folder.path])
   try {
@@ -187,8 +187,14 @@ test('on a full disk the open app can be moved to the Trash and deleted, which m
     assert.throws(() => writeFileSync(data, Buffer.alloc(80 * 2 ** 20)), { code: 'ENOSPC' })
     assert.throws(() => app.kernel.renameWorkspace(localWorkspaceId, 'Larger'), { code: 'ENOSPC' })
 
+    // An app that is still open would take what it is given.
+    const makeRoom = registry.makeRoomToTrash.bind(registry)
+    t.mock.method(registry, 'makeRoomToTrash', () => {
+      app.log.push('make room')
+      makeRoom()
+    })
     await app.kernel.trashWorkspace(localWorkspaceId)
-    assert.equal(app.kernel.current()?.name, 'Other')
+    assert.deepEqual(app.log.slice(-4), ['close Large', 'make room', 'open Other', 'reload'])
     assert.equal(existsSync(registry.paths.reservedRoomPath), false)
     await app.kernel.permanentlyDeleteWorkspace(localWorkspaceId)
     assert.ok(existsSync(registry.paths.reservedRoomPath))

@@ -241,13 +241,8 @@ export class AppKernel<S extends Session = Session> {
     { deletePermanently = false }: { deletePermanently?: boolean } = {},
   ): Promise<WorkspaceRecord> {
     return this.#transition(async () => {
-      this.registry.makeRoomToTrash()
-      if (this.current()?.localWorkspaceId === localWorkspaceId.toLowerCase()) {
-        const other = this.registry
-          .list()
-          .find((record) => record.localWorkspaceId !== this.current()?.localWorkspaceId)
-        await this.#switchTo((other ?? (await this.registry.create())).localWorkspaceId)
-      }
+      if (this.current()?.localWorkspaceId === localWorkspaceId.toLowerCase()) await this.#openAnother()
+      else this.registry.makeRoomToTrash()
       const record = this.registry.trash(localWorkspaceId)
       this.#listChanged()
       if (!deletePermanently) return record
@@ -384,11 +379,30 @@ export class AppKernel<S extends Session = Session> {
     const previous = this.activeSession
     if (previous?.record.current.localWorkspaceId === target.localWorkspaceId) return previous.record.current
     if (previous) this.registry.requireRoom()
+    return this.#replaceOpen(() => target)
+  }
+
+  /** For an open app that is to go to the Trash. */
+  async #openAnother(): Promise<void> {
+    this.registry.requireRoomToTrash()
+    const { localWorkspaceId } = this.#currentRecord()
+    await this.#replaceOpen(() => {
+      // Only now: the app may be what fills the disk, and would take this room too.
+      this.registry.makeRoomToTrash()
+      const other = this.registry.list().find((record) => record.localWorkspaceId !== localWorkspaceId)
+      return other ?? this.registry.create()
+    })
+  }
+
+  /** Asks for the next app once the open one is closed, which comes back when the next can't be opened. */
+  async #replaceOpen(next: () => WorkspaceRecord | Promise<WorkspaceRecord>): Promise<WorkspaceRecord> {
+    const previous = this.activeSession
     this.#options.onSwitchBegin?.()
     this.#options.emit('workspace-transition', { state: 'switching' })
     try {
       if (previous) await this.#closeSession(previous)
-      const session = await this.#openSession(target.localWorkspaceId, { markOpened: true })
+      const { localWorkspaceId } = await next()
+      const session = await this.#openSession(localWorkspaceId, { markOpened: true })
       return this.#activate(session)
     } catch (error) {
       if (previous && !this.disposed) await this.#reopen(previous.record.current.localWorkspaceId, error)

@@ -313,6 +313,11 @@ export class WorkspaceRegistry {
     return reserveRoom(this.paths.reservedRoomPath)
   }
 
+  /** As `requireRoom`, for a move to the Trash, which `makeRoomToTrash` may follow. */
+  requireRoomToTrash(): void {
+    if (!existsSync(this.paths.reservedRoomPath)) this.requireRoom()
+  }
+
   /** Lets an app go to the Trash on a full disk too, also the open one, for which another must open first. */
   makeRoomToTrash(): void {
     giveUpRoom(this.paths.reservedRoomPath)
