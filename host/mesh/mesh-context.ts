@@ -255,3 +255,18 @@ export function answered<Answer>(answer: Answer | null | undefined, failure: str
   if (answer === null || answer === undefined) throw new Error(failure)
   return answer
 }
+
+export function meshText(value: unknown): string {
+  if (typeof value !== 'string') throw new Error('Mesh text field is invalid')
+  return value
+}
+
+export function meshNumber(value: unknown): number {
+  if (typeof value !== 'number' || !Number.isFinite(value)) throw new Error('Mesh numeric field is invalid')
+  return value
+}
+
+export function meshList(value: unknown): unknown[] {
+  if (!Array.isArray(value)) throw new Error('Mesh list is invalid')
+  return value
+}

@@ -5,7 +5,7 @@ import {
 import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import type { ConnectMeshAdapter } from '../../membership/connect/connect-mesh-adapter.ts'
-import { meshList, normalizeGenerationCertificate } from '../database/mesh-fields.ts'
+import { meshList } from '../mesh-context.ts'
 import { MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
 import {
@@ -15,7 +15,7 @@ import {
   signGenerationAdmission,
   verifyGenerationAdmission,
 } from './generation-admission.ts'
-import { currentBaseline, publishedCertificate } from './generation-rows.ts'
+import { currentBaseline, normalizeGenerationCertificate, publishedCertificate } from './generation-rows.ts'
 
 export type GenerationTransition = { certificate?: unknown; baseline?: unknown }
 

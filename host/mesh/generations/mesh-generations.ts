@@ -5,13 +5,17 @@ import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
 import { stableStringify } from '../../core/canonical-json.ts'
-import { normalizeGenerationCertificate } from '../database/mesh-fields.ts'
 import { outboxHolds } from '../database/queue-indexes.ts'
 import { setAsideOldGeneration } from '../database/set-aside.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { OPEN_REPAIR_SQL } from '../repair/repair-rows.ts'
 import type { GenerationAdmission } from './generation-admission.ts'
-import { currentBaseline, publishedCertificate, setGeneration } from './generation-rows.ts'
+import {
+  currentBaseline,
+  normalizeGenerationCertificate,
+  publishedCertificate,
+  setGeneration,
+} from './generation-rows.ts'
 import type { GenerationTransition } from './generation-verifier.ts'
 
 export type GenerationActivation = GenerationTransition & {

@@ -1,8 +1,7 @@
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { hasErrorCode } from '../../core/coded-error.ts'
 import type { MeshMessageType } from '../../membership/envelopes/mesh-envelope.ts'
-import { meshList, meshNumber } from '../database/mesh-fields.ts'
-import { MESH_MAINTENANCE_INTERVAL_MS } from '../mesh-context.ts'
+import { MESH_MAINTENANCE_INTERVAL_MS, meshList, meshNumber } from '../mesh-context.ts'
 import type { MeshService } from '../mesh-service.ts'
 
 const CONTROL_PROOF_TTL_MS = MESH_MAINTENANCE_INTERVAL_MS
