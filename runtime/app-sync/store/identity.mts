@@ -6,7 +6,7 @@ import {
   validateReplicaActivation,
 } from '../protocol/data-generation.mts'
 import { isScopedText, matches, SHA256 } from '../protocol/values.mts'
-import type { Author } from './history.mts'
+import type { Author } from './replica-memory.mts'
 
 /** What the host tells an app about itself at each start. Without a host nothing is given. */
 export type GivenIdentity = {

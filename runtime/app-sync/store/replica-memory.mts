@@ -1,7 +1,19 @@
+import { canonicalOperationId, type FieldClock, type SyncOperation } from '../protocol.mts'
 import type { StoreDatabase } from './database.mts'
-import { type Author, History } from './history.mts'
 import type { Receipts } from './receipts.mts'
 import { Devices } from './record-table.mts'
+
+// A device that stays away longer than this history reaches is repaired with a snapshot.
+const MOST_OPERATIONS = 200_000
+const MOST_BYTES = 64 * 1_048_576
+const DROPPED_AT_ONCE = 1_000
+
+export type Author = {
+  workspaceId: string
+  deviceId: string
+  dataGeneration: number
+  replicaIncarnationId: string
+}
 
 /** What the rows say of this replica, read anew when another program has written. */
 export type Memory = {
@@ -96,5 +108,123 @@ export function saveReceipts(database: StoreDatabase, { receipts }: Memory, orig
         JSON.stringify(receipt.sparse),
       )
     } else database.run('DELETE FROM receipts WHERE origin = ?', origin)
+  }
+}
+
+/** What this replica wrote, and nothing of who it was then: a new identity sends the same writes again. */
+export type HistoryRow = {
+  seq: number
+  lamport: number
+  collection: string
+  id: string
+  present: number | null
+  patch: string
+}
+
+export function toOperation(row: HistoryRow, author: Author): SyncOperation {
+  const patch = JSON.parse(row.patch)
+  const clock: FieldClock = { lamport: row.lamport, deviceId: author.deviceId }
+  const clocks = Object.fromEntries(Object.keys(patch).map((name) => [name, clock]))
+  const operation: SyncOperation = {
+    version: 4,
+    workspaceId: author.workspaceId,
+    dataGeneration: author.dataGeneration,
+    deviceId: author.deviceId,
+    replicaIncarnationId: author.replicaIncarnationId,
+    seq: row.seq,
+    id: canonicalOperationId(author.dataGeneration, author.replicaIncarnationId, row.seq),
+    lamport: row.lamport,
+    collection: row.collection,
+    recordId: row.id,
+    patch,
+    clocks,
+  }
+  if (row.present === null) return operation
+  clocks.$exists = clock
+  return row.present === 1 ? { ...operation, exists: true } : { ...operation, exists: false, tombstone: true }
+}
+
+/** The replica's own operations that some device may still need, without a gap. */
+export class History {
+  readonly #database: StoreDatabase
+  /** The highest sequence ever given; what was dropped counts too. */
+  seq: number
+  /** The highest sequence that was dropped. */
+  floor: number
+  lamport: number
+  #written: number
+  #dropped: number
+
+  constructor(database: StoreDatabase, counters: { seq: number; lamport: number }) {
+    this.#database = database
+    const first = this.#edge('ASC')
+    const last = this.#edge('DESC')
+    this.seq = last?.seq ?? counters.seq
+    this.floor = first ? first.seq - 1 : this.seq
+    this.lamport = Math.max(counters.lamport, last?.lamport ?? 0)
+    this.#written = last?.written ?? 0
+    this.#dropped = first?.written ?? 0
+  }
+
+  #edge(order: 'ASC' | 'DESC') {
+    return this.#database.get<{ seq: number; lamport: number; written: number }>(
+      `SELECT seq, lamport, written FROM history ORDER BY seq ${order} LIMIT 1`,
+    )
+  }
+
+  append(clock: FieldClock, collection: string, id: string, present: boolean | null, patch: string): void {
+    this.seq += 1
+    this.#written += patch.length + 100
+    this.#database.run(
+      'INSERT INTO history (seq, lamport, collection, id, present, patch, written) VALUES (?, ?, ?, ?, ?, ?, ?)',
+      this.seq,
+      clock.lamport,
+      collection,
+      id,
+      present === null ? null : Number(present),
+      patch,
+      this.#written,
+    )
+    if (this.seq - this.floor > MOST_OPERATIONS || this.#written - this.#dropped > MOST_BYTES) {
+      this.drop(Math.min(this.floor + DROPPED_AT_ONCE, this.seq - 1))
+    }
+  }
+
+  /** The operations from `from` on, in order. */
+  read(from: number, limit: number): HistoryRow[] {
+    return this.#database.all<HistoryRow>(
+      'SELECT seq, lamport, collection, id, present, patch FROM history WHERE seq >= ? ORDER BY seq LIMIT ?',
+      from,
+      limit,
+    )
+  }
+
+  /** Forgets all operations up to `seq`, and tells how many there were. */
+  drop(seq: number): number {
+    if (seq <= this.floor) return 0
+    const deleted = this.#database.run('DELETE FROM history WHERE seq <= ?', seq)
+    this.floor = seq
+    this.#dropped = this.#edge('ASC')?.written ?? this.#written
+    return deleted
+  }
+
+  /** Gives the same operations new sequences after `base`, for a new origin or past those already used. */
+  continueAfter(base: number): void {
+    const shift = base - this.floor
+    // A device's first change of origin moves nothing, and would write the whole history twice.
+    if (shift === 0) return
+    // Two steps: a row may never take a number that the next one still has.
+    this.#database.run('UPDATE history SET seq = -(seq + ?)', shift)
+    this.#database.run('UPDATE history SET seq = -seq')
+    this.seq += shift
+    this.floor = base
+  }
+
+  clear(): void {
+    this.#database.run('DELETE FROM history')
+    this.seq = 0
+    this.floor = 0
+    this.#written = 0
+    this.#dropped = 0
   }
 }

@@ -5,12 +5,19 @@ import type { Frontier } from '../protocol.mts'
 import type { SparseReceipts } from '../snapshot-validator.mts'
 import { assertPlausible } from '../store-limits.mts'
 import type { StoreDatabase } from './database.mts'
-import { type Author, toOperation } from './history.mts'
 import { firstAuthor, type GivenIdentity, nextAuthor } from './identity.mts'
 import { frontierOf, mergeReceipts, missingRanges, type SequenceRange, sparseOf } from './receipts.mts'
 import { type ChangeListener, MOST_CHANGES_NAMED, RecordChanges } from './record-changes.mts'
 import { Devices, RecordTable } from './record-table.mts'
-import { type Memory, recallMemory, saveMemory, saveReceipts, storeFirstAuthor } from './replica-memory.mts'
+import {
+  type Author,
+  type Memory,
+  recallMemory,
+  saveMemory,
+  saveReceipts,
+  storeFirstAuthor,
+  toOperation,
+} from './replica-memory.mts'
 import { SyncStoreError } from './store-error.mts'
 
 export type ReceiptState = {
