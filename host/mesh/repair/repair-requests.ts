@@ -14,6 +14,20 @@ export type RepairConfirmation = { confirmed?: boolean; evidenceId?: string | nu
 /** Devices that joined a second time after a restore have had more than one. */
 const SPARE_ORIGINS = 64
 
+/** The edits for which a snapshot is offered: origin to the last of them. */
+function namedIn({ originDeviceId, originReplicaIncarnationId, retainedFloor, missing }: Payload): Payload {
+  return missing ? fields(missing) : { [String(originReplicaIncarnationId ?? originDeviceId)]: retainedFloor }
+}
+
+/** Messages about one snapshot overtake each other, so it is offered for all that any of them names. */
+function joined(request: Payload, earlier: Payload): Payload {
+  const missing = { ...namedIn(earlier) }
+  for (const [origin, seq] of Object.entries(namedIn(request)))
+    missing[origin] = Math.max(Number(seq), Number(missing[origin] ?? 0))
+  const retainedFloor = Math.max(Number(request.retainedFloor), Number(earlier.retainedFloor))
+  return { ...request, retainedFloor, missing }
+}
+
 /** Snapshots that peers have offered to this device. None is asked for before the person has confirmed it. */
 export class RepairRequests {
   readonly #mesh: MeshService
@@ -43,8 +57,10 @@ export class RepairRequests {
     if (repair?.manifest && repairPhase(repair) === 'arriving')
       await appBridge.discardSnapshotImport(repair.manifest.id).catch(() => {})
     if (same && repair?.evidenceId) return true
-    repairs.replace(peerId, { state: 'reset-required', request, manifest })
-    const { originDeviceId, retainedFloor } = request
+    const standing = same && repairPhase(repair) === 'offered' ? repair?.request : null
+    const whole = standing ? joined(request, standing) : request
+    repairs.replace(peerId, { state: 'reset-required', request: whole, manifest })
+    const { originDeviceId, retainedFloor } = whole
     this.#mesh.emit('repair-required', { from: peerId, originDeviceId, retainedFloor, manifest })
     return true
   }

@@ -24,9 +24,15 @@ test('an offer that is overtaken or lost doesn’t keep a device from its data',
   assert(request && manifest)
 
   const older = { ...manifest, id: crypto.randomUUID(), createdAt: new Date(0).toISOString() }
-  const late = a.seal('sync-control', { ...request, manifest: older })
-  assert.equal((await b.mesh.inbound.receiveEnvelope(late))?.outcome, 'committed')
-  assert.equal(offered()?.manifest?.id, manifest.id)
+  for (const earlier of [
+    { manifest: older },
+    { retainedFloor: 1 },
+    { retainedFloor: 1, missing: { [a.id]: 1 } },
+  ]) {
+    const late = a.seal('sync-control', { ...request, ...earlier })
+    assert.equal((await b.mesh.inbound.receiveEnvelope(late))?.outcome, 'committed')
+    assert.deepEqual([offered()?.manifest?.id, offered()?.request?.retainedFloor], [manifest.id, 3])
+  }
 
   await a.bridge.releaseSnapshot(manifest.id)
   await group.settleWithRepairs()
