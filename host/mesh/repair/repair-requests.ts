@@ -4,6 +4,7 @@ import {
   type SnapshotManifest,
   validateSnapshotManifest,
 } from '../../../runtime/app-sync/snapshot-validator.mts'
+import { parseSyncFrontier } from '../app-bridge/sync-bridge-protocol.ts'
 import { answered, type Payload } from '../mesh-context.ts'
 import { meshRejected, withMeshError } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
@@ -25,7 +26,8 @@ function joined(request: Payload, earlier: Payload): Payload {
   for (const [origin, seq] of Object.entries(namedIn(request)))
     missing[origin] = Math.max(Number(seq), Number(missing[origin] ?? 0))
   const retainedFloor = Math.max(Number(request.retainedFloor), Number(earlier.retainedFloor))
-  return { ...request, retainedFloor, missing }
+  // A member could name ever more.
+  return { ...request, retainedFloor, missing: parseSyncFrontier(missing) }
 }
 
 /** Snapshots that peers have offered to this device. None is asked for before the person has confirmed it. */
@@ -58,7 +60,7 @@ export class RepairRequests {
       await appBridge.discardSnapshotImport(repair.manifest.id).catch(() => {})
     if (same && repair?.evidenceId) return true
     const standing = same && repairPhase(repair) === 'offered' ? repair?.request : null
-    const whole = standing ? joined(request, standing) : request
+    const whole = standing ? withMeshError('INVALID_SYNC_CONTROL', () => joined(request, standing)) : request
     repairs.replace(peerId, { state: 'reset-required', request: whole, manifest })
     const { originDeviceId, retainedFloor } = whole
     this.#mesh.emit('repair-required', { from: peerId, originDeviceId, retainedFloor, manifest })
