@@ -70,6 +70,9 @@ export class JoinApprovals {
     if (earlier && (earlier.state === 'abandoned' || authority.revoked.has(earlier.peerId))) {
       throw userError('JOIN_APPROVAL_ABANDONED', 'This request can no longer be approved. Share a new code.')
     }
+    // Connect may have said that it had taken the approval, and still list the request.
+    if (earlier && earlier.state !== 'prepared')
+      await this.#commit(mesh, connect, payloadOf(earlier).approval)
     const run = this.#runOf(earlier ?? (await this.#prepare(connect, requestId)))
     const job = await Promise.race([run.membershipQueued, run.done])
     return {

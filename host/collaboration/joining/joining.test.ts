@@ -96,6 +96,24 @@ test('an approval that Connect refuses for good is given up, and one whose answe
   assert.equal((await owner.status()).members.length, 2)
 })
 
+test('an approval that Connect has taken and forgotten can be given again', async (t) => {
+  const { devices, owner, enter, bootstrap, allHold } = await shareApp(t)
+  const { service } = devices
+  const device = devices.addDevice()
+  const requestId = await devices.requestJoin(device)
+  const forget = (answer: object) => {
+    service.store.run("UPDATE joins SET status = 'pending', package = NULL WHERE id = ?", requestId)
+    service.store.run('DELETE FROM members WHERE deviceId = ?', device.deviceId)
+    return answer
+  }
+  service.misbehave(APPROVE, { lie: forget }, { times: 1 })
+  await owner.collaboration.approveSharingJoin(requestId)
+  const { pending } = await owner.status()
+  assert.equal(pending[0]?.key, requestId)
+  await owner.collaboration.approveSharingJoin(requestId)
+  await allHold([await bootstrap(await enter(device, requestId))], ['early'])
+})
+
 test('an approval of an app with too much data says by how much', async (t) => {
   const { devices, owner } = await shareApp(t)
   const text = 'x'.repeat(250_000)
