@@ -56,6 +56,20 @@ test('a kill just after Connect has blocked a device leaves nothing that waits f
   await group.until('nothing left to do', () => a.mesh.diagnostics.status().state === 'up to date')
 })
 
+test('an edit that waits while Connect blocks its writer arrives when the writer is in again', async (t) => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  const apply = t.mock.method(a.bridge, 'apply', () => Promise.reject(new Error('The app is busy')))
+  b.write(1)
+  await group.until('the attempt', () => apply.mock.callCount() > 0)
+  {
+    using _block = block(group, a, [b.id])
+    await a.mesh.refresh()
+  }
+  apply.mock.restore()
+  await group.passesUntil('the edit', () => a.records().length === 1)
+})
+
 test('until it is built anew, a Mesh keeps to the key and the members that it was started with', async () => {
   await using group = await MeshGroup.start(3)
   const [a, b, c] = group.abc

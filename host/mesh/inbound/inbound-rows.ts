@@ -22,7 +22,7 @@ export type Verdict =
     }
 
 /** Broken or forged messages stay what they are. Any other refusal depends on the versions and the state of today. */
-const REFUSED_FOR_GOOD = /^(INVALID_(?!REPLICA_INCARNATION)|MESH_DELIVERY_CONFLICT|blocked-peer:)/
+const REFUSED_FOR_GOOD = /^(INVALID_(?!REPLICA_INCARNATION)|MESH_DELIVERY_CONFLICT)/
 
 export const isRefusedForGood = (reason: string | null) => REFUSED_FOR_GOOD.test(reason ?? '')
 
