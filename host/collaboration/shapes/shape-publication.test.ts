@@ -33,6 +33,7 @@ function offlineMesh() {
   const delivered = new Map<string, string>()
   const outbox = { frames: [] as { peerId: string; payload: unknown }[], maxFrames: 1000, roomBytes: 2 ** 28 }
   const outbids: boolean[] = []
+  let hasShared = false
   const mesh: PublishingMesh = {
     life: { started: true, closed: false },
     authority: { assertMemberActive() {} },
@@ -47,9 +48,11 @@ function offlineMesh() {
     },
     shapes: {
       activeShapeId: () => null,
-      localUnverified: () => true,
+      localUnverified: () => !hasShared,
       runsUnknownShape: () => false,
-      activateLocal() {},
+      activateLocal() {
+        hasShared = true
+      },
       expect: () => ({ state: 'expected' }),
       peerState: () => null,
     },
@@ -155,6 +158,15 @@ test('an edit is an unpublished change until it is published or taken back', asy
   await assert.rejects(shapes.publishSharingShape(), {
     userMessage: /“alias.js” can’t be shared because it is a link/,
   })
+})
+
+test('a version that the others run is shared again by an owner that has lost its record of that', async (t) => {
+  const { shapes, mesh } = openApp(t, owner, { 'app.js': 'one' })
+  const { shapeId } = await shapes.publishSharingShape()
+  mesh.shapes.peerState = () => ({ state: 'active', shapeId })
+  assert.equal(await shapes.unpublishedChanges(), false)
+  mesh.shapes.localUnverified = () => true
+  assert.equal(await shapes.unpublishedChanges(), true)
 })
 
 test('an edit to a source of many files is noticed although its walks are done ahead', async (t) => {

@@ -136,7 +136,9 @@ export class ShapePublication {
       if (!shapeId || mesh.shapes.runsUnknownShape(peerId)) return true
       const barrier = mesh.shapes.peerState(peerId)
       const runsIt = barrier?.state === 'active' && barrier.shapeId === shapeId
-      return !runsIt && mesh.shapeDeliveries.shapeDelivery(peerId) !== shapeId
+      const hasIt = runsIt || mesh.shapeDeliveries.shapeDelivery(peerId) === shapeId
+      // A backup can have taken from this device that it shared the version. Until it does so again, no data flows.
+      return !hasIt || mesh.shapes.localUnverified()
     })
   }
 
