@@ -220,6 +220,21 @@ test('the last edits of a device that is off are there before anybody has notice
   await starting
 })
 
+test('a device that is back while another still dials in vain gets its edits without a further pass', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await a.stop()
+  a.options = { settings: { transportTimeoutMs: 3_000 } }
+  group.network.silent.add(b.id)
+  await b.kill()
+  const starting = a.start()
+  await b.start()
+  group.network.silent.delete(b.id)
+  await starting
+  a.write(1)
+  await group.until('the edit', () => b.records().length === 1)
+})
+
 test('with the owner’s switch off nothing is uploaded, and a message outlives its envelope', async () => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc

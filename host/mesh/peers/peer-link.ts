@@ -80,6 +80,12 @@ export class PeerLink {
     })
   }
 
+  /** For a peer that has just greeted: a dial that was under way may have begun before the peer was there. */
+  async dialBack(): Promise<void> {
+    const underWay = this.#dials.current
+    await (underWay ? underWay.catch(() => this.dial()) : this.dial())
+  }
+
   /** `patienceMs` is what a slow line may need in addition. */
   async send(message: MeshMessage, patienceMs = 0): Promise<void> {
     const { remoteAuthority, transport, presence, defer, report } = this.#mesh

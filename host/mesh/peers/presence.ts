@@ -110,7 +110,7 @@ export class Presence {
     const { transport, run } = fields(fields(payload.capabilities).direct)
     const arrived = typeof run === 'string' && peers.recipient(senderId).link.noteGreeting({ transport, run })
     try {
-      if (arrived) await peers.recipient(senderId).link.dial()
+      if (arrived) await peers.recipient(senderId).link.dialBack()
       if (arrived || (compatible && !wasCompatible)) await this.sendCapability(senderId)
     } catch {
       // The next refresh pass makes up for an answer that fails.
