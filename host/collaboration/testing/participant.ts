@@ -8,6 +8,7 @@ export class Participant {
   readonly name: string
   readonly app: OpenApp
   readonly #network: FaultyNetwork
+  #lastGeneration = 1
   skewMs = 0
   isOpen = false
   /** It never comes back. */
@@ -40,6 +41,12 @@ export class Participant {
     return this.held
   }
 
+  /** That of its data, also while it is closed. */
+  get generation(): number {
+    if (this.isOpen) this.#lastGeneration = this.app.collaboration.runtimeSyncIdentity.dataGeneration
+    return this.#lastGeneration
+  }
+
   do<Result>(task: () => Result): Result {
     return underClock(this.skewMs, task)
   }
@@ -67,6 +74,8 @@ export class Participant {
     void this.notes
     this.isOpen = false
     await this.do(() => this.app.close())
+    // A restore under way may have stood just before the end.
+    this.#lastGeneration = this.app.collaboration.runtimeSyncIdentity.dataGeneration
   }
 
   /** Its files stay as they are at this instant, and it says no more. */

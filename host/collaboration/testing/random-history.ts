@@ -182,8 +182,9 @@ class History {
     const id = `note-${this.#count++}`
     app.store.create('notes', { id })
     this.#tell(`${participant.name} writes ${id}`)
-    const generations = this.#running.map(({ app }) => app.collaboration.runtimeSyncIdentity.dataGeneration)
-    const isCurrent = app.collaboration.runtimeSyncIdentity.dataGeneration === Math.max(...generations)
+    // What is written before a device has heard of a restore is dropped. The owner may be off since.
+    const isCurrent =
+      participant.generation === Math.max(...this.#present.map(({ generation }) => generation))
     if (this.#restoring === 0 && isCurrent) this.#owed.add(id)
   }
 
