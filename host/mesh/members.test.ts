@@ -91,3 +91,18 @@ test('until it is built anew, a Mesh keeps to the key and the members that it wa
   b.write(1)
   await group.passesUntil('the edit under the new key', () => a.records().length === 2)
 })
+
+test('a device that has joined again is dialled where it greets from, while its old endpoint is still tried', async (t) => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await b.stop()
+  const { link } = a.mesh.peers.recipient(b.id)
+  const dials = t.mock.method(a.mesh.transport, 'connect', async () => {
+    if (dials.mock.callCount() === 0) await new Promise(() => {})
+  })
+  const reached = link.dial()
+  await group.until('the first dial', () => dials.mock.callCount() === 1)
+  link.noteGreeting({ transport: { iroh: { endpointId: 'new' } }, run: 'new' })
+  await reached
+  assert.equal(dials.mock.callCount(), 2)
+})

@@ -1,3 +1,4 @@
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { backOffMs, isBackedOff } from '../../core/async/back-off.ts'
 import { runWithDeadline } from '../../core/async/deadline.ts'
 import { SingleFlight } from '../../core/async/single-flight.ts'
@@ -19,6 +20,8 @@ const SLOW_ANSWER_MS = 4_000
 /** 100 kbit/s. What a slower line still carries is sent again. */
 const SLOWEST_LINE_BYTES_PER_MS = 12.5
 
+const endpointOf = (transport: unknown) => fields(fields(transport).iroh).endpointId
+
 const unreachable = () =>
   new MeshError('MESH_PEER_UNREACHABLE', 'Mesh peer is unreachable; retrying its direct route later')
 
@@ -34,6 +37,8 @@ export class PeerLink {
   /** A connection carries messages one way, so a peer can be online without having been dialled. */
   #dialled = false
   readonly #dials = new SingleFlight<void>()
+  /** Sends the dial that goes on to where the peer is now. */
+  #redirect = () => {}
   /** Its senders have given up on the dial that goes on. */
   #dialOverdue = false
   #failedDials = 0
@@ -63,13 +68,13 @@ export class PeerLink {
   }
 
   dial(): Promise<void> {
-    const { life, peers, links, transport, now } = this.#mesh
+    const { life, links, now } = this.#mesh
     return this.#dials.run(async () => {
       try {
         await links.ensureTransportStarted()
         // The transport would start itself for the dial.
         if (!life.started) throw new MeshError('MESH_PEER_UNREACHABLE', 'Mesh is not running')
-        await this.#withTimeout('connect', () => transport.connect(peers.recipient(this.#deviceId)))
+        await this.#connect()
       } catch (error) {
         this.#dialAgainAt = now() + backOffMs(this.#failedDials, DIAL_BACKOFF)
         this.#failedDials += 1
@@ -117,7 +122,11 @@ export class PeerLink {
    * may be lost: it has only now started or learnt of this device, or no connection leads there.
    */
   noteGreeting({ transport, run }: { transport: unknown; run: string }): boolean {
-    this.#mesh.peers.recipient(this.#deviceId).transport = transport
+    const peer = this.#mesh.peers.recipient(this.#deviceId)
+    const hasMoved = endpointOf(peer.transport) !== endpointOf(transport)
+    peer.transport = transport
+    // One that has joined again greets while its old endpoint is still dialled, which takes a whole timeout.
+    if (hasMoved && this.#dials.current) this.#redirect()
     const earlier = this.#run
     this.#run = run
     // A connection to a killed process looks open, and swallows messages.
@@ -189,6 +198,19 @@ export class PeerLink {
       return unreachable()
     }
     return runWithDeadline(() => dial, { ms: DIAL_PATIENCE_MS, error: giveUp })
+  }
+
+  async #connect(): Promise<void> {
+    const { peers, transport } = this.#mesh
+    for (let isThere = false; !isThere; ) {
+      const moved = Promise.withResolvers<boolean>()
+      this.#redirect = () => {
+        this.#dropConnection()
+        moved.resolve(false)
+      }
+      const connected = this.#withTimeout('connect', () => transport.connect(peers.recipient(this.#deviceId)))
+      isThere = await Promise.race([connected.then(() => true), moved.promise])
+    }
   }
 
   #bytesOnTheWay(): number {
