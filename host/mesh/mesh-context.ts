@@ -62,7 +62,10 @@ export interface MeshAppBridge {
   releaseSnapshot(snapshotId: string): Promise<unknown>
   beginSnapshotImport(manifest: SnapshotManifest, mode: string): Maybe<SnapshotImportProgress>
   importSnapshotChunk(chunk: SnapshotChunk): Maybe<SnapshotImportProgress>
-  finalizeSnapshotImport(snapshotId: string): Maybe<SnapshotFinalizeOutcome>
+  finalizeSnapshotImport(
+    snapshotId: string,
+    as?: { replicaIncarnationId: string },
+  ): Maybe<SnapshotFinalizeOutcome>
   confirmSnapshotImport(snapshotId: string): Maybe<SnapshotCompletion>
   discardSnapshotImport(snapshotId: string): Promise<unknown>
 }

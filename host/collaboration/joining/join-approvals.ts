@@ -139,13 +139,6 @@ export class JoinApprovals {
     try {
       const approval = await connect.prepareJoinApproval(session.record, requestId)
       const peerId = approval.request.deviceId
-      // Every member holds it to the incarnation of that restore, and would refuse the edits of a new copy.
-      if (session.activeMesh.incarnations.activation(peerId)) {
-        throw userError(
-          'JOIN_DEVICE_RESTORED',
-          'This device is a member already and took part in the last restore, so it can’t join a second time.',
-        )
-      }
       const { restoredShape } = session
       const { shapeId, syncSchemaVersion, root } = restoredShape
         ? await this.#shapes.renewShape(restoredShape.root)

@@ -3,6 +3,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
 import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
 import { SyncBridgeClient } from '../../mesh/app-bridge/sync-bridge-client.ts'
+import type { OpenApp } from '../testing/open-app.ts'
 import { shareApp } from '../testing/shared-app.ts'
 import { parseSharedNames } from './membership-messages.ts'
 
@@ -187,31 +188,40 @@ test('a member that has changed the app itself says so, and the owner’s versio
   await allHold([member], ['early', 'late'])
 })
 
-test('a member that has deleted its copy joins again, unless it took part in the last restore', async (t) => {
-  const { devices, owner, join, enter, bootstrap, publish, capture, restoreEnded, allHold } =
+test('a member that has deleted its copy joins again, also after a restore that it took part in', async (t) => {
+  const { devices, owner, join, enter, run, bootstrap, publish, capture, restoreEnded, allHold } =
     await shareApp(t)
-  const { collaboration } = owner
   const [left, other] = [await join(), await join()]
   await publish('second', [left, other])
   left.store.create('notes', { id: 'before' })
-  await allHold([owner, left, other], ['early', 'before'])
-  await left.close()
-  const { device, entry } = left
-  device.registry.trash(entry.localWorkspaceId)
-  await device.registry.permanentlyDelete(entry.localWorkspaceId)
-
-  const requestId = await devices.requestJoin(device)
-  await collaboration.approveSharingJoin(requestId)
-  const back = await bootstrap(await enter(device, requestId))
+  const joinAnew = async (app: OpenApp) => {
+    const { device, entry } = app
+    await app.close()
+    device.registry.trash(entry.localWorkspaceId)
+    await device.registry.permanentlyDelete(entry.localWorkspaceId)
+    const requestId = await devices.requestJoin(device)
+    await owner.collaboration.approveSharingJoin(requestId)
+    return bootstrap(await enter(device, requestId))
+  }
+  const held = ['early', 'before']
+  const allWrite = async (apps: Record<string, OpenApp>) => {
+    for (const [id, app] of Object.entries(apps)) app.store.create('notes', { id })
+    held.push(...Object.keys(apps))
+    await allHold(Object.values(apps), held)
+  }
+  await allHold([owner, left, other], held)
+  const back = await joinAnew(left)
   await publish('third', [back, other])
-  for (const [id, app] of Object.entries({ owner, back, other })) app.store.create('notes', { id })
-  await allHold([owner, back, other], ['early', 'before', 'owner', 'back', 'other'])
+  await allWrite({ owner, back, other })
 
   await owner.recovery.restore(await capture())
   await restoreEnded()
-  await assert.rejects(collaboration.approveSharingJoin(await devices.requestJoin(device)), {
-    code: 'JOIN_DEVICE_RESTORED',
-  })
+  await allWrite({ ownerRestored: owner, backRestored: back, otherRestored: other })
+  const again = await joinAnew(back)
+  await allWrite({ ownerAgain: owner, again, otherAgain: other })
+  await again.close()
+  await run(await again.open())
+  await allWrite({ ownerLast: owner, last: again, otherLast: other })
 })
 
 test('names count only from the owner, and only when they can be shown', () => {

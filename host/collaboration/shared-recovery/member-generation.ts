@@ -89,8 +89,13 @@ export class MemberGeneration {
   async acceptPresentData(source: BaselineSource & { replicaActivation: unknown }): Promise<void> {
     const { runs } = this.#options
     const { senderDeviceId, snapshotId, replicaActivation } = source
-    const [waiting] = runs.requireMesh().generationJobs.incomplete().filter(isRecipientJob)
-    if (waiting?.state !== 'waiting-for-peers' || waiting.detail.ownerDeviceId !== senderDeviceId) return
+    const mesh = runs.requireMesh()
+    const [waiting] = mesh.generationJobs.incomplete().filter(isRecipientJob)
+    if (!waiting) {
+      if (replicaActivation) await this.#joinAnew(mesh, replicaActivation)
+      return
+    }
+    if (waiting.state !== 'waiting-for-peers' || waiting.detail.ownerDeviceId !== senderDeviceId) return
     if ([waiting.detail.baseline.id, waiting.detail.presentSnapshotId].includes(snapshotId)) return
     await runs.run(waiting.id, async ({ mesh }) => {
       if (replicaActivation) mesh.incarnations.resumeActivation(replicaActivation)
@@ -99,6 +104,16 @@ export class MemberGeneration {
       mesh.generationJobs.advance(waiting.id, waiting.state, progress)
       this.#session.replica = { dataGeneration: waiting.generation, replicaIncarnationId }
     })
+  }
+
+  /** The others also hold a device to that incarnation when it has deleted its copy and joined again. */
+  async #joinAnew(mesh: MeshService, replicaActivation: unknown): Promise<void> {
+    const before = mesh.incarnations.localOrigin()
+    const { generation, incarnationId } = mesh.incarnations.resumeActivation(replicaActivation)
+    if (incarnationId === before) return
+    // The app takes it over with the data.
+    this.#session.replica = { dataGeneration: generation, replicaIncarnationId: incarnationId }
+    await mesh.identities.announceReplicaIncarnation()
   }
 
   /** Null when no job waits for this snapshot, which leaves the import to the Mesh. */

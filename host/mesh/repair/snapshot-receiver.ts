@@ -152,11 +152,13 @@ export class SnapshotReceiver {
     snapshotId: string,
     progress: SnapshotImportProgress,
   ): Promise<SnapshotFinalizeOutcome> {
-    const { appBridge, handlers, repairs } = this.#mesh
+    const { appBridge, handlers, incarnations, repairs } = this.#mesh
     const unavailable = 'Snapshot import response is unavailable'
+    // The app may still run under another one: see `acceptPresentData`.
+    const replicaIncarnationId = incarnations.localOrigin()
     const outcome =
       (await handlers.generationSnapshotFinalize?.({ senderDeviceId, snapshotId, progress })) ??
-      answered(await appBridge.finalizeSnapshotImport(snapshotId), unavailable)
+      answered(await appBridge.finalizeSnapshotImport(snapshotId, { replicaIncarnationId }), unavailable)
     if (outcome.outcome !== 'confirmation-required') return outcome
     const repair = repairs.of(senderDeviceId, snapshotId)
     if (!repair?.evidenceId || !repair.confirmedAt) {
