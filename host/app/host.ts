@@ -62,7 +62,7 @@ export interface Host {
   readonly dialogs: NativeDialogs
   readonly openExternal: OpenExternal
   readonly sendEvent: SendShellEvent
-  /** For the application’s own channels (updates and bug reports), which answer also while it shuts down. */
+  /** For the application's own channels (updates and bug reports), which answer also while it shuts down. */
   readonly appIpc: ValidatedIpc
   /** For the channels of the apps, which are refused from then on. */
   readonly pausableIpc: ValidatedIpc

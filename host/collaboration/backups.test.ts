@@ -67,7 +67,7 @@ test('an owner whose backup is older than the last version replaces it on no oth
   await owner.close()
   const putBack = owner.backUp()
   await run(await owner.open())
-  // As by a clock that was ahead.
+  // A clock that was ahead would have done the same.
   owner.collaboration.mesh?.shapes.outbidAttestation()
   await publish('second', [member])
   await owner.close()

@@ -41,7 +41,7 @@ export async function standingAtOpening(options: SharingSessionOptions): Promise
     return await connect.prepareWorkspaceForSession(record)
   } catch (error) {
     if (hasErrorCode(error, 'CONNECT_IDENTITY_MISMATCH')) throw error
-    // An app that opens while Connect is silent must open whatever it answers.
+    // An app also opens while Connect is silent, so no other failure of Connect's may keep it closed.
     diagnostics.record({ kind: 'mesh', level: 'error', message: errorMessage(error) })
     return connect.localStanding(record)
   }

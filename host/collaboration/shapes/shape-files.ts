@@ -111,7 +111,7 @@ export function shapeSourceSignature(root: string): string {
 export const signatureOf = (statuses: Iterable<string>) => [...statuses].sort().join('\0')
 
 export function copyShapeSource(from: string, to: string): void {
-  // Made here, it can be moved, whatever the app lets its owner do with `from`.
+  // `copyTree` would give it the mode of `from`, and a folder without the right to write can't be moved.
   mkdirSync(to, { recursive: true })
   copyTree(from, to, {
     accepts: (name) => !isExcluded(name),

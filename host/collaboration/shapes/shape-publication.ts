@@ -152,8 +152,8 @@ export class ShapePublication {
   }
 
   /**
-   * Saves the source as a Shape and makes it the active one, unless it could not be sent to that many devices, or has
-   * changed from the one that is meant.
+   * Saves the source as a Shape and makes it the active one. Fails when it could not be sent to that many devices, or is
+   * no longer the Shape that is `meant`.
    */
   publishLocally(recipients: string[] = [], meant?: string | null): Promise<PublishedShape> {
     const session = this.#session
@@ -259,7 +259,7 @@ export class ShapePublication {
       this.#sentAgain.set(peerId, { times: times + 1, until: Date.now() + backOffMs(times, SEND_AGAIN) })
     }
     await this.#sharedPublications.run(async () => {
-      // A later edit is the owner's to share.
+      // Only the version that they have missed: the owner decides when a later edit is shared.
       const { root } = await this.publishLocally(peerIds, missed)
       await sendShapeBundle({ mesh, peerIds, bundleDir: root })
     })

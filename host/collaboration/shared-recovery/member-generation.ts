@@ -106,12 +106,15 @@ export class MemberGeneration {
     })
   }
 
-  /** The others also hold a device to that incarnation when it has deleted its copy and joined again. */
+  /**
+   * A device that has deleted its copy and joined again also goes on under its earlier incarnation: the others refuse its
+   * edits under any other.
+   */
   async #joinAnew(mesh: MeshService, replicaActivation: unknown): Promise<void> {
     const before = mesh.incarnations.localOrigin()
     const { generation, incarnationId } = mesh.incarnations.resumeActivation(replicaActivation)
     if (incarnationId === before) return
-    // The app takes it over with the data.
+    // The running app takes over the new one together with the data.
     this.#session.replica = { dataGeneration: generation, replicaIncarnationId: incarnationId }
     await mesh.identities.announceReplicaIncarnation()
   }

@@ -41,7 +41,7 @@ export class Participant {
     return this.held
   }
 
-  /** That of its data, also while it is closed. */
+  /** The generation of its data, also while the app is closed. */
   get generation(): number {
     if (this.isOpen) this.#lastGeneration = this.app.collaboration.runtimeSyncIdentity.dataGeneration
     return this.#lastGeneration
@@ -74,7 +74,7 @@ export class Participant {
     void this.notes
     this.isOpen = false
     await this.do(() => this.app.close())
-    // A restore under way may have stood just before the end.
+    // The closing may have let a restore come to its end.
     this.#lastGeneration = this.app.collaboration.runtimeSyncIdentity.dataGeneration
   }
 

@@ -182,7 +182,7 @@ class History {
     const id = `note-${this.#count++}`
     app.store.create('notes', { id })
     this.#tell(`${participant.name} writes ${id}`)
-    // What is written before a device has heard of a restore is dropped. The owner may be off since.
+    // A restore drops what a device writes before it has heard of it, which takes as long as the owner is off.
     const isCurrent =
       participant.generation === Math.max(...this.#present.map(({ generation }) => generation))
     if (this.#restoring === 0 && isCurrent) this.#owed.add(id)

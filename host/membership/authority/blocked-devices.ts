@@ -9,7 +9,7 @@ export function devicesOnlyBlocked(authority: WorkspaceMeshAuthority, jobsFolder
   const { revoked, blocked, lastMembershipTransition: last } = authority
   const jobOf = (transitionId: string) =>
     readMembershipTransitionJob(transitionJobPath(jobsFolder, transitionId))
-  // An authority file that was written by an earlier version doesn't name them, and neither does Connect.
+  // An authority file of an earlier version doesn't name those that the owner removed, and neither does Connect.
   const removed = last
     ? (last.revokedDeviceIds ??
       jobOf(last.transitionId)?.transition.revokedDeviceIds ?? [...revoked.difference(blocked)])

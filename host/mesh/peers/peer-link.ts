@@ -37,7 +37,7 @@ export class PeerLink {
   /** A connection carries messages one way, so a peer can be online without having been dialled. */
   #dialled = false
   readonly #dials = new SingleFlight<void>()
-  /** Sends the dial that goes on to where the peer is now. */
+  /** Turns the dial under way towards the peer's new endpoint. */
   #redirect = () => {}
   /** Its senders have given up on the dial that goes on. */
   #dialOverdue = false

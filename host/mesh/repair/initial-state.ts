@@ -81,7 +81,7 @@ export class InitialState {
       !life.quiesced &&
       appReady() &&
       shapes.activeForPeer(peerId) &&
-      // These bring it what was pinned for them.
+      // An approval and a restore bring it the data that they have pinned.
       !transfers.isAdding(peerId) &&
       !generations.awaitsBaseline(peerId)
     )

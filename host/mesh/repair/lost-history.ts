@@ -44,7 +44,7 @@ export class LostHistory {
     this.#mesh.db.setMeta(keyOf(peerId), `${lost.generation}:${seq}`)
   }
 
-  /** Takes that a peer has this edit, but not all before it. Another peer may have those, and is asked as well. */
+  /** Notes that a peer has this edit, but not all before it. Another peer may have those, and is asked as well. */
   notePastHole(peerId: string, seq: number): void {
     const { db } = this.#mesh
     const lost = this.#lost

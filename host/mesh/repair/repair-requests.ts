@@ -26,7 +26,7 @@ function joined(request: Payload, earlier: Payload): Payload {
   for (const [origin, seq] of Object.entries(namedIn(request)))
     missing[origin] = Math.max(Number(seq), Number(missing[origin] ?? 0))
   const retainedFloor = Math.max(Number(request.retainedFloor), Number(earlier.retainedFloor))
-  // A member could name ever more.
+  // Checked again for its size: with each message, a member could name more origins.
   return { ...request, retainedFloor, missing: parseSyncFrontier(missing) }
 }
 

@@ -103,7 +103,7 @@ export class SnapshotOffers {
       requestId,
       originDeviceId: identity.deviceId,
       originReplicaIncarnationId: origin,
-      // Older devices drop an offer whose floor they have reached.
+      // Earlier versions drop an offer whose floor they have reached.
       retainedFloor: ownFloor ?? frontiers.confirmed(peerId) + 1,
       missing: Object.keys(orphans).length > 0 ? missing : undefined,
       manifest: transferManifest(offer),

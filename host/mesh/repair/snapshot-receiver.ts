@@ -154,7 +154,7 @@ export class SnapshotReceiver {
   ): Promise<SnapshotFinalizeOutcome> {
     const { appBridge, handlers, incarnations, repairs } = this.#mesh
     const unavailable = 'Snapshot import response is unavailable'
-    // The app may still run under another one: see `acceptPresentData`.
+    // After a device has joined again, the app runs under another one until it has the data.
     const replicaIncarnationId = incarnations.localOrigin()
     const outcome =
       (await handlers.generationSnapshotFinalize?.({ senderDeviceId, snapshotId, progress })) ??

@@ -152,7 +152,7 @@ export class SnapshotTransfers {
     })
   }
 
-  /** Does so with all that nothing needs any more. */
+  /** Lets the app drop every pinned snapshot that nothing needs any more. */
   async releasePins(): Promise<void> {
     const { db, appReady, transfers } = this.#mesh
     if (!appReady()) return

@@ -78,7 +78,7 @@ export class ShapeActivationStore {
     this.#mesh.inbound.replaySoon()
   }
 
-  /** For a new key, under which two peers that are never on together would wait for each other's first word. */
+  /** Takes what peers have said over to a new key. Two that are never on together would else wait for each other. */
   keepPeerRecords(earlierEpoch: number): void {
     this.#rows.keepPeerRecords(earlierEpoch)
   }

@@ -33,7 +33,7 @@ export class ShapeAnnouncements {
   async onRefused(deviceId: string, announcement: Payload): Promise<void> {
     const { shapes, shapeDeliveries } = this.#mesh
     if (!shapes.isOutdatedFor(deviceId, announcement)) return
-    // It passes over a Shape that was sent with that word.
+    // The peer also passes over a Shape that was sent with this revision, so that counts as not sent.
     shapeDeliveries.clear(deviceId)
     if (shapes.outbidAttestation()) await this.announceLocalShapeActivation(deviceId)
   }
