@@ -20,7 +20,7 @@ import { isMatterOfSender } from './mesh-error.ts'
 import { MeshOutbox } from './outbox/mesh-outbox.ts'
 import { Broadcast, PendingOperations } from './outbox/pending-operations.ts'
 import { MeshPeers } from './peers/mesh-peers.ts'
-import { PeerLinks } from './peers/peer-link.ts'
+import { TransportLife } from './peers/peer-link.ts'
 import { Presence } from './peers/presence.ts'
 import { RemoteAuthority } from './peers/remote-authority.ts'
 import { RefreshPass } from './refresh-pass.ts'
@@ -53,7 +53,7 @@ export class MeshService extends MeshContext {
   /** The other members, and the ways to them. */
   readonly peers = new MeshPeers(this)
   readonly remoteAuthority = new RemoteAuthority(this)
-  readonly links = new PeerLinks(this)
+  readonly transportLife = new TransportLife(this)
   readonly presence = new Presence(this)
 
   /** What goes out. */
@@ -137,7 +137,7 @@ export class MeshService extends MeshContext {
   }
 
   async start(): Promise<void> {
-    const { life, transport, inbound, broadcast, links, report } = this
+    const { life, transport, inbound, broadcast, transportLife, report } = this
     if (life.phase !== 'constructed') return
     life.phase = 'started'
     life.startedAtMs = this.now()
@@ -152,7 +152,7 @@ export class MeshService extends MeshContext {
       void this.refresh()
     }, this.settings.maintenanceIntervalMs).unref()
     // The refresh pass repeats it, and reports what fails.
-    await links.ensureTransportStarted().catch(() => {})
+    await transportLife.ensureTransportStarted().catch(() => {})
     await this.#meetApp()
   }
 
@@ -249,7 +249,7 @@ export class MeshService extends MeshContext {
   }
 
   async #stop(): Promise<void> {
-    const { db, life, broadcast, files, presence, links, outbox, connect, report } = this
+    const { db, life, broadcast, files, presence, transportLife, outbox, connect, report } = this
     life.phase = 'stopping'
     // What is just being sent may be the last edits, which the other devices would miss until the next start.
     using _patience = setTimeout(() => connect?.dispose(), STOP_PATIENCE_MS)
@@ -260,7 +260,7 @@ export class MeshService extends MeshContext {
     try {
       await files?.stop()
       await presence.sayGoodbye()
-      await links.stop()
+      await transportLife.stop()
     } finally {
       await Promise.allSettled([copies, outbox.settled(), this.#passes.current])
       life.phase = 'closed'

@@ -31,9 +31,9 @@ export class RefreshPass {
   }
 
   async #pass(replayInbound: boolean): Promise<void> {
-    const { connect, life, remoteAuthority, links, mailbox, inbound, outbox, frontiers, files, report } =
-      this.#mesh
-    const { db, now, offers, repairRequests, snapshotTransfers, generationJobs, handlers, defer } = this.#mesh
+    const { db, life, now, defer, report, handlers, generationJobs } = this.#mesh
+    const { connect, remoteAuthority, transportLife, mailbox, inbound, outbox } = this.#mesh
+    const { frontiers, offers, repairRequests, snapshotTransfers, files } = this.#mesh
     const earlierFailure = report.failure
     /** Those after which the pass goes on. */
     const failures: unknown[] = []
@@ -44,7 +44,7 @@ export class RefreshPass {
       // Side by side: the last edits of a device that is off by now lie in the mailbox, and dialling it takes long.
       async () => {
         // Without a transport, the mailbox still works.
-        const dialled = links.ensureTransportStarted().then(
+        const dialled = transportLife.ensureTransportStarted().then(
           () => this.#dialAll(),
           (error) => failures.push(error),
         )
@@ -86,7 +86,7 @@ export class RefreshPass {
   }
 
   async #meetConnect(connect: ConnectMeshAdapter, failures: unknown[]): Promise<void> {
-    const { identity, transport, remoteAuthority, peers, links, inbound, defer } = this.#mesh
+    const { identity, transport, remoteAuthority, peers, transportLife, inbound, defer } = this.#mesh
     const wasUnreachable = this.#connectUnreachable
     this.#connectUnreachable = true
     await remoteAuthority.checkControl().catch((error) => {
@@ -104,8 +104,8 @@ export class RefreshPass {
       peers.recipient(deviceId).transport = transport
       peers.recordCapability(deviceId, syncProtocol, capabilitySource ?? 'connect')
     }
-    if (peers.count === 0 && others.length > 0 && !links.awaitsStrangers) {
-      links.awaitsStrangers = true
+    if (peers.count === 0 && others.length > 0 && !transportLife.awaitsStrangers) {
+      transportLife.awaitsStrangers = true
       // This pass starts the transport, and the next tells Connect where it is.
       defer(() => this.runAnew())
     }

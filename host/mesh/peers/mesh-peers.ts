@@ -73,7 +73,7 @@ export class MeshPeers {
 
   /** Call when the authority has got a certificate, with what its device speaks. */
   memberAdded(deviceId: string, syncProtocol: unknown, capabilitySource: string): void {
-    const { remoteAuthority, links, presence, inbound, report, defer } = this.#mesh
+    const { remoteAuthority, transportLife, presence, inbound, report, defer } = this.#mesh
     remoteAuthority.refreshAuthority()
     inbound.wake()
     const peer = this.get(deviceId)
@@ -81,8 +81,8 @@ export class MeshPeers {
     const isNew = peer.syncProtocol === null
     this.recordCapability(deviceId, syncProtocol, capabilitySource)
     // Only Connect knows where a new member can be dialled.
-    if (isNew || !links.transportStarted)
-      defer(() => links.ensureTransportStarted().then(() => this.#mesh.refreshAnew()))
+    if (isNew || !transportLife.started)
+      defer(() => transportLife.ensureTransportStarted().then(() => this.#mesh.refreshAnew()))
     defer(() => presence.introduceSelf(deviceId), report.noteError)
   }
 

@@ -68,10 +68,10 @@ export class PeerLink {
   }
 
   dial(): Promise<void> {
-    const { life, links, now } = this.#mesh
+    const { life, transportLife, now } = this.#mesh
     return this.#dials.run(async () => {
       try {
-        await links.ensureTransportStarted()
+        await transportLife.ensureTransportStarted()
         // The transport would start itself for the dial.
         if (!life.started) throw new MeshError('MESH_PEER_UNREACHABLE', 'Mesh is not running')
         await this.#connect()
@@ -242,36 +242,36 @@ export class PeerLink {
   }
 }
 
-/** The transport that all links share. It starts when there is somebody to reach. */
-export class PeerLinks {
+/** The transport that all links share. It starts when there is somebody to reach, and ends with the Mesh. */
+export class TransportLife {
   readonly #mesh: MeshService
   readonly #starting = new SingleFlight<void>()
   /** Connect knows members that this device doesn't: put back to a backup, it waits for their greetings. */
   awaitsStrangers = false
-  #transportStarted = false
+  #started = false
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
   }
 
-  get transportStarted(): boolean {
-    return this.#transportStarted
+  get started(): boolean {
+    return this.#started
   }
 
   async ensureTransportStarted(): Promise<void> {
     const { life, peers, transport } = this.#mesh
     const isAlone = peers.count === 0 && !this.awaitsStrangers
-    if (this.#transportStarted || isAlone || !life.started) return
+    if (this.#started || isAlone || !life.started) return
     await this.#starting.run(async () => {
       await transport.start()
-      this.#transportStarted = true
+      this.#started = true
     })
   }
 
   async stop(): Promise<void> {
     await Promise.allSettled([this.#starting.current])
-    if (!this.#transportStarted) return
-    this.#transportStarted = false
+    if (!this.#started) return
+    this.#started = false
     await this.#mesh.transport.stop()
   }
 }
