@@ -1,9 +1,9 @@
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import { KeyedQueue } from '../../core/async/keyed-queue.ts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
-import { OrphanedEdits } from '../catch-up/orphaned-edits.ts'
 import { answered } from '../mesh-context.ts'
 import type { MeshService } from '../mesh-service.ts'
+import { OrphanedEdits } from './orphaned-edits.ts'
 import { type SnapshotTransferRecord, transferManifest } from './snapshot-transfers.ts'
 
 /**
