@@ -197,7 +197,7 @@ export class WorkspaceCollaboration {
 
   /**
    * Removes a device and moves the others to a new key. It waits for no other device, and needs no Mesh: what a member
-   * that is away misses by the new key, the owner sends again once that member has said which version it runs.
+   * that is away misses by the new key comes by catch-up, through the mailbox if need be.
    */
   async removeSharingMember(deviceId: string) {
     await this.#reachable()

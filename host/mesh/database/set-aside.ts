@@ -41,7 +41,10 @@ export class Quarantine {
   }
 }
 
-/** What was sealed with an earlier workspace key can't be opened any more. Catch-up brings its operations again. */
+/**
+ * For a new key, as when the owner has removed a device: what was sealed with an earlier one can't be opened any more.
+ * Catch-up brings its operations again.
+ */
 export function setAsideObsoleteEpoch(mesh: MeshService): void {
   const { db, identity, authority, timestamp } = mesh
   const { epoch } = authority.workspace
@@ -74,7 +77,7 @@ export function holdsTrafficWith(db: MeshStore, peerId: string): boolean {
   return places.some((place) => db.has(`${place} peer_id = ?`, peerId))
 }
 
-/** Ends all traffic with a removed device. What the app has committed from it stays. */
+/** For a device that Connect blocks under the same key. What the app has committed from it stays. */
 export function setAsidePeer(mesh: MeshService, peerId: string, reason: string): void {
   const { db, identity, timestamp } = mesh
   const now = timestamp()
