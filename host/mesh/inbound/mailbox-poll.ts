@@ -16,15 +16,21 @@ export type PollOptions = {
   pageSize?: number
   maxPages?: number
   maxEntries?: number
+  /** Opens nothing but the owner's word on the generations of earlier keys. */
   admissionOnly?: boolean
 }
 
-type IntakeResult = { acknowledged: string[]; deferred: boolean; applied: number; rejected: number }
+type StoredPage = { acknowledged: string[]; deferred: boolean; applied: number; rejected: number }
 
 /** `stored` waits here for its replay, and a `repeat` was settled before. */
 type EntryOutcome = Verdict['outcome'] | 'stored' | 'repeat'
 
-/** Fetches what peers left in the Connect mailbox, and works through all that is stored. */
+/**
+ * Fetches what peers left in the Connect mailbox, and works through all that is stored.
+ *
+ * Connect may forget a message as soon as it is on this disk, still unopened. It is admitted later, when `MeshInbound`
+ * has opened it. One that finds no room here stays in the mailbox for a later poll.
+ */
 export class MailboxPoll {
   readonly #mesh: MeshService
 
@@ -76,7 +82,7 @@ export class MailboxPoll {
         if (isRefusedForGood(error)) db.setMeta('mailbox_cursor', null)
         throw error
       })
-      const page = await this.#admitPage(entries, { settleRepeats: !admissionOnly })
+      const page = await this.#storePage(entries, { settleRepeats: !admissionOnly })
       for (let start = 0; start < page.acknowledged.length; start += mailboxPageItems) {
         await connect.acknowledgeMailbox(page.acknowledged.slice(start, start + mailboxPageItems))
       }
@@ -96,10 +102,10 @@ export class MailboxPoll {
   }
 
   /** Stores a page unopened. What it returns as acknowledged is on the disk, so Connect may forget it. */
-  async #admitPage(
+  async #storePage(
     entries: readonly MailboxEntry[],
     { settleRepeats }: { settleRepeats: boolean },
-  ): Promise<IntakeResult> {
+  ): Promise<StoredPage> {
     const priority = ({ envelope }: MailboxEntry) => inboundPriority(fields(envelope).type)
     const ordered = entries.toSorted((left, right) => priority(left) - priority(right))
     const fates: { entry: MailboxEntry; fate: EntryOutcome }[] = []
@@ -114,7 +120,7 @@ export class MailboxPoll {
       })
       await setTimeout()
     }
-    const result: IntakeResult = { acknowledged: [], deferred: false, applied: 0, rejected: 0 }
+    const result: StoredPage = { acknowledged: [], deferred: false, applied: 0, rejected: 0 }
     for (const { entry, fate } of fates) {
       const settled = fate !== 'repeat' ? fate : settleRepeats ? await this.#settleRepeat(entry) : 'retryable'
       if (settled === 'retryable') result.deferred = true
