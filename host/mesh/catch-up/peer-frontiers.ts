@@ -32,45 +32,31 @@ export function lacks(now: Frontier, before: Frontier): boolean {
  *
  * A device's data only ever grows while it runs, so its messages raise what is known here. The first greeting of a run
  * replaces it: between two runs, the device may have been put back to a backup.
+ *
+ * Of the present generation, `mesh_frontiers` and `mesh_checkpoints` say the same: by peer, and by peer and origin.
  */
 export class PeerFrontiers {
   readonly #mesh: MeshService
-  readonly #compactions = new CoalescedRun(() => this.#compact())
   readonly #lastRaised = new Map<string, { sentAt: number; frontier: Frontier }>()
   /** When each peer said last that it has its first data. */
   readonly #supplied = new Map<string, number>()
-  /** The peers whose program goes by what greetings say of the data. Earlier ones pass over that. */
-  readonly #heeding = new Set<string>()
-  #local: { generation: number; frontier: Frontier } = { generation: 0, frontier: {} }
-  /** What all had confirmed at each compaction, oldest first. */
-  #confirmations: { at: number; origin: string; seq: number }[] = []
   /** The peers that have lost edits of their own, which this device still has. */
   readonly #robbed = new Set<string>()
+  /** The peers whose program goes by what greetings say of the data. Earlier ones pass over that. */
+  readonly #heeding = new Set<string>()
+
+  /** How far this device's own app is, as it told last. */
+  #local: { generation: number; frontier: Frontier } = { generation: 0, frontier: {} }
+  #localFrontierMark: { origin: string; seq: number } | null = null
   /** This device's own app waits for its first data. */
   awaitsOwnData = false
-  #localFrontierMark: { origin: string; seq: number } | null = null
+
+  /** What all had confirmed at each compaction, oldest first. */
+  #confirmations: { at: number; origin: string; seq: number }[] = []
+  readonly #compactions = new CoalescedRun(() => this.#compact())
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
-  }
-
-  stored(peerId: string): Frontier {
-    const row = this.#mesh.db.get(
-      'SELECT frontier_json FROM mesh_frontiers WHERE device_id = ?',
-      { frontier_json: 'text' },
-      peerId,
-    )
-    try {
-      return parseSyncFrontier(JSON.parse(row?.frontier_json ?? '{}'))
-    } catch {
-      // Knowing nothing of a peer costs a catch-up from the start, and its next message mends the row.
-      return {}
-    }
-  }
-
-  /** How many of this device's operations the peer has confirmed. */
-  confirmed(peerId: string): number {
-    return this.stored(peerId)[this.#mesh.incarnations.localOrigin()] ?? 0
   }
 
   /** Takes what a device says of itself, in `presence` or in a message of the mailbox. */
@@ -140,22 +126,52 @@ export class PeerFrontiers {
     db.unsynced(() => db.setMeta(key, awaited ? '1' : null))
   }
 
-  heedsGreetings(peerId: string): boolean {
-    return this.#heeding.has(peerId)
-  }
-
-  hasLostEdits(peerId: string): boolean {
-    return this.#robbed.has(peerId)
-  }
-
-  awaitsData(peerId: string): boolean {
-    return this.#mesh.db.meta(`awaits-data:${peerId}`) !== null
-  }
-
   /** The peer has taken a snapshot. */
   noteSupplied(peerId: string, createdAt: string): void {
     this.#supplied.set(peerId, timestampMs(createdAt))
     this.#mesh.db.setMeta(`awaits-data:${peerId}`, null)
+  }
+
+  stored(peerId: string): Frontier {
+    const row = this.#mesh.db.get(
+      'SELECT frontier_json FROM mesh_frontiers WHERE device_id = ?',
+      { frontier_json: 'text' },
+      peerId,
+    )
+    try {
+      return parseSyncFrontier(JSON.parse(row?.frontier_json ?? '{}'))
+    } catch {
+      // Knowing nothing of a peer costs a catch-up from the start, and its next message mends the row.
+      return {}
+    }
+  }
+
+  /** How many of this device's operations the peer has confirmed. */
+  confirmed(peerId: string): number {
+    return this.stored(peerId)[this.#mesh.incarnations.localOrigin()] ?? 0
+  }
+
+  peerCheckpoint(memberId: string, origin: string): number {
+    const { db, currentGeneration } = this.#mesh
+    const sql =
+      'SELECT contiguous_seq FROM mesh_checkpoints WHERE member_id = ? AND origin_device_id = ? AND generation = ?'
+    return (
+      db.get(sql, { contiguous_seq: 'integer' }, memberId, origin, currentGeneration())?.contiguous_seq ?? 0
+    )
+  }
+
+  checkpointStates() {
+    return this.#mesh.db.select(
+      'mesh_checkpoints WHERE generation = ? ORDER BY member_id, origin_device_id',
+      {
+        memberId: 'text',
+        originDeviceId: 'text',
+        generation: 'integer',
+        contiguousSeq: 'integer',
+        authenticatedAt: 'text',
+      },
+      this.#mesh.currentGeneration(),
+    )
   }
 
   /** Before that, what is known of the peer may be from another time. */
@@ -170,9 +186,39 @@ export class PeerFrontiers {
     return this.#greeted(peerId).run ?? null
   }
 
+  awaitsData(peerId: string): boolean {
+    return this.#mesh.db.meta(`awaits-data:${peerId}`) !== null
+  }
+
+  hasLostEdits(peerId: string): boolean {
+    return this.#robbed.has(peerId)
+  }
+
+  heedsGreetings(peerId: string): boolean {
+    return this.#heeding.has(peerId)
+  }
+
   /** As the app told it last. */
   get local(): Frontier {
     return this.#local.generation === this.#mesh.currentGeneration() ? this.#local.frontier : {}
+  }
+
+  async recordLocalFrontier(): Promise<{ origin: string; seq: number }> {
+    const generation = this.#mesh.currentGeneration()
+    const frontier = await this.#mesh.appBridge.frontier()
+    this.#local = { generation, frontier }
+    const origin = this.#mesh.incarnations.localOrigin()
+    this.#localFrontierMark = { origin, seq: frontier[origin] ?? 0 }
+    return this.#localFrontierMark
+  }
+
+  unacknowledgedLocalEdits(): boolean {
+    const mark = this.#localFrontierMark
+    return mark?.origin === this.#mesh.incarnations.localOrigin() && this.#confirmedByAll(mark) < mark.seq
+  }
+
+  compactOutbound(): Promise<CompactionResult | { skipped: true }> {
+    return this.#compactions.run()
   }
 
   #greeted(peerId: string): { run: unknown; sentAt: number } {
@@ -208,47 +254,6 @@ export class PeerFrontiers {
       db.run(sql, peerId, JSON.stringify(merged), now)
     })
     return merged
-  }
-
-  peerCheckpoint(memberId: string, origin: string): number {
-    const { db, currentGeneration } = this.#mesh
-    const sql =
-      'SELECT contiguous_seq FROM mesh_checkpoints WHERE member_id = ? AND origin_device_id = ? AND generation = ?'
-    return (
-      db.get(sql, { contiguous_seq: 'integer' }, memberId, origin, currentGeneration())?.contiguous_seq ?? 0
-    )
-  }
-
-  checkpointStates() {
-    return this.#mesh.db.select(
-      'mesh_checkpoints WHERE generation = ? ORDER BY member_id, origin_device_id',
-      {
-        memberId: 'text',
-        originDeviceId: 'text',
-        generation: 'integer',
-        contiguousSeq: 'integer',
-        authenticatedAt: 'text',
-      },
-      this.#mesh.currentGeneration(),
-    )
-  }
-
-  async recordLocalFrontier(): Promise<{ origin: string; seq: number }> {
-    const generation = this.#mesh.currentGeneration()
-    const frontier = await this.#mesh.appBridge.frontier()
-    this.#local = { generation, frontier }
-    const origin = this.#mesh.incarnations.localOrigin()
-    this.#localFrontierMark = { origin, seq: frontier[origin] ?? 0 }
-    return this.#localFrontierMark
-  }
-
-  compactOutbound(): Promise<CompactionResult | { skipped: true }> {
-    return this.#compactions.run()
-  }
-
-  unacknowledgedLocalEdits(): boolean {
-    const mark = this.#localFrontierMark
-    return mark?.origin === this.#mesh.incarnations.localOrigin() && this.#confirmedByAll(mark) < mark.seq
   }
 
   async #compact(): Promise<CompactionResult | { skipped: true }> {
