@@ -48,16 +48,6 @@ export class MeshOutbox {
     this.#mesh = mesh
   }
 
-  /** The payload of a `sync-control` message. */
-  control<Kind extends SyncControlKind, Fields extends object>(kind: Kind, fields: Fields) {
-    return {
-      syncProtocol: SYNC_PROTOCOL_VERSION,
-      kind,
-      dataGeneration: this.#mesh.currentGeneration(),
-      ...fields,
-    }
-  }
-
   /** Takes part in the caller's transaction. A message that waits under the same id already stays as it is. */
   queueDurable(type: MeshMessageType, payload: unknown, peerId: string, givenId?: string): QueuedMessage {
     const { db, peers, crypto, identity } = this.#mesh
@@ -149,6 +139,16 @@ export class MeshOutbox {
     if (this.#mesh.peers.get(senderId)?.link.noteAnswer(id)) this.#mesh.defer(() => this.flush())
     if (refusal === null) await this.#accepted(envelope, row, payload.frontier)
     else await this.#refused(senderId, id, row, refusal)
+  }
+
+  /** The payload of a `sync-control` message. */
+  control<Kind extends SyncControlKind, Fields extends object>(kind: Kind, fields: Fields) {
+    return {
+      syncProtocol: SYNC_PROTOCOL_VERSION,
+      kind,
+      dataGeneration: this.#mesh.currentGeneration(),
+      ...fields,
+    }
   }
 
   async #accepted(
