@@ -136,7 +136,7 @@ export interface MeshSettings {
   maxQueuedDispositionsPerPeer: number
 }
 
-export const MESH_SETTINGS: MeshSettings = {
+const MESH_SETTINGS: MeshSettings = {
   maintenanceIntervalMs: MESH_MAINTENANCE_INTERVAL_MS,
   transportTimeoutMs: MESH_TRANSPORT_TIMEOUT_MS,
   retryBaseMs: 50,
@@ -181,7 +181,7 @@ export interface MeshEvents {
 }
 
 /** Where a MeshService is in its life. It only moves forward: a stopped one is never started again. */
-export class MeshLife {
+class MeshLife {
   phase: 'constructed' | 'started' | 'stopping' | 'closed' = 'constructed'
   startedAtMs = 0
   /** A data generation is being switched: no operations travel meanwhile. */

@@ -169,7 +169,7 @@ export function pathInside(folder: string, path: string): string {
 }
 
 /** Gives the file its full length, and answers whether it had content before. */
-export function writeStaged(
+function writeStaged(
   target: string,
   { offset, content, totalBytes }: Pick<ShapeChunk, 'offset' | 'content' | 'totalBytes'>,
 ): boolean {

@@ -89,7 +89,7 @@ export function readShapeSource(root: string, known: KnownFiles = new Map()): Kn
   return files
 }
 
-export function inPathOrder(files: Iterable<ShapeFile>): ShapeFile[] {
+function inPathOrder(files: Iterable<ShapeFile>): ShapeFile[] {
   return [...files].sort((a, b) => collatePaths(a.path, b.path) || (a.path < b.path ? -1 : 1))
 }
 

@@ -75,7 +75,7 @@ export function loadWorkspaceMeshAuthority({
 }
 
 /** Whether the file names only a device that this installation was before its identity file was lost. */
-export function isLeftBehind(file: string, { deviceId }: Pick<DeviceIdentity, 'deviceId'>): boolean {
+function isLeftBehind(file: string, { deviceId }: Pick<DeviceIdentity, 'deviceId'>): boolean {
   const stored = readWorkspaceMeshAuthority(file)
   const { deviceId: owner, role } = fields(stored?.certificate)
   if (!stored || typeof owner !== 'string' || owner === deviceId || role !== 'owner') return false
