@@ -24,7 +24,13 @@ export interface ReplayPage {
 /** `place` is where the peer stands in this device's history: the page after it grows, but is the same page. */
 type Refusal = { place: string; count: number; until: number }
 
-/** Keeps one catch-up page in flight for each peer: the next begins when the peer has confirmed the last. */
+/**
+ * Keeps one page of the app's history in flight for each peer: the next begins when the peer has confirmed the last.
+ *
+ * The stored state of a page is `durable` from when it is queued, `mailbox-staged` once a copy lies in the mailbox, and
+ * `ready` when the next may be read. Without a row, the peer's frontier says where to begin. `InboundReplay` is another
+ * matter: it tries received messages again.
+ */
 export class ReplayCoordinator {
   readonly #mesh: MeshService
 

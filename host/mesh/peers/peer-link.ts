@@ -26,9 +26,13 @@ const unreachable = () =>
   new MeshError('MESH_PEER_UNREACHABLE', 'Mesh peer is unreachable; retrying its direct route later')
 
 /**
- * The direct way to one peer: whether it can be reached, and how much is on its way. The peer gets only so much at once,
- * and more the faster it answers: a slow line would otherwise carry the same messages again and again, and hardly any
- * new ones.
+ * The direct way to one peer: whether it can be reached, and how much is on its way.
+ *
+ * The first message to a peer dials it, and fails when that takes long; the dial goes on. After each dial that fails,
+ * messages fail at once for a longer while, unless the peer is heard of. The outbox then leaves them in the mailbox.
+ *
+ * The peer gets only so much at once, and more the faster it answers: a slow line would otherwise carry the same
+ * messages again and again, and hardly any new ones.
  */
 export class PeerLink {
   readonly #mesh: MeshService

@@ -20,12 +20,13 @@ export class RemoteAuthority {
     this.#mesh = mesh
   }
 
+  /** Goes by what this device knows, and asks nobody. */
   checkRemoteAuthority(peerId: string): void {
     this.#mesh.authority.assertMemberActive(this.#mesh.identity.deviceId)
     this.#mesh.authority.assertMemberActive(peerId)
   }
 
-  /** `type` is that of the message to exchange. */
+  /** Also asks Connect, if its last answer is old. `type` is that of the message to exchange. */
   async assertRemoteAuthority(peerId: string, type?: MeshMessageType): Promise<void> {
     this.checkRemoteAuthority(peerId)
     if (!this.#mesh.connect) return

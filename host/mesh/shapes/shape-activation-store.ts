@@ -26,7 +26,13 @@ export type ShapeWaitOptions = { timeoutMs?: number; signal?: AbortSignal }
 
 const invalidActivation = (message: string) => meshRejected('INVALID_SHAPE_ACTIVATION', message)
 
-/** The barrier that keeps data written under a Shape from a peer until the peer has confirmed that it runs it. */
+/**
+ * The barrier that keeps data written under a Shape from a peer until the peer has confirmed that it runs it.
+ *
+ * It is `expected` while a Shape is on its way to the peer, and `active` once the peer has confirmed one. Beside it
+ * stands the peer's last word on what it runs, which may be a Shape that isn't `accepted` here. Data goes to the peer
+ * only while both name the Shape that runs on this device.
+ */
 export class ShapeActivationStore {
   readonly #mesh: MeshService
   readonly #rows: ShapeRows
