@@ -5,6 +5,8 @@ import type {
   ReplicaActivation,
 } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import type { GenerationBaseline } from '../../../runtime/app-sync/protocol/generation-baseline.mts'
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { canonicalSha256 } from '../../core/canonical-json.ts'
 import type { SharedGenerationJob } from '../../mesh/generations/generation-coordinator.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
 
@@ -52,6 +54,25 @@ export const isRecipientJob = (job: SharedGenerationJob): job is RecipientJob =>
 /** Connect has the owner's new generation: all that is left is for members to take it. */
 export function onlyAwaitsMembers(job: SharedGenerationJob): boolean {
   return isOwnerJob(job) && job.detail.publicationCommitted === true
+}
+
+/** Whether a shared generation job is the one that a replica activation carries out. */
+export function generationJobMatchesActivation(
+  job: { detail?: unknown },
+  activation: ReplicaActivation,
+): boolean {
+  const detail = fields(job.detail)
+  const certificate = fields(detail.certificate)
+  const baseline = fields(detail.baseline)
+  return (
+    detail.replicaIncarnationId === activation.previousReplicaIncarnationId &&
+    certificate.membershipKeyEpoch === activation.membershipKeyEpoch &&
+    certificate.baselineId === activation.snapshotId &&
+    certificate.baselineDigest === activation.manifestDigest &&
+    baseline.id === activation.snapshotId &&
+    Boolean(baseline.manifest) &&
+    canonicalSha256(baseline.manifest) === activation.manifestDigest
+  )
 }
 
 /** The members that have not acknowledged the current generation. */

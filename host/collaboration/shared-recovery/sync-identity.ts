@@ -8,9 +8,14 @@ import {
   verifyDataGeneration,
 } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import type { SharedGenerationJob } from '../../mesh/generations/generation-coordinator.ts'
-import { generationJobMatchesActivation } from '../../mesh/generations/generation-job-match.ts'
 import type { SharingSession } from '../sharing-session.ts'
-import { isOwnerJob, isRecipientJob, type OwnerJob, type RecipientJob } from './generation-details.ts'
+import {
+  generationJobMatchesActivation,
+  isOwnerJob,
+  isRecipientJob,
+  type OwnerJob,
+  type RecipientJob,
+} from './generation-details.ts'
 
 /** Which replica of which data generation an app is. */
 export interface Replica {

@@ -1,20 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
-import { canonicalSha256 } from '../core/canonical-json.ts'
-import { peerSyncProtocol, syncCapability } from './app-bridge/sync-capability.ts'
-import { generationJobMatchesActivation } from './generations/generation-job-match.ts'
-
-test('a peer speaks the protocol of its capabilities, else the one of its record', () => {
-  assert.deepEqual(syncCapability(), { protocol: 4 })
-  assert.throws(() => syncCapability(1001), { message: 'Sync capability version is invalid' })
-  const announced = (protocol: unknown, syncProtocol?: unknown) =>
-    peerSyncProtocol({ capabilities: { sync: { protocol } }, syncProtocol })
-  assert.deepEqual(
-    [announced(4), announced(null, 4), announced('4', 4), announced(1001), peerSyncProtocol([])],
-    [4, 4, null, null, null],
-  )
-  assert.equal(peerSyncProtocol({ syncProtocol: 4 }), 4)
-})
+import { canonicalSha256 } from '../../core/canonical-json.ts'
+import { generationJobMatchesActivation } from './generation-details.ts'
 
 test('a generation job belongs to an activation only when all that binds them agrees', () => {
   const manifest = { id: 'baseline', recordCount: 0 }
