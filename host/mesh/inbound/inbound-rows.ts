@@ -29,6 +29,11 @@ export const isRefusedForGood = (reason: string | null) => REFUSED_FOR_GOOD.test
 export const INBOUND_BUSY = Object.freeze({ outcome: 'retryable', code: 'INBOUND_BUSY' })
 export const INBOUND_FULL = Object.freeze({ outcome: 'retryable', code: 'INBOUND_FULL' })
 
+/**
+ * A message is `received` until it can be applied, and `applying` while one receive holds it. Then it is
+ * `app-committed`, `ack-pending` if its answer couldn't leave at once, and `acked` when that has left. One that was
+ * `rejected` may be judged anew.
+ */
 export type InboundState = 'received' | 'applying' | 'app-committed' | 'ack-pending' | 'acked' | 'rejected'
 
 export type InboundKey = Pick<MeshEnvelope, 'senderDeviceId' | 'id'>

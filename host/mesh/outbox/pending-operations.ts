@@ -42,6 +42,7 @@ export class Broadcast {
     this.#mesh.appBridge.off('operations', this.#onAppOperations)
   }
 
+  /** `recipients` are for operations that a peer has asked for again. */
   async broadcastOperations(record: unknown): Promise<{ queuedOperations: number } | undefined> {
     const { life, shapes, peers, pending, outbox, report, currentGeneration, settings } = this.#mesh
     const {
