@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { createWorkspaceKeyEpoch } from '../../runtime/app-sync/protocol/membership.mts'
+import { signRecord } from '../../runtime/app-sync/protocol/signed-record.mts'
 import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import type { SyncOperation } from '../../runtime/app-sync/protocol.mts'
 import { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
@@ -565,4 +566,21 @@ test('after a removal, what was sealed with the old key is set aside and catch-u
   const carried = "json_extract(envelope_json, '$.ciphertext') NOT NULL"
   assert(!a.mesh.db.has(`mesh_quarantine WHERE reason GLOB 'obsolete-*' AND ${carried}`))
   assert.deepEqual(a.mesh.peers.ids(), [b.id])
+})
+
+test('a message that is nested too deeply doesn’t keep the others from the key that shuts its sender out', async () => {
+  await using group = await MeshGroup.start(3)
+  const [a, b, c] = group.abc
+  const { signature: _, ...sealed } = c.seal('sync-control', {
+    ...{ syncProtocol: 4, dataGeneration: 2, kind: 'replica-incarnation' },
+    ...{ deviceId: c.id, replicaIncarnationId: 'f'.repeat(64) },
+  }).envelope
+  const nested = JSON.parse('['.repeat(1_001) + ']'.repeat(1_001))
+  const envelope = signRecord(c.membership.identity, { ...sealed, nested })
+  await assert.rejects(a.mesh.inbound.receiveEnvelope(meshMessage(envelope)), {
+    code: 'AWAITING_DATA_GENERATION',
+  })
+  await group.remove(c)
+  b.write(1)
+  await group.passesUntil('an edit under the new key', () => a.records().length === 1)
 })

@@ -16,10 +16,10 @@ const INTO_QUARANTINE =
   'INSERT INTO mesh_quarantine (generation, sender_id, envelope_json, reason, quarantined_at)'
 
 /**
- * Of a queue that is set aside whole, each message without what it carried: a queue can hold 256 MiB, nothing is ever
- * deleted here, and no later key opens it.
+ * Of a queue that is set aside whole, only which messages it held: a queue can hold 256 MiB, nothing is ever deleted
+ * here, and no later key opens them. SQLite must not read the envelopes: one that is nested too deeply fails the step.
  */
-const QUEUED_ENVELOPE = "json_remove(envelope_json, '$.ciphertext')"
+const QUEUED_ENVELOPE = "json_object('id', id, 'type', type)"
 
 /** Refused messages, for the diagnostics. They are never pruned, and an app or a member can send junk without end. */
 export class Quarantine {
