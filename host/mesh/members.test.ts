@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { setImmediate } from 'node:timers/promises'
 import { signRecord } from '../../runtime/app-sync/protocol/signed-record.mts'
 import { outboxHolds } from './database/queue-indexes.ts'
 import { meshMessage } from './peers/peer-link.ts'
@@ -97,12 +98,18 @@ test('a device that has joined again is dialled where it greets from, while its 
   const [a, b] = group.abc
   await b.stop()
   const { link } = a.mesh.peers.recipient(b.id)
+  const answer = Promise.withResolvers<void>()
   const dials = t.mock.method(a.mesh.transport, 'connect', async () => {
-    if (dials.mock.callCount() === 0) await new Promise(() => {})
+    await (dials.mock.callCount() === 0 ? new Promise(() => {}) : answer.promise)
   })
   const reached = link.dial()
   await group.until('the first dial', () => dials.mock.callCount() === 1)
-  link.noteGreeting({ transport: { iroh: { endpointId: 'new' } }, run: 'new' })
+  for (const endpointId of ['new', 'newer', 'newest']) {
+    link.noteGreeting({ transport: { iroh: { endpointId } }, run: 'new' })
+    await setImmediate()
+  }
+  answer.resolve()
   await reached
+  // Each can take ten seconds, for which all others wait, and a peer could move all the time.
   assert.equal(dials.mock.callCount(), 2)
 })

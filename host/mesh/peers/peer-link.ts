@@ -72,12 +72,10 @@ export class PeerLink {
   }
 
   dial(): Promise<void> {
-    const { life, transportLife, now } = this.#mesh
+    const { transportLife, now } = this.#mesh
     return this.#dials.run(async () => {
       try {
         await transportLife.ensureTransportStarted()
-        // The transport would start itself for the dial.
-        if (!life.started) throw new MeshError('MESH_PEER_UNREACHABLE', 'Mesh is not running')
         await this.#connect()
       } catch (error) {
         this.#dialAgainAt = now() + backOffMs(this.#failedDials, DIAL_BACKOFF)
@@ -205,16 +203,20 @@ export class PeerLink {
   }
 
   async #connect(): Promise<void> {
-    const { peers, transport } = this.#mesh
-    for (let isThere = false; !isThere; ) {
-      const moved = Promise.withResolvers<boolean>()
-      this.#redirect = () => {
-        this.#dropConnection()
-        moved.resolve(false)
-      }
-      const connected = this.#withTimeout('connect', () => transport.connect(peers.recipient(this.#deviceId)))
-      isThere = await Promise.race([connected.then(() => true), moved.promise])
+    const { life, peers, transport } = this.#mesh
+    const connect = async () => {
+      // The transport would start itself for the dial.
+      if (!life.started) throw new MeshError('MESH_PEER_UNREACHABLE', 'Mesh is not running')
+      await this.#withTimeout('connect', () => transport.connect(peers.recipient(this.#deviceId)))
     }
+    const moved = Promise.withResolvers<'moved'>()
+    this.#redirect = () => {
+      // Once for each dial: a peer that moved all the time would hold up the refresh pass for ever.
+      this.#redirect = () => {}
+      this.#dropConnection()
+      moved.resolve('moved')
+    }
+    if ((await Promise.race([connect(), moved.promise])) === 'moved') await connect()
   }
 
   #bytesOnTheWay(): number {
