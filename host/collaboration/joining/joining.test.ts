@@ -194,11 +194,13 @@ test('a member that has deleted its copy joins again, also after a restore that 
   const [left, other] = [await join(), await join()]
   await publish('second', [left, other])
   left.store.create('notes', { id: 'before' })
-  const joinAnew = async (app: OpenApp) => {
+  const leave = async (app: OpenApp) => {
     const { device, entry } = app
     await app.close()
     device.registry.trash(entry.localWorkspaceId)
     await device.registry.permanentlyDelete(entry.localWorkspaceId)
+  }
+  const joinAnew = async ({ device }: OpenApp) => {
     const requestId = await devices.requestJoin(device)
     await owner.collaboration.approveSharingJoin(requestId)
     return bootstrap(await enter(device, requestId))
@@ -210,6 +212,7 @@ test('a member that has deleted its copy joins again, also after a restore that 
     await allHold(Object.values(apps), held)
   }
   await allHold([owner, left, other], held)
+  await leave(left)
   const back = await joinAnew(left)
   await publish('third', [back, other])
   await allWrite({ owner, back, other })
@@ -217,11 +220,14 @@ test('a member that has deleted its copy joins again, also after a restore that 
   await owner.recovery.restore(await capture())
   await restoreEnded()
   await allWrite({ ownerRestored: owner, backRestored: back, otherRestored: other })
+  await leave(back)
+  // It has never heard of the one that comes back.
+  const late = await join()
   const again = await joinAnew(back)
-  await allWrite({ ownerAgain: owner, again, otherAgain: other })
+  await allWrite({ ownerAgain: owner, again, otherAgain: other, late })
   await again.close()
   await run(await again.open())
-  await allWrite({ ownerLast: owner, last: again, otherLast: other })
+  await allWrite({ ownerLast: owner, last: again, otherLast: other, lateLast: late })
 })
 
 test('names count only from the owner, and only when they can be shown', () => {

@@ -2,7 +2,7 @@ import assert from 'node:assert/strict'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { test } from 'node:test'
+import { type TestContext, test } from 'node:test'
 import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
 import { MeshStore, openMeshDatabase } from '../database/mesh-store.ts'
 import {
@@ -175,29 +175,53 @@ test('a member that claims the id of a device which joins later stops neither th
   assert.deepEqual(await claim(), { outcome: 'rejected', code: 'INVALID_REPLICA_INCARNATION' })
 })
 
-test('an id that one member has snatched from another goes back with its removal, and to nobody else', () => {
+function openIncarnations(t: TestContext, revoked = new Set<string>()): ReplicaIncarnationStore {
+  const folder = mkdtempSync(join(tmpdir(), 'quorlin-incarnations-'))
+  const connection = openMeshDatabase(join(folder, 'mesh.sqlite'))
+  t.after(() => {
+    connection.close()
+    rmSync(folder, { recursive: true })
+  })
+  return new ReplicaIncarnationStore({
+    ...{ db: new MeshStore(connection), localDeviceId: 'd'.repeat(64) },
+    ...{ timestamp: () => new Date().toISOString(), isRevoked: (deviceId) => revoked.has(deviceId) },
+  })
+}
+
+test('an id that one member has snatched from another goes back with its removal, and to nobody else', (t) => {
   const [victim, thief, other] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [
     string,
     string,
     string,
   ]
   const revoked = new Set<string>()
-  const folder = mkdtempSync(join(tmpdir(), 'quorlin-incarnations-'))
-  const connection = openMeshDatabase(join(folder, 'mesh.sqlite'))
-  try {
-    const store = new ReplicaIncarnationStore({
-      ...{ db: new MeshStore(connection), localDeviceId: 'd'.repeat(64) },
-      ...{ timestamp: () => new Date().toISOString(), isRevoked: (deviceId) => revoked.has(deviceId) },
-    })
-    const claim = (deviceId: string) =>
-      store.register({ generation: 2, deviceId, incarnationId: 'f'.repeat(64) }).deviceId
-    claim(thief)
-    assert.throws(() => claim(victim), /already claimed/)
-    revoked.add(thief)
-    assert.throws(() => claim(other), /already claimed/)
-    assert.equal(claim(victim), victim)
-  } finally {
-    connection.close()
-    rmSync(folder, { recursive: true })
+  const store = openIncarnations(t, revoked)
+  const claim = (deviceId: string) =>
+    store.register({ generation: 2, deviceId, incarnationId: 'f'.repeat(64) }).deviceId
+  claim(thief)
+  assert.throws(() => claim(victim), /already claimed/)
+  revoked.add(thief)
+  assert.throws(() => claim(other), /already claimed/)
+  assert.equal(claim(victim), victim)
+})
+
+test('a device that has joined again counts as who it was, in whatever order one that never knew it learns that', (t) => {
+  const [deviceId, activated, interim] = ['a', 'b', 'c'].map((letter) => letter.repeat(64)) as [
+    string,
+    string,
+    string,
+  ]
+  const activation = {
+    ...{ version: 1, workspaceId: 'an-app', deviceId, dataGeneration: 2, membershipKeyEpoch: 1 },
+    ...{ transitionId: 'a-restore', snapshotId: 'a-baseline', manifestDigest: 'e'.repeat(64) },
+    ...{ previousReplicaIncarnationId: 'f'.repeat(64), replicaIncarnationId: activated },
+  }
+  for (const heard of [[interim], [activated, interim]]) {
+    const store = openIncarnations(t)
+    const register = (incarnationId: string) => store.register({ generation: 2, deviceId, incarnationId })
+    heard.forEach(register)
+    store.commitActivation(activation)
+    assert.throws(() => register(interim), { code: 'INVALID_REPLICA_INCARNATION' })
+    assert.equal(store.active(deviceId, 2)?.incarnationId, activated)
   }
 })

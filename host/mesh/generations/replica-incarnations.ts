@@ -49,8 +49,8 @@ export function ensureLocalReplicaIncarnation(input: { dbPath: string; deviceId:
 }
 
 /**
- * A device has one active incarnation in each generation, and one that was retired never comes back. A device's own id
- * belongs to it, whoever has claimed that id before the device was known.
+ * A device has one active incarnation in each generation, and one that was retired comes back only by its activation. A
+ * device's own id belongs to it, whoever has claimed that id before the device was known.
  */
 export class ReplicaIncarnationStore {
   readonly #deps: Dependencies
@@ -159,12 +159,11 @@ export class ReplicaIncarnationStore {
     ) {
       throw invalidIncarnation('Replica activation conflicts with its durable commit')
     }
-    if (this.#isRetired(next)) throw invalidIncarnation('Replica activation cannot revive a retired identity')
-    const active = this.active(deviceId, generation)?.incarnationId
-    if (active && active !== previous.incarnationId && active !== next.incarnationId) {
-      throw invalidIncarnation('Replica activation conflicts with the current identity')
-    }
+    // A device that joins again goes by another one until the owner has told it of its activation. Its messages
+    // overtake each other, so the activated one may even count as retired here.
+    const active = this.active(deviceId, generation)
     db.transaction(() => {
+      if (active && active.incarnationId !== next.incarnationId) this.#store(active, 'retired')
       this.#store(previous, 'retired')
       this.#store(next, 'active')
       db.setMeta(`replica-activation:${generation}:${deviceId}`, JSON.stringify(activation))
