@@ -6,7 +6,7 @@ import { displayInviteCode } from '../../runtime/app-sync/protocol/invite-code.m
 import { INVITE_LIFETIME_MS } from '../../tests/stand-ins/connect/join-routes.ts'
 import { until } from '../../tests/support/until.ts'
 import { unwrapConnectResult, WRONG_CLOCK } from './connect/connect-errors.ts'
-import { parsePreparedJoinApproval } from './invitations/join-approval.ts'
+import { parsePreparedJoinApproval } from './members/join-approval.ts'
 import { Device, memoryKeyring, SharingDevices } from './testing/sharing-devices.ts'
 
 const openApp = (device: Device) => device.connect.prepareWorkspaceForSession(device.workspace)

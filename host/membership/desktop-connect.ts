@@ -24,10 +24,10 @@ import {
   openJoinPackage,
   type PreparedJoinApproval,
   prepareJoinApproval,
-} from './invitations/join-approval.ts'
-import { setMailboxDelivery } from './invitations/mailbox-delivery.ts'
-import { type RemovalResult, removeMember } from './invitations/member-removal.ts'
-import { readSharingStatus } from './invitations/sharing-status.ts'
+} from './members/join-approval.ts'
+import { setMailboxDelivery } from './members/mailbox-delivery.ts'
+import { type RemovalResult, removeMember } from './members/member-removal.ts'
+import { readSharingStatus } from './members/sharing-status.ts'
 
 export interface DesktopConnectOptions {
   client: ConnectClient
