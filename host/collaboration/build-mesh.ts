@@ -6,6 +6,7 @@ import { MeshService } from '../mesh/mesh-service.ts'
 import { createIrohTransport } from '../mesh/transport/iroh-transport.ts'
 import {
   applyMembershipAnnouncement,
+  distributeMembershipRosterUpgrade,
   parseSharedNames,
   type SharedNames,
 } from './joining/membership-messages.ts'
@@ -53,6 +54,9 @@ export function buildMesh(session: SharingSession, parts: MeshParts, mount: Mesh
     connect: session.connect?.meshAdapter(record, authority, {
       ...mount,
       currentGeneration: () => mesh.currentGeneration(),
+      // They have missed who has joined meanwhile.
+      onBlocksLifted: () =>
+        session.inBackground('mesh-membership', () => distributeMembershipRosterUpgrade(session)),
     }),
     handlers: buildHandlers(session, parts, receiver, () => mesh),
   })

@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { readFileSync, writeFileSync } from 'node:fs'
 import { test } from 'node:test'
+import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
 import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
 import { SyncBridgeClient } from '../../mesh/app-bridge/sync-bridge-client.ts'
 import type { OpenApp } from '../testing/open-app.ts'
@@ -228,6 +229,23 @@ test('a member that has deleted its copy joins again, also after a restore that 
   await again.close()
   await run(await again.open())
   await allWrite({ ownerLast: owner, last: again, otherLast: other, lateLast: late })
+})
+
+test('a member that Connect has shut out for a while hears who has joined meanwhile', async (t) => {
+  const { devices, owner, join, allHold } = await shareApp(t)
+  const { service } = devices
+  const member = await join()
+  const block = ({ revocations: { signature, ...body } }: { revocations: Record<string, unknown> }) => ({
+    revocations: signRecord(service.store.signer, { ...body, revokedDeviceIds: [member.device.deviceId] }),
+  })
+  const { deviceId } = owner.device
+  const blocked = service.misbehave('POST /v1/endpoints', { lie: block }, { deviceId })
+  await owner.collaboration.mesh!.refresh()
+  const late = await join()
+  blocked[Symbol.dispose]()
+  await owner.collaboration.mesh!.refresh()
+  for (const [id, app] of Object.entries({ member, late })) app.store.create('notes', { id })
+  await allHold([owner, member, late], ['early', 'member', 'late'])
 })
 
 test('names count only from the owner, and only when they can be shown', () => {

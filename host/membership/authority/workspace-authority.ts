@@ -110,20 +110,22 @@ export class WorkspaceMeshAuthority implements AuthorityState {
   }
 
   /**
-   * Lets those in again whom Connect alone has blocked, and no longer names. Any list counts here, also one that is older
-   * than the last: a block is no more than Connect's word, and one wrong list would keep two devices apart for good.
+   * Lets those in again whom Connect alone has blocked, and no longer names; true when there are any. Any list counts
+   * here, also one that is older than the last: a block is no more than Connect's word, and one wrong list would keep two
+   * devices apart for good.
    */
-  liftBlocks(value: unknown): void {
+  liftBlocks(value: unknown): boolean {
     this.#successor?.liftBlocks(value)
-    if (this.blocked.size === 0) return
+    if (this.blocked.size === 0) return false
     const { revokedDeviceIds } = this.#verifyRevocations(value)
-    for (const [deviceId, certificate] of this.blocked) {
-      if (revokedDeviceIds.includes(deviceId)) continue
+    const returning = [...this.blocked].filter(([deviceId]) => !revokedDeviceIds.includes(deviceId))
+    for (const [deviceId, certificate] of returning) {
       this.blocked.delete(deviceId)
       this.revoked.delete(deviceId)
       this.members.set(deviceId, certificate)
     }
     if (!this.#successor) this.persist()
+    return returning.length > 0
   }
 
   /** Another certificate for this device itself must leave it its role. */

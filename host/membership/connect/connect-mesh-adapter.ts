@@ -18,6 +18,8 @@ export interface MeshCallbacks {
   /** The workspace has got a new key, under which the Mesh must be built anew. */
   onMembershipTransition?(): unknown
   onAccessRemoved?(access: WorkspaceAccessState): unknown
+  /** Connect lets members in again that it had shut out. */
+  onBlocksLifted?(): unknown
   currentGeneration?(): number
 }
 
@@ -88,7 +90,7 @@ export class ConnectMeshAdapter {
       // A list that is older than the last blocks nobody. Failing would let one wrong number end all sync.
       if (!hasErrorCode(error, 'CONNECT_AUTHORITY_STALE')) await this.#detachIfRejected(error)
     }
-    this.#authority.liftBlocks(revocations)
+    if (this.#authority.liftBlocks(revocations)) this.#callbacks.onBlocksLifted?.()
   }
 
   async discover(): Promise<DiscoveredPeer[]> {
