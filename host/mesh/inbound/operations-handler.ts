@@ -83,7 +83,7 @@ export class OperationsHandler {
     }
     const scope = shapes.currentScope()
     if (shapes.localUnverified(scope)) return wait('AWAITING_SHAPE_ACTIVATION', LOCAL_SHAPE_UNVERIFIED)
-    const shapeObjection = scope && this.#shapeObjection(payload.requiredShape, scope)
+    const shapeObjection = scope && this.#shapeObjection(from, payload.requiredShape, scope)
     if (shapeObjection) return shapeObjection
     if (peers.repairRequired(from))
       return refuse('STALE_MEMBER_REPAIR_REQUIRED', 'stale-member-repair-required')
@@ -93,7 +93,8 @@ export class OperationsHandler {
     return this.#mesh.appReady() ? null : wait('APP_BRIDGE_NOT_READY', 'app-not-ready')
   }
 
-  #shapeObjection(requiredShape: unknown, scope: ShapeScope): Verdict | null {
+  #shapeObjection(from: string, requiredShape: unknown, scope: ShapeScope): Verdict | null {
+    const { shapes } = this.#mesh
     let required: ShapeScope
     try {
       required = checkShapeScope(requiredShape)
@@ -101,9 +102,12 @@ export class OperationsHandler {
       const code = 'SHAPE_SCOPE_REQUIRED'
       return refuse(code, 'missing-or-invalid-shape-scope', meshRejected(code, errorMessage(error)))
     }
-    const state = this.#mesh.shapes.requiredScopeState(required, scope)
-    if (state === 'stale') return refuse('STALE_SHAPE_SCOPE', 'stale-shape-scope')
-    return state === 'awaiting' ? wait('AWAITING_SHAPE_ACTIVATION', 'awaiting-shape-activation') : null
+    const state = shapes.requiredScopeState(required, scope)
+    if (state === 'current') return null
+    // A backup may have taken a later Shape from this device, and the sender has since gone back to this one too.
+    if (state === 'stale' || shapes.activeForPeer(from, scope))
+      return refuse('STALE_SHAPE_SCOPE', 'stale-shape-scope')
+    return wait('AWAITING_SHAPE_ACTIVATION', 'awaiting-shape-activation')
   }
 
   #validate(from: string, payload: Payload): Batch | Verdict {

@@ -116,6 +116,31 @@ test('two members that are never on together get each other’s edits also acros
   }
 })
 
+test('edits under a Shape that a backup has taken from the owner come once their writer has left it too', async () => {
+  await using group = await MeshGroup.start(2, { options })
+  const [owner, member] = group.abc
+  const runAll = async (scope: ShapeScope) => {
+    for (const device of group.devices) await run(device, scope)
+    await group.settle()
+  }
+  await runAll(shape('a'))
+  await owner.stop()
+  const putBack = owner.backUp()
+  await owner.start()
+  await runAll(shape('b'))
+  await owner.stop()
+  putBack()
+  sources.set(owner.id, shape('a'))
+  member.write(1)
+  await group.refresh(31_000)
+  await owner.start()
+  const waiting = () =>
+    owner.mesh.diagnostics.inboundQueue().some(({ lastError }) => lastError === 'awaiting-shape-activation')
+  await group.passesUntil('the edit that must wait', waiting)
+  await run(member, shape('a'))
+  await group.passesUntil('the edit', () => owner.records().length === 1)
+})
+
 test('a device that starts again with the old Shape, although all of the new one has come, is known to miss it', async () => {
   await using group = await MeshGroup.start(2, { options, clockStands: true })
   const [owner, member] = group.abc
