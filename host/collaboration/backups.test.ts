@@ -83,23 +83,28 @@ test('an owner whose backup is older than the last version replaces it on no oth
   await allHold([owner, member], ['early', 'member'])
 })
 
-test('a member whose backup is older than the last shared restore gets the present data', async (t) => {
-  const { owner, join, run, capture, publish, allHold, restoreEnded } = await shareApp(t)
+test('a member whose backup is older than the last shared restore gets the present version and data', async (t) => {
+  const { owner, join, run, capture, publish, allHold, restoreEnded, eventually } = await shareApp(t)
   const [member, other] = [await join(), await join()]
   await member.close()
   const putBack = member.backUp()
   await run(await member.open())
   await owner.recovery.restore(await capture())
   await restoreEnded()
+  await publish('second', [member, other])
   member.store.create('notes', { id: 'late' })
   await allHold([owner, member, other], ['early', 'late'])
   await member.close()
   await putBack()
   await run(await member.open())
+  await eventually('the version', async () => {
+    await owner.status()
+    return member.version === 'second'
+  })
   await allHold([member], ['early', 'late'])
   for (const [id, app] of Object.entries({ owner, member, other })) app.store.create('notes', { id })
   await allHold([owner, member, other], ['early', 'late', 'owner', 'member', 'other'])
-  await publish('second', [member, other])
+  await publish('third', [member, other])
 })
 
 test('an owner whose backup is older than an approval knows that device again, and gives it its data', async (t) => {

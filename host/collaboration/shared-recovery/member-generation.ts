@@ -266,6 +266,10 @@ export class MemberGeneration {
       if (mesh.currentGeneration() === job.parentGeneration) {
         mesh.generations.activate({ certificate, baseline, replicaIncarnationId })
       }
+      // What this device said of its Shape held for the earlier generation, and the owner may know it by one that a backup
+      // has taken from it.
+      await mesh.prepareShapeScope()
+      mesh.shapes.adoptSource()
       this.#session.replica = next
     }
     // All but the first of these phases happened on the owner's device.
