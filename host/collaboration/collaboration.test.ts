@@ -174,6 +174,16 @@ test('the Mesh outlives restarts of the app, and goes on syncing', async (t) => 
   )
 })
 
+test('an edit from the very moment of closing reaches a device that was off, while its writer is off', async (t) => {
+  const { owner, join, run, allHold } = await shareApp(t)
+  const member = await join()
+  await owner.close()
+  member.store.create('notes', { id: 'last' })
+  await member.close()
+  await run(await owner.open())
+  await allHold([owner], ['early', 'last'])
+})
+
 test('sync resumes after the Mesh could not be built while the app runs', async (t) => {
   const { owner, eventually } = await shareApp(t)
   await owner.close()
@@ -239,8 +249,11 @@ test('a repair waits for the person, and takes a Recovery point before it change
   )
   {
     using _down = devices.service.misbehave('*', { status: 503 })
+    const { mesh } = owner.collaboration
     await owner.status()
     await eventually('the owner’s Mesh stops', () => !owner.collaboration.mesh)
+    // Until its end, it takes the last edits.
+    await mesh?.stop()
     owner.store.create('notes', { id: 'compacted away' })
     const bridge = owner.collaboration.appBridge ?? assert.fail('No bridge')
     // The first snapshot holds compaction back until it is released.

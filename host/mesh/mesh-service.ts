@@ -1,3 +1,4 @@
+import { withDeadline } from '../core/async/deadline.ts'
 import { isOfflineLike } from '../membership/connect/connect-errors.ts'
 import { OFFLINE_STATE } from '../membership/connect/service-status.ts'
 import { CatchUp } from './catch-up/catch-up.ts'
@@ -41,6 +42,7 @@ import { StatusReporter } from './status/status-reporter.ts'
 
 /** How long a stop waits for answers of Connect, and of the app. */
 export const STOP_PATIENCE_MS = 1_000
+const LAST_EDITS_PATIENCE_MS = 200
 
 /**
  * The sync engine of one open shared workspace. Its parts are its fields, and each part is given the whole of it: what
@@ -256,6 +258,8 @@ export class MeshService extends MeshContext {
     clearInterval(this.#maintenanceTimer)
     broadcast.stopListening()
     this.#unsubscribeTransport()
+    // An app that hangs isn't waited for.
+    await withDeadline(broadcast.hearOut(), LAST_EDITS_PATIENCE_MS, 'The last edits').catch(() => {})
     const copies = outbox.leaveCopies().catch(report.noteError)
     try {
       await files?.stop()

@@ -1,6 +1,7 @@
 import { setTimeout } from 'node:timers/promises'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import type { Frontier, SyncOperation } from '../../../runtime/app-sync/protocol.mts'
+import { SYNC_BATCH_MAX_OPERATIONS } from '../app-bridge/sync-bridge-protocol.ts'
 import type { MeshStore } from '../database/mesh-store.ts'
 import { queueUsage } from '../database/queue-indexes.ts'
 import { meshList, meshNumber, meshText } from '../mesh-context.ts'
@@ -28,6 +29,8 @@ interface QueuedOperations {
 /** Queues the app's own operations as they happen. Whatever is not queued here reaches the peers by catch-up. */
 export class Broadcast {
   readonly #mesh: MeshService
+  /** How far the app has told of its own operations, by origin. */
+  readonly #heard: Frontier = {}
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
@@ -42,9 +45,24 @@ export class Broadcast {
     this.#mesh.appBridge.off('operations', this.#onAppOperations)
   }
 
+  /** Queues what the app has not told of yet: a page may save something as it closes. */
+  async hearOut(): Promise<void> {
+    const { appBridge, appReady, frontiers, incarnations } = this.#mesh
+    const origin = incarnations.localOrigin()
+    const heard = this.#heard[origin] ?? frontiers.local[origin]
+    if (heard === undefined || !appReady()) return
+    const frontier = await appBridge.frontier()
+    const last = Math.min(frontier[origin] ?? 0, heard + SYNC_BATCH_MAX_OPERATIONS)
+    if (last <= heard) return
+    const range = await appBridge.range(origin, heard + 1, last)
+    if (range?.outcome === 'committed')
+      await this.broadcastOperations({ operations: range.operations, frontier })
+  }
+
   /** `recipients` are for operations that a peer has asked for again. */
   async broadcastOperations(record: unknown): Promise<{ queuedOperations: number } | undefined> {
-    const { life, shapes, peers, pending, outbox, report, currentGeneration, settings } = this.#mesh
+    const { life, shapes, peers, pending, outbox, report, incarnations, currentGeneration, settings } =
+      this.#mesh
     const {
       operations: given,
       frontier = {},
@@ -64,6 +82,7 @@ export class Broadcast {
     if (!Array.isArray(given) || given.length === 0) return
     const operations = this.#admit(given, frontier, generation)
     if (!operations) return
+    if (!named) this.#heard[incarnations.localOrigin()] = operations.at(-1)!.seq
     const peerIds = this.#recipients(named, shapeScope)
     const queuedOperations = peerIds.length * operations.length
     if (queuedOperations === 0) return { queuedOperations }
