@@ -167,6 +167,33 @@ test('an owner whose backup is older than its last shared restore keeps that dat
   await allHold([await join()], ['early', 'late', 'owner', 'member'])
 })
 
+test('an owner whose backup lacks a shared restore and a later version gets its data under the version it shares again', async (t) => {
+  const { owner, join, run, capture, publish, allHold, eventually } = await shareApp(t)
+  const member = await join()
+  await owner.close()
+  const putBack = owner.backUp()
+  await run(await owner.open())
+  await owner.recovery.restore(await capture())
+  owner.store.create('notes', { id: 'late' })
+  await allHold([owner, member], ['early', 'late'])
+  await publish('second', [member])
+  await owner.close()
+  await putBack()
+  await run(await owner.open())
+  const pass = () => Promise.all([owner, member].map(({ collaboration }) => collaboration.mesh?.refresh()))
+  await eventually('the offer', async () => {
+    await pass()
+    return owner.collaboration.mesh?.repairs.all().some(({ state }) => state === 'reset-required')
+  })
+  await confirmRepairs(owner)
+  await owner.collaboration.publishSharingShape()
+  await eventually('all data', async () => {
+    await pass()
+    await confirmRepairs(owner)
+    return owner.notes?.length === 2
+  })
+})
+
 test('an owner whose backup is older than a shared restore and a later removal goes on as the owner', async (t) => {
   const { owner, join, run, capture, allHold, restoreEnded, eventually } = await shareApp(t)
   const [member, removed] = [await join(), await join()]

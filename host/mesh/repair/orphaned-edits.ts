@@ -19,14 +19,16 @@ export class OrphanedEdits {
   missedBy(peerId: string): Frontier {
     const { frontiers, authority } = this.#mesh
     if (!frontiers.hasGreeted(peerId)) return {}
-    const known = frontiers.stored(peerId)
-    const missing = Object.entries(frontiers.local).filter(([origin, seq]) => seq > (known[origin] ?? 0))
-    if (!frontiers.awaitsData(peerId)) {
-      const orphaned = Object.fromEntries(missing.filter(([origin]) => this.#isOrphaned(origin, peerId)))
-      return { ...orphaned, ...this.#lostBy(peerId) }
+    if (frontiers.awaitsData(peerId)) {
+      // The owner gives all others their first data. An owner that has lost its own can take it only from a member, and
+      // lacks also what its frontier names: it counts on from the number of its own edits that others have seen.
+      return authority.members.get(peerId)?.role === 'owner' ? { ...frontiers.local } : {}
     }
-    // The owner gives all others their first data. An owner that has lost its own can take it only from a member.
-    return authority.members.get(peerId)?.role === 'owner' ? Object.fromEntries(missing) : {}
+    const known = frontiers.stored(peerId)
+    const orphaned = Object.entries(frontiers.local).filter(
+      ([origin, seq]) => seq > (known[origin] ?? 0) && this.#isOrphaned(origin, peerId),
+    )
+    return { ...Object.fromEntries(orphaned), ...this.#lostBy(peerId) }
   }
 
   /** Those that this device is to offer the peer. */

@@ -46,9 +46,8 @@ export class RepairRequests {
       ? withMeshError('INVALID_SNAPSHOT', () => validateSnapshotManifest(request.manifest, scope))
       : null
     if (appReady()) {
-      const frontier = await appBridge.frontier()
-      if (this.#resetCovered(peerId, request, frontier)) return true
-      if (manifest) this.#assertFewOrigins(frontier, manifest)
+      if (this.#resetCovered(peerId, request, await this.#held())) return true
+      if (manifest) this.#assertFewOrigins(await appBridge.frontier(), manifest)
     }
     const repair = repairs.get(peerId)
     const same = repair?.manifest?.id === manifest?.id
@@ -92,14 +91,21 @@ export class RepairRequests {
 
   /** Closes the offers whose missing history has arrived in another way. */
   async settle(): Promise<void> {
-    const { appBridge, appReady, repairs } = this.#mesh
+    const { appReady, repairs } = this.#mesh
     const waiting = () => repairs.all().filter(({ state }) => state === 'reset-required')
     if (!appReady() || waiting().length === 0) return
-    const frontier = await appBridge.frontier()
+    const frontier = await this.#held()
     for (const repair of waiting()) {
       if (this.#resetCovered(repair.peerId, repair.request ?? {}, frontier))
         repairs.update(repair, { state: 'completed' })
     }
+  }
+
+  /** An app that waits for its data holds none, whatever numbers its frontier names. */
+  async #held(): Promise<Frontier> {
+    const { appBridge } = this.#mesh
+    const status = await appBridge.syncStatus?.()
+    return status?.waiting ? {} : (status?.frontier ?? (await appBridge.frontier()))
   }
 
   /** A frontier never loses an origin and has room for 256, which a member could use up with invented ones. */
