@@ -9,7 +9,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { type ServedStore, serveStore } from '../../../runtime/app-sync/testing/served-store.ts'
 import type { Device } from '../../membership/testing/sharing-devices.ts'
 import { SYNC_DECLARATION } from '../../mesh/testing/app-files.ts'
@@ -27,14 +27,18 @@ function replaceFolder(from: string, to: string): void {
 }
 
 function packFiles(folder: string): string {
-  const files = readdirSync(folder, { withFileTypes: true }).filter((entry) => entry.isFile())
-  return JSON.stringify(files.map(({ name }) => [name, readFileSync(join(folder, name), 'base64')]))
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+  return JSON.stringify(files.map((file) => [relative(folder, file), readFileSync(file, 'base64')]))
 }
 
 function unpackFiles(packed: string, folder: string): void {
   rmSync(folder, { recursive: true })
-  mkdirSync(folder)
-  for (const [name, content] of JSON.parse(packed)) writeFileSync(join(folder, name), content, 'base64')
+  for (const [name, content] of JSON.parse(packed)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true })
+    writeFileSync(join(folder, name), content, 'base64')
+  }
 }
 
 /** A device's app with its real collaboration, Mesh, Recovery and data store. The store is the whole app. */
