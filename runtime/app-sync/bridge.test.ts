@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { hash, randomBytes, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
@@ -244,13 +244,16 @@ test('a pinned snapshot makes an empty store equal to its source, also after an 
     assert.deepEqual(readdirSync(join(directory, 'snapshots')), [])
 })
 
-test('a released snapshot can be kept again while the records are the same', async () => {
+test('a released or lost snapshot can be kept again while the records are the same', async () => {
   const app = await startApp('retain')
   app.store.create('notes', { text: 'same' })
   const { body: manifest } = await ask(app, 'apply', { 'x-quorlin-sync-snapshot': 'manifest' })
   const retain = () => ask(app, 'apply', { 'x-quorlin-sync-snapshot-export': 'retain' }, { manifest })
   const release = { 'x-quorlin-sync-snapshot-export': 'release' }
   assert.deepEqual((await retain()).body, manifest)
+  rmSync(join(app.directory, 'snapshots', `${manifest.id}.export`))
+  assert.partialDeepStrictEqual(await chunkOf(app, manifest, 0), { code: 'SNAPSHOT_NOT_FOUND' })
+  assert.equal(stableStringify((await retain()).body), stableStringify(manifest))
   await ask(app, 'apply', release, { snapshotId: manifest.id })
   assert.equal(stableStringify((await retain()).body), stableStringify(manifest))
   await ask(app, 'apply', release, { snapshotId: manifest.id })

@@ -1,5 +1,5 @@
 import { hash, randomUUID } from 'node:crypto'
-import { rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { stableStringify } from '../protocol/canonical.mts'
@@ -40,12 +40,17 @@ export class SnapshotExports {
     return join(this.#folder, `${id}.export`)
   }
 
-  #manifest(id: string): SnapshotManifest | undefined {
+  #stored(id: string): SnapshotManifest | undefined {
     const row = this.#replica.database.get<{ manifest: string }>(
       'SELECT manifest FROM snapshot_exports WHERE id = ?',
       id,
     )
     return row && JSON.parse(row.manifest)
+  }
+
+  /** A snapshot whose file is lost counts as released: whoever needs it is sent another. */
+  #manifest(id: string): SnapshotManifest | undefined {
+    return existsSync(this.#path(id)) ? this.#stored(id) : undefined
   }
 
   /** Copies the records as they are now, while the app goes on. */
@@ -161,7 +166,7 @@ export class SnapshotExports {
   }
 
   release(id: string): { snapshotId: string; releasedChunks: number } {
-    const releasedChunks = this.#manifest(id)?.chunks.length ?? 0
+    const releasedChunks = this.#stored(id)?.chunks.length ?? 0
     if (releasedChunks > 0) {
       this.#replica.change(() => this.#replica.database.run('DELETE FROM snapshot_exports WHERE id = ?', id))
       rmSync(this.#path(id), { force: true })
