@@ -370,6 +370,7 @@ class History {
       if (this.#underWay.size === 0 && this.#inStep()) return true
       await this.#removeBlocked()
       await this.#confirmRepairs()
+      await this.#restoreWhatNobodyHas()
       await this.#shareChanges()
       // What a lost device has left is offered by another only after a day.
       await this.#pass(++passes % 10 === 0 ? 1.1 * DAY_MS : 31_000)
@@ -384,7 +385,7 @@ class History {
   #inStep(): boolean {
     const [first, ...others] = this.#present.map(({ app }) => app.notes && app.store.list('notes'))
     return (
-      this.#present.every(({ isOpen }) => isOpen) &&
+      this.#present.every(({ isOpen, app }) => isOpen && app.notes && !app.store.isWaiting()) &&
       others.every((records) => isDeepStrictEqual(records, first)) &&
       this.#owed.isSubsetOf(new Set(this.#owner.notes))
     )
@@ -414,6 +415,18 @@ class History {
         )
       }
     }
+  }
+
+  /** Whoever had the data of the last restore is gone, and a backup has taken it from the owner. */
+  async #restoreWhatNobodyHas(): Promise<void> {
+    if (!this.#present.every(({ app }) => app.notes && app.store.isWaiting())) return
+    const { app } = this.#owner
+    const kept = (await app.recovery.list()).find(({ reason }) =>
+      reason?.startsWith('before-shared-generation'),
+    )
+    if (!kept) return
+    this.#owed.clear()
+    await this.#ask(this.#owner, 'restores what it had before', () => app.recovery.restore(kept.id))
   }
 
   /** A step under way may refuse the owner for a moment, and never for good. */
