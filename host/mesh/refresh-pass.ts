@@ -143,9 +143,10 @@ export class RefreshPass {
   }
 
   async #requestMissingRanges(): Promise<void> {
-    const { db, appBridge, appReady, peers, ranges, diagnostics } = this.#mesh
+    const { db, appBridge, appReady, peers, catchUp, ranges, diagnostics } = this.#mesh
     const status = appReady() && (await appBridge.syncStatus?.())
     if (!status) return
+    catchUp.noteHistory(status)
     diagnostics.captureReceipts(status)
     for (const peerId of peers.ids()) {
       // Requests would pile up for a peer that is away.

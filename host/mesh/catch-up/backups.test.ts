@@ -168,3 +168,24 @@ test('a greeting from an earlier run that comes late out of the mailbox changes 
   await a.mesh.inbound.receiveEnvelope(meshMessage(envelope))
   assert.deepEqual(a.mesh.frontiers.checkpointStates(), known)
 })
+
+test('a device that lacks history which has gone just now hears so, although newer edits wait for it', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await b.stop()
+  const putBack = b.backUp()
+  await b.start()
+  a.write(3)
+  await group.settle()
+  await b.stop()
+  putBack()
+  await a.mesh.frontiers.compactOutbound()
+  using _noMail = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
+  group.network.fate = ({ envelope }) => (envelope.type === 'operations' ? [] : [0])
+  a.write(1)
+  await group.until('the edit that waits', () => a.mesh.diagnostics.summary().queues.outboxItems > 0)
+  await b.start()
+  await group.passesUntil('the offer', () =>
+    b.mesh.repairs.all().some(({ state }) => state === 'reset-required'),
+  )
+})

@@ -1,5 +1,5 @@
 import { hasErrorCode } from '../../core/coded-error.ts'
-import type { OperationPage } from '../app-bridge/sync-bridge-protocol.ts'
+import type { OperationPage, SyncStatus } from '../app-bridge/sync-bridge-protocol.ts'
 import { outboxHolds, queueUsage } from '../database/queue-indexes.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { validateOperationBatch } from '../outbox/operation-batch.ts'
@@ -20,11 +20,16 @@ export class CatchUp {
   readonly #running = new Map<string, boolean>()
   /** Those whose catch-up waits until they have answered what is queued for them. */
   readonly #waiting = new Set<string>()
-  /** Where the app's history began when it was last read. */
+  /** Where the app's history began when that was last heard of. */
   #retainedFloor = 0
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
+  }
+
+  /** Takes where the app's history begins. It may have moved while what waits for a peer kept it from being read. */
+  noteHistory({ retainedFloor }: SyncStatus): void {
+    this.#retainedFloor = retainedFloor[this.#mesh.incarnations.localOrigin()] ?? 0
   }
 
   /** Sends a peer all that was held back from it. */
