@@ -244,6 +244,29 @@ test('a member’s snapshot comes in only with a confirmation, and can’t use u
   await group.passesUntil('the owner’s data', () => !joiner.joining)
 })
 
+test('a confirmation is for one snapshot, and not for another that its sender puts under the same id', async () => {
+  await using group = await MeshGroup.start(2)
+  const [hostile, victim] = group.abc
+  group.network.isolated.add(hostile.id)
+  hostile.write(1)
+  const { manifest } = await hostile.mesh.initialState.prepareInitialState()
+  const chunk = await hostile.bridge.snapshotChunk(manifest.id, 0)
+  const head = { syncProtocol: 4, dataGeneration: 1, snapshotId: manifest.id }
+  const answerTo = async (control: object) =>
+    (await victim.mesh.inbound.receiveEnvelope(hostile.seal('sync-control', { ...head, ...control })))
+      ?.outcome
+  const offer = { kind: 'reset-required', requestId: 'r', originDeviceId: hostile.id, retainedFloor: 1 }
+  await answerTo({ ...offer, manifest })
+  await victim.mesh.repairRequests.confirmRepair(hostile.id, CONFIRMED)
+
+  // The app drops the import of a snapshot that is rejected, and with it what it knew of the id.
+  assert.equal(await answerTo({ kind: 'snapshot-chunk', chunk: { ...chunk, records: [] } }), 'rejected')
+  const another = { ...manifest, frontier: { ...manifest.frontier, ['f'.repeat(64)]: 1 } }
+  const merge = { kind: 'snapshot-manifest', mode: 'merge' }
+  assert.equal(await answerTo({ ...merge, manifest: another }), 'rejected')
+  assert.equal(await answerTo({ ...merge, manifest }), 'committed')
+})
+
 test('a member that claims later edits of a device costs the others one repair, however often it does so', async () => {
   await using group = await MeshGroup.start(3)
   const [a, hostile, c] = group.abc

@@ -52,7 +52,10 @@ export class SnapshotReceiver {
     this.#baselineGate.assertSnapshot(peerId, payload)
     await this.#imports.run(manifest.id, async () => {
       const confirmed = repairs.of(peerId, manifest.id)
-      if (mode === 'merge' && !confirmed?.evidenceId)
+      // After a rejection the app knows the snapshot no more, and would take any other under its id.
+      const isConfirmed =
+        confirmed?.evidenceId && canonicalSha256(confirmed.manifest) === canonicalSha256(manifest)
+      if (mode === 'merge' && !isConfirmed)
         throw invalidTransfer('Sync repair was not confirmed on this device')
       const begun = answered(
         await appBridge.beginSnapshotImport(manifest, mode),
