@@ -31,6 +31,35 @@ test('a device that was put back to a backup gets all that it lost, be it a memb
   }
 })
 
+for (const thirdIs of ['online', 'away'] as const) {
+  test(`an owner whose disk fails thrice in a week gets all that it lost each time, with a third device ${thirdIs}`, async () => {
+    await using group = await MeshGroup.start(3)
+    const [owner, , third] = group.abc
+    owner.write(1)
+    await group.settle()
+    if (thirdIs === 'away') await third.stop()
+    let written = 1
+    for (let failure = 0; failure < 3; failure++) {
+      await group.refresh(DAY_MS)
+      await putBackAfter(owner, async () => {
+        owner.write(3)
+        written += 3
+        await group.until('the edits', () =>
+          group.running.every((device) => device.records().length === written),
+        )
+      })
+      await owner.start()
+      await group.passesUntil('the lost edits', async () => {
+        await group.confirmRepairs()
+        return owner.records().length === written
+      })
+    }
+    if (thirdIs === 'away') await third.start()
+    await group.settleWithRepairs()
+    assert.equal(third.records().length, written)
+  })
+}
+
 test('a device that was put back to a backup gets its own edits from whoever has them, for all others too', async () => {
   await using group = await MeshGroup.start(3)
   const [owner, other, device] = group.abc

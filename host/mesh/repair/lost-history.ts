@@ -16,7 +16,7 @@ type LostNumbers = { generation: number; after: number; upTo: number }
 /**
  * A device whose disk was set back learns it from a peer that holds later edits of it. The app then gives its edits new
  * numbers, for which each other device may have to confirm a repair. A claim can be false, so a member that has caused
- * this once is not heeded for a week, unless nobody else would pay for it.
+ * this once is not heeded for a week, unless another says the same or nobody else would pay for it.
  *
  * The lost edits come back with the snapshot of a peer that has them, for which this device asks in its greetings. It
  * asks one at a time, and another when that one goes: so it remembers of each peer how many of them it has.
@@ -32,7 +32,9 @@ export class LostHistory {
   async operationsFor(peerId: string, held: Frontier, cursor: string | null = null): Promise<OperationPage> {
     const { appBridge, incarnations } = this.#mesh
     const claimed = held[incarnations.localOrigin()] ?? 0
-    const page = await appBridge.operations(held, { cursor, mayRenumber: this.#heeds(peerId) })
+    const read = (mayRenumber: boolean) => appBridge.operations(held, { cursor, mayRenumber })
+    let page = await read(this.#heeds(peerId))
+    if (claimed > page.localFrontier && this.#isSeconded(peerId, page)) page = await read(true)
     if (page.renumbered) this.#noteRenumbered(peerId, claimed)
     return page
   }
@@ -81,9 +83,19 @@ export class LostHistory {
 
   #heeds(peerId: string): boolean {
     const { db, authority, peers, now } = this.#mesh
-    if (peers.count === 1 || authority.members.get(peerId)?.role === 'owner') return true
+    if (authority.members.get(peerId)?.role === 'owner') return true
     const lastAt = db.meta(`lost-history:${peerId}`)
-    return lastAt === null || Math.abs(now() - timestampMs(lastAt)) > HEEDED_AGAIN_MS
+    if (lastAt === null) return true
+    const sinceMs = Math.abs(now() - timestampMs(lastAt))
+    // Who has been away since then needs a snapshot as it is.
+    const othersPay = peers.ids().some((id) => id !== peerId && peers.awayMs(id) <= sinceMs)
+    return !othersPay || sinceMs > HEEDED_AGAIN_MS
+  }
+
+  /** Whether another peer has later edits of this device too. */
+  #isSeconded(peerId: string, { localFrontier }: OperationPage): boolean {
+    const { peers, frontiers } = this.#mesh
+    return peers.ids().some((id) => id !== peerId && frontiers.confirmed(id) > localFrontier)
   }
 
   /** `upTo` is the number that made the app renumber its edits. */
