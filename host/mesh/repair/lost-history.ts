@@ -84,7 +84,7 @@ export class LostHistory {
   #heeds(peerId: string): boolean {
     const { db, authority, peers, now } = this.#mesh
     if (authority.members.get(peerId)?.role === 'owner') return true
-    const lastAt = db.meta(`lost-history:${peerId}`)
+    const lastAt = db.meta(this.#heededKeyOf(peerId))
     if (lastAt === null) return true
     const sinceMs = Math.abs(now() - timestampMs(lastAt))
     // Who has been away since then needs a snapshot as it is.
@@ -98,6 +98,11 @@ export class LostHistory {
     return peers.ids().some((id) => id !== peerId && frontiers.confirmed(id) > localFrontier)
   }
 
+  /** After a removal all are heeded anew: a peer may have its claim from the snapshot of the one that is gone. */
+  #heededKeyOf(peerId: string): string {
+    return `lost-history:${this.#mesh.authority.workspace.epoch}:${peerId}`
+  }
+
   /** `upTo` is the number that made the app renumber its edits. */
   #noteRenumbered(peerId: string, upTo: number): void {
     const { db, frontiers, incarnations, quarantine, timestamp, currentGeneration } = this.#mesh
@@ -105,7 +110,7 @@ export class LostHistory {
     // The frontier may already be that of the new numbers.
     const after = Math.min(had, upTo - 1)
     const lost: LostNumbers = { generation: currentGeneration(), after, upTo }
-    db.setMeta(`lost-history:${peerId}`, timestamp())
+    db.setMeta(this.#heededKeyOf(peerId), timestamp())
     db.setMeta(LOST_NUMBERS, JSON.stringify(lost))
     quarantine({ senderId: peerId, envelope: null, reason: 'claimed-later-edits-of-this-device' })
   }

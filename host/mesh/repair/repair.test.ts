@@ -290,6 +290,38 @@ test('a member that claims later edits of a device costs the others one repair, 
   assert.equal(offers, 1)
 })
 
+test('removing a member also ends what its snapshots claimed of another device’s edits', async () => {
+  await using group = await MeshGroup.start(4)
+  const [writer, hostile, victim] = group.abc
+  writer.write(1)
+  await group.settle()
+  group.network.isolated.add(hostile.id)
+  hostile.write(1)
+  const head = { syncProtocol: 4, dataGeneration: 1 }
+  const send = (control: object) =>
+    victim.mesh.inbound.receiveEnvelope(hostile.seal('sync-control', { ...head, ...control }))
+  for (const seq of [1e6, 2e6]) {
+    const pinned = await hostile.mesh.initialState.prepareInitialState()
+    const manifest = { ...pinned.manifest, frontier: { ...pinned.manifest.frontier, [writer.id]: seq } }
+    const offer = { kind: 'reset-required', requestId: 'r', originDeviceId: hostile.id, retainedFloor: seq }
+    await send({ ...offer, manifest })
+    await victim.mesh.repairRequests.confirmRepair(hostile.id, CONFIRMED)
+    await send({ kind: 'snapshot-manifest', mode: 'merge', manifest })
+    const chunk = await hostile.bridge.snapshotChunk(manifest.id, 0)
+    await send({ kind: 'snapshot-chunk', snapshotId: manifest.id, chunk })
+    writer.write(1)
+    for (let pass = 0; pass < 4; pass++) {
+      await group.refresh(31_000)
+      await group.confirmRepairs()
+    }
+  }
+  await group.remove(hostile)
+  writer.write(1)
+  await group.refresh()
+  await group.settleWithRepairs()
+  assert.equal(victim.records().length, 5)
+})
+
 test('a device that joins while a member edits gets those edits without a repair', async () => {
   const minute = 60_000
   await using group = await MeshGroup.start(2, {
