@@ -306,9 +306,11 @@ test('a store that lost its latest writes asks before it takes up its old sequen
   assert.equal(restored.store.get('notes', 'lost'), null)
   const done = (await importStep(restored, 'confirm', { snapshotId: manifest.id })).body
   // What came back goes out again behind it, for those who lack it too.
-  assert.deepEqual([done.outcome, done.frontier[app.device]], ['committed', 5])
-  const { operations } = (await exported(restored, { [app.device]: 2 })).body
-  assert.deepEqual([operations[0].seq, operations[0].recordId], [3, 'new'])
+  const { operations } = (await exported(restored, { [app.device]: done.frontier[app.device] - 3 })).body
+  assert.deepEqual(
+    [done.outcome, ...operations.map((operation: { recordId: string }) => operation.recordId)],
+    ['committed', 'new', 'lost', 'one'],
+  )
   await apply(peer, app.device, operations)
   assert.deepEqual(await allRecords(peer), await allRecords(restored))
 })

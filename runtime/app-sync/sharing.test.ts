@@ -122,7 +122,8 @@ test('a store from before there was waiting opens with its records', async () =>
   await app.stop()
   using database = new DatabaseSync(join(app.directory, 'store.sqlite'))
   database.exec(
-    'DROP TABLE provisional_records; ALTER TABLE replica DROP COLUMN waiting; PRAGMA user_version = 1',
+    `DROP TABLE provisional_records; ALTER TABLE replica DROP COLUMN waiting; ALTER TABLE replica DROP COLUMN moved;
+      PRAGMA user_version = 1`,
   )
   const again = await restart(app)
   write(again, 'new')
@@ -292,7 +293,7 @@ for (const noticedBy of ['an export request', 'a snapshot']) {
       if (noticedBy === 'a snapshot') {
         await importStep(app, 'confirm', { snapshotId: (await sendSnapshot(peer, app, 'merge')).id })
       }
-      assert.equal(await catchUp(app, peer), compacted ? 'snapshot' : 'operations')
+      assert.equal(await catchUp(app, peer), 'snapshot')
       app = await restart(app)
       write(app, 'then')
       assert.equal(await catchUp(app, peer), 'operations')
@@ -303,12 +304,19 @@ for (const noticedBy of ['an export request', 'a snapshot']) {
   }
 }
 
-test('a set-back disk is noticed also for a second peer, which got further than the first', async () => {
-  const [app, first, second] = (await setBack(4, 6)) as [ServedStore, ServedStore, ServedStore]
-  write(app, 'since 1', 'since 2', 'since 3')
-  for (const peer of [first, second, first]) {
-    await catchUp(app, peer)
-    assert.deepEqual(ids(peer).slice(-3), ['since 1', 'since 2', 'since 3'])
+test('a set-back disk is noticed also for a second peer, which got further than the first and comes later', async () => {
+  let [app, first, second] = (await setBack(4, 300)) as [ServedStore, ServedStore, ServedStore]
+  assert.equal(await catchUp(app, first), 'snapshot')
+  app = await restart(app)
+  const since = Array.from({ length: 600 }, (_, index) => `since ${1_000 + index}`)
+  write(app, ...since)
+  assert.equal(await catchUp(app, second), 'snapshot')
+  assert.equal(await catchUp(app, first), 'operations')
+  for (const peer of [first, second]) {
+    assert.deepEqual(
+      ids(peer).filter((id) => id.startsWith('since')),
+      since,
+    )
   }
 })
 

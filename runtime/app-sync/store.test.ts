@@ -296,7 +296,11 @@ test('a file that a record mentions is kept and listed for other devices, or the
   assert.deepEqual(listed(), all)
 
   // A store from before such references counted.
-  replica.change(() => replica.database.exec('DELETE FROM file_references; PRAGMA user_version = 2'))
+  replica.change(() =>
+    replica.database.exec(
+      'DELETE FROM file_references; ALTER TABLE replica DROP COLUMN moved; PRAGMA user_version = 2',
+    ),
+  )
   store.close()
   store = openSyncStore({ environment: {} })
   assert.deepEqual(listed(), all)

@@ -170,6 +170,19 @@ export type SyncStatus = {
   bootstrapInitialized: boolean
   /** The app's first data, in its present generation, is still to come. */
   waiting: boolean
+  lost: LostNumbers | null
+}
+
+/**
+ * Peers that stand at one of these numbers hold operations of this device that a set-back of its disk has taken from it:
+ * after number `after` and up to `upTo`.
+ */
+export type LostNumbers = { after: number; upTo: number }
+
+function parseLostNumbers(value: unknown): LostNumbers | null {
+  if (value === undefined || value === null) return null
+  const { after, upTo } = appSyncObject(value)
+  return { after: appSyncCount(after), upTo: appSyncCount(upTo) }
 }
 
 export function parseSyncStatus(value: unknown): SyncStatus {
@@ -186,6 +199,7 @@ export function parseSyncStatus(value: unknown): SyncStatus {
     retainedFloor: parseSyncFrontier(status.retainedFloor ?? {}),
     bootstrapInitialized: Boolean(status.bootstrapInitialized),
     waiting: status.waiting === true,
+    lost: parseLostNumbers(status.lost),
   }
 }
 
@@ -204,6 +218,7 @@ export type OperationPage = {
   origin: string
   /** The peer held later edits of this device, whose own have new numbers since. */
   renumbered?: true
+  lost: LostNumbers | null
   from?: number | null
   to?: number | null
 }
@@ -242,6 +257,7 @@ export function parseOperationPage(body: string): OperationPage {
     dataGeneration: page.dataGeneration,
     origin: page.origin,
     ...(page.renumbered === true && { renumbered: true }),
+    lost: parseLostNumbers(page.lost),
     ...optional(page, 'from', boundary),
     ...optional(page, 'to', boundary),
   }

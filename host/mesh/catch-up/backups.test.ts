@@ -14,6 +14,14 @@ async function putBackAfter(device: MeshDevice, meanwhile: () => Promise<void>):
   putBack()
 }
 
+/** The device gets its lost edits back, while others may be away. */
+async function getsAll(group: MeshGroup, device: MeshDevice, records: number): Promise<void> {
+  await group.passesUntil('the lost edits', async () => {
+    await group.confirmRepairs()
+    return device.records().length === records
+  })
+}
+
 test('a device that was put back to a backup gets all that it lost, be it a member or the owner', async () => {
   for (const restored of [1, 0]) {
     await using group = await MeshGroup.start(2)
@@ -49,10 +57,7 @@ for (const thirdIs of ['online', 'away'] as const) {
         )
       })
       await owner.start()
-      await group.passesUntil('the lost edits', async () => {
-        await group.confirmRepairs()
-        return owner.records().length === written
-      })
+      await getsAll(group, owner, written)
     }
     if (thirdIs === 'away') await third.start()
     await group.settleWithRepairs()
@@ -133,6 +138,49 @@ test('a device that has some of the lost edits offers them once, and for as long
   await teller.start()
   await group.settleWithRepairs()
   assert.equal(device.records().length, 6)
+})
+
+test('a device that got further in the lost edits gives the rest, though it comes after the loss seems mended', async () => {
+  await using group = await MeshGroup.start(3)
+  const [owner, first, second] = group.abc
+  owner.write(1)
+  await group.settle()
+  await putBackAfter(owner, async () => {
+    owner.write(3)
+    await group.until('the first edits', () => group.inStep && second.records().length === 4)
+    await first.stop()
+    owner.mesh.connect!.mailboxDelivery = () => false
+    owner.write(3)
+    await group.until('the later edits', () => second.records().length === 7)
+    await second.stop()
+  })
+  await first.start()
+  await owner.start()
+  await getsAll(group, owner, 4)
+  await owner.stop()
+  await owner.start()
+  owner.write(10)
+  await second.start()
+  await group.settleWithRepairs()
+  assert.equal(owner.records().length, 17)
+})
+
+test('the edits that a backup took come back though an older snapshot was on offer already', async () => {
+  await using group = await MeshGroup.start(3)
+  const [owner, other, lost] = group.abc
+  await owner.stop()
+  lost.mesh.connect!.mailboxDelivery = () => false
+  lost.write(3)
+  await group.until('the edits of the lost device', () => other.records().length === 3)
+  await lost.stop()
+  await owner.start()
+  await group.passesUntil('the offer', () => owner.mesh.repairs.all().length > 0, DAY_MS)
+  await putBackAfter(owner, async () => {
+    owner.write(2)
+    await group.until('the edits', () => other.records().length === 5)
+  })
+  await owner.start()
+  await getsAll(group, owner, 5)
 })
 
 test('the edits that a backup took come back also from a device that lacks one before them', async () => {

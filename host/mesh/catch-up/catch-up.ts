@@ -109,7 +109,7 @@ export class CatchUp {
     const asked = frontiers.confirmed(peerId)
     const page = await lostHistory.operationsFor(peerId, frontiers.stored(peerId), cursor)
     this.#retainedFloor = page.retainedFloor
-    lostHistory.noteStanding(peerId, asked)
+    lostHistory.noteStanding(peerId, asked, page)
     if (life.quiesced) return null
     if (page.dataGeneration !== currentGeneration() || page.origin !== incarnations.localOrigin()) {
       throw new Error('App bridge returned an invalid replay page')

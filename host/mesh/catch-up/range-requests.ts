@@ -67,7 +67,7 @@ export class RangeRequests {
   /** Behind its hole, the peer may have operations that this device has lost: its frontier doesn't tell of them. */
   async #checkLast(peerId: string, last: number): Promise<void> {
     const { incarnations, lostHistory } = this.#mesh
-    await lostHistory.operationsFor(peerId, { [incarnations.localOrigin()]: last })
-    lostHistory.notePastHole(peerId, last)
+    const page = await lostHistory.operationsFor(peerId, { [incarnations.localOrigin()]: last })
+    lostHistory.notePastHole(peerId, last, page)
   }
 }

@@ -1,17 +1,18 @@
 import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
+import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
 import type { OperationPage } from '../app-bridge/sync-bridge-protocol.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { repairPhase } from './repair-rows.ts'
 
 const HEEDED_AGAIN_MS = 7 * 86_400_000
-const LOST_NUMBERS = 'lost-numbers'
+const RETURNED_KEY = 'lost-edits-returned'
 const keyOf = (peerId: string) => `lost-edits:${peerId}`
 const pastHoleKeyOf = (peerId: string) => `lost-edits-past-hole:${peerId}`
 const RETURNED = ':returned'
 
-/** The edits of this device after number `after` and up to `upTo` are not those that its peers have under these numbers. */
-type LostNumbers = { generation: number; after: number; upTo: number }
+/** The lost edits up to number `seq` came back with a snapshot of device `from`. */
+type Returned = { generation: number; seq: number; from: string }
 
 /**
  * A device whose disk was set back learns it from a peer that holds later edits of it. The app then gives its edits new
@@ -19,7 +20,8 @@ type LostNumbers = { generation: number; after: number; upTo: number }
  * this once is not heeded for a week, unless another says the same or nobody else would pay for it.
  *
  * The lost edits come back with the snapshot of a peer that has them, for which this device asks in its greetings. It
- * asks one at a time, and another when that one goes: so it remembers of each peer how many of them it has.
+ * asks one at a time, and another when that one goes: so it remembers of each peer how many of them it has. The app
+ * tells which numbers were theirs.
  */
 export class LostHistory {
   readonly #mesh: MeshService
@@ -35,25 +37,21 @@ export class LostHistory {
     const read = (mayRenumber: boolean) => appBridge.operations(held, { cursor, mayRenumber })
     let page = await read(this.#heeds(peerId))
     if (claimed > page.localFrontier && this.#isSeconded(peerId, page)) page = await read(true)
-    if (page.renumbered) this.#noteRenumbered(peerId, claimed)
+    if (page.renumbered) this.#noteRenumbered(peerId)
     return page
   }
 
   /** Takes how many edits of this device a peer has, before that changes with what it is sent. */
-  noteStanding(peerId: string, seq: number): void {
-    const lost = this.#lost
-    if (!lost || seq <= lost.after || seq > lost.upTo) return
-    this.#mesh.db.setMeta(keyOf(peerId), `${lost.generation}:${seq}`)
+  noteStanding(peerId: string, seq: number, { lost }: OperationPage): void {
+    if (isLost(seq, lost)) this.#mesh.db.setMeta(keyOf(peerId), this.#noted(seq))
   }
 
   /** Notes that a peer has this edit, but not all before it. Another peer may have those, and is asked as well. */
-  notePastHole(peerId: string, seq: number): void {
+  notePastHole(peerId: string, seq: number, { lost }: OperationPage): void {
     const { db } = this.#mesh
-    const lost = this.#lost
-    if (!lost || seq <= lost.after || seq > lost.upTo) return
-    const noted = `${lost.generation}:${seq}`
     // The peer keeps its hole until its own repair is confirmed.
-    if (db.meta(pastHoleKeyOf(peerId)) !== noted + RETURNED) db.setMeta(pastHoleKeyOf(peerId), noted)
+    if (isLost(seq, lost) && db.meta(pastHoleKeyOf(peerId)) !== this.#noted(seq) + RETURNED)
+      db.setMeta(pastHoleKeyOf(peerId), this.#noted(seq))
   }
 
   /** True for the peer that is to give the lost edits back. */
@@ -68,17 +66,20 @@ export class LostHistory {
     return held > 0 && (hasOffered || !this.#mesh.peers.online().some(isBetter))
   }
 
-  noteReturned(peerId: string): void {
-    const { db, peers } = this.#mesh
+  /** Takes what has come in with a peer's snapshot. It may be from before the peer had all that it has now. */
+  async noteReturned(peerId: string, { frontier, sparseReceipts }: SnapshotManifest): Promise<void> {
+    const { db, appBridge, incarnations, currentGeneration } = this.#mesh
+    const origin = incarnations.localOrigin()
     const pastHole = db.meta(pastHoleKeyOf(peerId))
-    if (pastHole && !pastHole.endsWith(RETURNED)) db.setMeta(pastHoleKeyOf(peerId), pastHole + RETURNED)
-    const returned = this.#heldBy(peerId)
-    for (const id of peers.ids().filter((id) => this.#heldBy(id) <= returned)) db.setMeta(keyOf(id), null)
-    const lost = this.#lost
-    if (!lost || returned <= lost.after) return
-    // The peer goes on standing at that number until its own repair is confirmed.
-    const rest: LostNumbers | null = returned < lost.upTo ? { ...lost, after: returned } : null
-    db.setMeta(LOST_NUMBERS, rest && JSON.stringify(rest))
+    if (sparseReceipts?.[origin]?.some((seq) => pastHole === this.#noted(seq)))
+      db.setMeta(pastHoleKeyOf(peerId), pastHole + RETURNED)
+    const seq = frontier[origin] ?? 0
+    // In an update, the app may have forgotten which numbers were lost. Where it knows them, the peer is noted again.
+    if (Number(db.meta(keyOf(peerId))?.split(':')[1] ?? 0) <= seq) db.setMeta(keyOf(peerId), null)
+    const status = await appBridge.syncStatus?.()
+    if (seq <= this.#returned || !isLost(seq, status?.lost ?? null)) return
+    const returned: Returned = { generation: currentGeneration(), seq, from: peerId }
+    db.setMeta(RETURNED_KEY, JSON.stringify(returned))
   }
 
   #heeds(peerId: string): boolean {
@@ -103,35 +104,36 @@ export class LostHistory {
     return `lost-history:${this.#mesh.authority.workspace.epoch}:${peerId}`
   }
 
-  /** `upTo` is the number that made the app renumber its edits. */
-  #noteRenumbered(peerId: string, upTo: number): void {
-    const { db, frontiers, incarnations, quarantine, timestamp, currentGeneration } = this.#mesh
-    const had = this.#lost?.after ?? frontiers.local[incarnations.localOrigin()] ?? 0
-    // The frontier may already be that of the new numbers.
-    const after = Math.min(had, upTo - 1)
-    const lost: LostNumbers = { generation: currentGeneration(), after, upTo }
+  #noteRenumbered(peerId: string): void {
+    const { db, quarantine, timestamp } = this.#mesh
     db.setMeta(this.#heededKeyOf(peerId), timestamp())
-    db.setMeta(LOST_NUMBERS, JSON.stringify(lost))
     quarantine({ senderId: peerId, envelope: null, reason: 'claimed-later-edits-of-this-device' })
   }
 
-  get #lost(): LostNumbers | null {
-    const { db, currentGeneration } = this.#mesh
-    const lost: LostNumbers | null = JSON.parse(db.meta(LOST_NUMBERS) ?? 'null')
-    return lost?.generation === currentGeneration() ? lost : null
+  #noted(seq: number): string {
+    return `${this.#mesh.currentGeneration()}:${seq}`
   }
 
-  /** The last of the lost edits that the peer has and has not given back, be it with all before it or not. */
+  /** Up to where the lost edits are here again. The word of a member that was removed since doesn't count. */
+  get #returned(): number {
+    const { db, authority, currentGeneration } = this.#mesh
+    const returned: Returned | null = JSON.parse(db.meta(RETURNED_KEY) ?? 'null')
+    const counts = returned?.generation === currentGeneration() && !authority.revoked.has(returned.from)
+    return counts ? returned.seq : 0
+  }
+
+  /** The last of the lost edits that the peer has and that are not back, be it with all before it or not. */
   #lastOf(peerId: string): number {
-    const lost = this.#lost
-    const [generation, seq, returned] = (this.#mesh.db.meta(pastHoleKeyOf(peerId)) ?? '').split(':')
-    const isLost = generation === String(lost?.generation) && !returned && Number(seq) > (lost?.after ?? 0)
-    return Math.max(this.#heldBy(peerId), isLost ? Number(seq) : 0)
+    const { db, currentGeneration } = this.#mesh
+    const numbers = [keyOf(peerId), pastHoleKeyOf(peerId)].map((key) => {
+      const [generation, seq, returned] = (db.meta(key) ?? '').split(':')
+      return generation === String(currentGeneration()) && !returned ? Number(seq) : 0
+    })
+    const last = Math.max(...numbers)
+    return last > this.#returned ? last : 0
   }
+}
 
-  #heldBy(peerId: string): number {
-    // Earlier versions stored the generation alone.
-    const [generation, seq = Number.POSITIVE_INFINITY] = (this.#mesh.db.meta(keyOf(peerId)) ?? '').split(':')
-    return generation === String(this.#mesh.currentGeneration()) ? Number(seq) : 0
-  }
+function isLost(seq: number, lost: OperationPage['lost']): boolean {
+  return lost !== null && seq > lost.after && seq <= lost.upTo
 }

@@ -1,6 +1,7 @@
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import { KeyedQueue } from '../../core/async/keyed-queue.ts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
+import { lacks } from '../catch-up/peer-frontiers.ts'
 import { answered } from '../mesh-context.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { OrphanedEdits } from './orphaned-edits.ts'
@@ -27,10 +28,11 @@ export class SnapshotOffers {
   async offer(peerId: string, requestId: unknown, retainedFloor: number): Promise<string | null> {
     const { frontiers, incarnations, outbox } = this.#mesh
     const snapshotId = await this.#peers.run(peerId, async () => {
-      const missing = this.#orphans.toOffer(peerId)
+      const orphans = this.#orphans.toOffer(peerId)
+      const missing = { ...orphans }
       if (frontiers.confirmed(peerId) < retainedFloor) missing[incarnations.localOrigin()] = retainedFloor
       if (this.#awaitsFirstData(peerId) || Object.keys(missing).length === 0) return null
-      const transfer = this.#openTransfer(peerId) ?? (await this.#pinSnapshotOffer(peerId))
+      const transfer = this.#openTransfer(peerId, orphans) ?? (await this.#pinSnapshotOffer(peerId))
       if (transfer.state === 'offered') this.#announce(transfer, requestId, missing)
       return transfer.snapshotId
     })
@@ -63,12 +65,13 @@ export class SnapshotOffers {
     return transfers.isAdding(peerId) || generations.awaitsBaseline(peerId)
   }
 
-  #openTransfer(peerId: string): SnapshotTransferRecord | undefined {
+  #openTransfer(peerId: string, orphans: Frontier): SnapshotTransferRecord | undefined {
     const { shapes, snapshotTransfers } = this.#mesh
     const shapeJson = JSON.stringify(shapes.assertActiveForPeer(peerId))
     for (const transfer of snapshotTransfers.open(peerId)) {
+      const isOlder = transfer.state === 'offered' && lacks(transferManifest(transfer).frontier, orphans)
       // An offer that was made under another Shape could not be sent any more.
-      if (transfer.shapeJson !== shapeJson) snapshotTransfers.retireOffer(transfer)
+      if (isOlder || transfer.shapeJson !== shapeJson) snapshotTransfers.retireOffer(transfer)
     }
     return snapshotTransfers.open(peerId)[0]
   }

@@ -120,7 +120,7 @@ export class SnapshotReceiver {
   }
 
   async #finish(from: string, snapshotId: string, progress: SnapshotImportProgress): Promise<void> {
-    const { appBridge, handlers, faults, outbox, lostHistory } = this.#mesh
+    const { appBridge, handlers, faults, outbox, repairs, lostHistory } = this.#mesh
     const outcome = await this.#finalize(from, snapshotId, progress)
     if (outcome.outcome !== 'committed') {
       this.#record(from, snapshotId, { state: 'retryable', progress: outcome })
@@ -129,7 +129,8 @@ export class SnapshotReceiver {
     }
     await faults.afterSnapshotFinalize?.()
     this.#record(from, snapshotId, { state: 'snapshot-applied', progress: outcome })
-    lostHistory.noteReturned(from)
+    const manifest = repairs.of(from, snapshotId)?.manifest
+    if (manifest) await lostHistory.noteReturned(from, manifest)
     const frontier = await appBridge.frontier()
     await handlers.generationSnapshotApplied?.({ senderDeviceId: from, snapshotId, frontier })
     await outbox.sendDurable(

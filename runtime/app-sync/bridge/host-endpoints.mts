@@ -65,6 +65,7 @@ const REQUESTS: Record<string, Answer> = {
       retainedFloor: { [author.replicaIncarnationId]: history.floor },
       bootstrapInitialized: bootstrapped,
       waiting,
+      lost: replica.moved(memory)?.lost ?? null,
     }
   },
   'GET x-quorlin-sync-operations export': exportOperations,
@@ -176,6 +177,7 @@ function exportOperations({ replica }: HostServices, { headers }: Request): stri
   const page = {
     ...{ retainedFloor: history.floor, localFrontier: history.seq, dataGeneration, origin },
     ...(renumbered && { renumbered }),
+    lost: replica.moved()?.lost ?? null,
   }
   if (after < history.floor) {
     return JSON.stringify({

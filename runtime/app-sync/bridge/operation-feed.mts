@@ -18,7 +18,7 @@ export function streamOperations(response: ServerResponse, replica: Replica): vo
     origin = author.replicaIncarnationId
     // After a set-back, the host asks by itself for what has moved to higher numbers. Sent to a peer that lacks some
     // before them, it would hide that the peer has lost operations under these numbers.
-    if (sent < history.floor) sent = Math.max(history.floor, replica.movedTo)
+    if (sent < history.floor) sent = Math.max(history.floor, replica.moved()?.to ?? 0)
     while (sent < history.seq) {
       const operations = replica.operationTexts(sent + 1)
       sent += operations.length

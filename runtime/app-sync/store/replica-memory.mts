@@ -15,12 +15,19 @@ export type Author = {
   replicaIncarnationId: string
 }
 
+/**
+ * After its disk was set back, this replica gave its operations new numbers, which ended with `to`. Those of `lost`, after
+ * one and up to the other, it never gives again: a peer that stands at one of them holds operations that are gone here.
+ */
+export type Moved = { origin: string; lost: { after: number; upTo: number }; to: number }
+
 /** What the rows say of this replica, read anew when another program has written. */
 export type Memory = {
   author: Author
   bootstrapped: boolean
   /** The app's shared data is still to come, in a snapshot. */
   waiting: boolean
+  moved: Moved | null
   history: History
   receipts: Receipts
   devices: Devices
@@ -35,13 +42,14 @@ type ReplicaRow = {
   lamport: number
   bootstrapped: number
   waiting: number
+  moved: string | null
 }
 
 /** Writes the identity of a new store. */
 export function storeFirstAuthor(database: StoreDatabase, author: Author): void {
   // Another program may have been faster.
   database.run(
-    'INSERT INTO replica VALUES (1, ?, ?, ?, ?, 0, 0, 0, 0) ON CONFLICT DO NOTHING',
+    'INSERT INTO replica VALUES (1, ?, ?, ?, ?, 0, 0, 0, 0, NULL) ON CONFLICT DO NOTHING',
     author.workspaceId,
     author.deviceId,
     author.dataGeneration,
@@ -69,6 +77,7 @@ export function recallMemory(database: StoreDatabase): Memory {
     },
     bootstrapped: row.bootstrapped === 1,
     waiting: row.waiting === 1,
+    moved: row.moved === null ? null : JSON.parse(row.moved),
     history: new History(database, row),
     receipts,
     devices: new Devices(database),
@@ -78,14 +87,14 @@ export function recallMemory(database: StoreDatabase): Memory {
 /** Keeps what no row of the history or the receipts tells. */
 export function saveMemory(
   database: StoreDatabase,
-  { author, history, bootstrapped, waiting }: Memory,
+  { author, history, bootstrapped, waiting, moved }: Memory,
 ): void {
   database.run(
-    `INSERT INTO replica VALUES (1, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET
+    `INSERT INTO replica VALUES (1, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET
       workspace_id = excluded.workspace_id, device_id = excluded.device_id,
       data_generation = excluded.data_generation, incarnation_id = excluded.incarnation_id,
       seq = excluded.seq, lamport = excluded.lamport, bootstrapped = excluded.bootstrapped,
-      waiting = excluded.waiting`,
+      waiting = excluded.waiting, moved = excluded.moved`,
     author.workspaceId,
     author.deviceId,
     author.dataGeneration,
@@ -94,6 +103,7 @@ export function saveMemory(
     history.lamport,
     Number(bootstrapped),
     Number(waiting),
+    moved && JSON.stringify(moved),
   )
 }
 

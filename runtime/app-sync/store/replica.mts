@@ -12,6 +12,7 @@ import { Devices, RecordTable } from './record-table.mts'
 import {
   type Author,
   type Memory,
+  type Moved,
   recallMemory,
   saveMemory,
   saveReceipts,
@@ -26,8 +27,9 @@ export type ReceiptState = {
   missingRanges: Record<string, SequenceRange[]>
 }
 
-// Other peers may be some numbers ahead of the one that showed a set-back disk: they must find a gap too.
-const NUMBERS_SKIPPED = 256
+// Other peers may have got further in the lost history than the one that showed it: no new write may take their numbers.
+// They still take new writes behind such a gap, and behind a second and third one.
+const NUMBERS_SKIPPED = 30_000
 
 const LOOK_AROUND_MS = 500
 
@@ -46,8 +48,6 @@ export class Replica {
   readonly changes = new RecordChanges()
   /** What the app writes while the store waits. A table of its own keeps it apart from a half-merged snapshot. */
   readonly #provisional: RecordTable
-  /** The sequences that the history moved to after a set-back, and where the pages sent of them ended. */
-  #moved: { origin: string; after: number; to: number; pageEnds: Set<number> } | undefined
   #memory: Memory | undefined
   #foreignVersion = -1
   /** The last sequence before another program's writes that the listeners have not heard of yet. */
@@ -212,7 +212,6 @@ export class Replica {
         texts.push(text)
       }
     }
-    if (this.#moved && from <= this.#moved.to) this.#moved.pageEnds.add(from + texts.length - 1)
     return texts
   }
 
@@ -258,6 +257,7 @@ export class Replica {
     this.#nameDevice(memory, author.deviceId)
     memory.author = { ...author }
     memory.bootstrapped = false
+    memory.moved = null
     receipts.clear()
     history.clear()
     this.database.run('DELETE FROM receipts')
@@ -289,32 +289,24 @@ export class Replica {
    * was set back, and the device would take new writes for repeats: the history moves above the number.
    */
   seeOwnSequence(seq: number): boolean {
-    if (!this.#isFromLostHistory(seq, this.memory)) return false
+    if (seq <= this.memory.history.seq) return false
     assertPlausible(seq)
     return this.change((memory) => {
-      if (!this.#isFromLostHistory(seq, memory)) return false
       const { author, history, waiting } = memory
-      // Writes since the set-back may be among the dropped ones. A gap makes the peers ask for a snapshot.
-      const gap = history.floor > 0 && !waiting ? NUMBERS_SKIPPED : 0
-      history.continueAfter(Math.max(seq, history.seq) + gap)
+      if (seq <= history.seq) return false
+      const after = this.moved(memory)?.lost.after ?? history.seq
+      const upTo = waiting ? seq : seq + NUMBERS_SKIPPED
+      // Who may lack writes since the set-back finds this number missing, and asks for a snapshot.
+      history.continueAfter(waiting ? upTo : upTo + 1)
+      memory.moved = { origin: author.replicaIncarnationId, lost: { after, upTo }, to: history.seq }
       this.remember(memory)
-      const origin = author.replicaIncarnationId
-      this.#moved = { origin, after: history.floor, to: history.seq, pageEnds: new Set() }
       return true
     })
   }
 
-  /** Where the history ended when it moved after a set-back; 0 when it hasn't. */
-  get movedTo(): number {
-    return this.#moved?.origin === this.memory.author.replicaIncarnationId ? this.#moved.to : 0
-  }
-
-  #isFromLostHistory(seq: number, { author, history }: Memory): boolean {
-    if (seq > history.seq) return true
-    // A second peer got further in the lost history than the first: it stands where no page has ended.
-    const moved = this.#moved
-    if (moved?.origin !== author.replicaIncarnationId) return false
-    return seq > moved.after && seq < moved.to && !moved.pageEnds.has(seq)
+  /** Null when no set-back has ever moved the history of the present origin. */
+  moved({ moved, author }: Memory = this.memory): Moved | null {
+    return moved?.origin === author.replicaIncarnationId ? moved : null
   }
 
   /** The highest sequence of this replica's own origin that a snapshot's devices have seen. */

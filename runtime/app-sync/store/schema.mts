@@ -68,4 +68,5 @@ export const MIGRATIONS: readonly ((database: StoreDatabase) => void)[] = [
   (database) => database.exec(WAITING),
   // References with further members count from here on.
   (database) => new RecordTable(database, 'records').listFilesAgain(),
+  (database) => database.exec('ALTER TABLE replica ADD COLUMN moved TEXT'),
 ]
