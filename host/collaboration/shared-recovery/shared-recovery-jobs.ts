@@ -1,4 +1,4 @@
-import { EventEmitter, once } from 'node:events'
+import { EventEmitter } from 'node:events'
 import type { RecoverySyncIdentity } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import { userError } from '../../core/coded-error.ts'
 import { openMeshDatabase } from '../../mesh/database/mesh-store.ts'
@@ -93,9 +93,10 @@ export class SharedRecoveryJobs {
     const { id, generation } = this.#ownerJobFor(pointId) ?? (await this.#prepare(pointId))
     const jobs = session.activeMesh.generationJobs
     if (!jobs.require(id).detail.publicationCommitted) {
-      const published = once(this.#published, id)
+      const published = Promise.withResolvers<void>()
+      this.#published.once(id, published.resolve)
       const run = this.#runAsOwner(id)
-      await Promise.race([published, run])
+      await Promise.race([published.promise, run]).finally(() => this.#published.off(id, published.resolve))
       session.inBackground('mesh-generation', () => run)
     }
     const { state, detail } = jobs.require(id)
