@@ -52,6 +52,7 @@ test('a status that says little reads as a store without history', () => {
     retainedFloor: {},
     bootstrapInitialized: false,
     waiting: false,
+    lost: null,
   })
   assert.equal(parseSyncStatus({ dataGeneration: '3' }).dataGeneration, 3)
   assert.equal(parseSyncStatus({ dataGeneration: 0 }).dataGeneration, 1)
@@ -101,6 +102,7 @@ test('a page of operations is one unbroken run of its origin', () => {
     localFrontier: 7,
     dataGeneration: 1,
     origin: 'phone',
+    lost: { after: 1, upTo: 3 },
     from: 5,
     to: 7,
   }
