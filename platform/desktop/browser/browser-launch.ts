@@ -37,6 +37,8 @@ const OFF_FEATURES = [
 const ON_FEATURES = [
   // Lets the page's rules keep the app from taking the focus, and with it the keys meant for a password field.
   'BlockingFocusWithoutUserActivation',
+  // Apps are told apart by their ports, and a cookie otherwise goes to every port of its host.
+  'EnablePortBoundCookies',
   'OriginKeyedProcessesByDefault',
   // One process less to start. Alone it could crash without the browser, but on Linux it would have all its rights.
   'NetworkServiceInProcess2',

@@ -70,7 +70,10 @@ const ATTEMPTS: Record<string, { code: string; finds: string }> = {
     code: 'Object.assign(document.createElement("a"), { href: "/file", download: "file" }).click()',
     finds: 'nothing',
   },
-  'its own cookies, which it may have': { code: 'document.cookie', finds: 'seen=yes; strict=yes' },
+  'its own cookies, which it may have, and no others': {
+    code: 'document.cookie',
+    finds: 'seen=yes; strict=yes',
+  },
 }
 
 const AWAY = ['https://example.com/away', 'file:///etc/hostname', 'data:text/html,away']
@@ -146,7 +149,9 @@ for (const shownFrom of ['a file', 'a page server']) {
         bridge: { name: 'quorlin', calls: { call: 'call' }, events: {} },
         frameScript: 'window.quorlinFrameScript = true',
       })
-      const page = `<!doctype html><title>page</title><iframe src="${appUrl}" sandbox="allow-scripts allow-same-origin allow-forms"></iframe>`
+      // Another app would set it in the same way.
+      const cookie = '<script>document.cookie = "other=yes"</script>'
+      const page = `<!doctype html><title>page</title>${cookie}<iframe src="${appUrl}" sandbox="allow-scripts allow-same-origin allow-forms"></iframe>`
       const server = await around.serve((_request, response) => {
         response.setHeader('content-type', 'text/html').end(page)
       })
