@@ -81,6 +81,16 @@ for (const [name, placement, expected] of [
   })
 }
 
+test('a request says what sends it, unless the app does', async () => {
+  using device = openTestDevice()
+  const app = await connectedApp(device)
+  await app.request('plants', {})
+  await app.request('plants', { headers: { 'User-Agent': 'Ferns/1' } })
+  const [own = '', given] = api.seen.slice(-2).map(({ headers }) => headers['user-agent'])
+  assert.match(own, /^Quorlin\/\d/)
+  assert.equal(given, 'Ferns/1')
+})
+
 test('a header that is named after the key is left out', async () => {
   using device = openTestDevice()
   const app = await connectedApp(device, { header: 'X-Key', prefix: '' }, 'Plain-Key')

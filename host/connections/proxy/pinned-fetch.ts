@@ -7,6 +7,7 @@ import { untilAborted } from '../../core/async/until-aborted.ts'
 import { abortError } from '../../core/coded-error.ts'
 import { isPublicIp } from '../../core/net/addresses.ts'
 import { readBoundedBody } from '../../core/net/bounded-body.ts'
+import { PRODUCT_VERSION } from '../../core/product.ts'
 
 export const CONNECTION_REQUEST_TIMEOUT_MS = 15_000
 
@@ -83,8 +84,13 @@ function pinnedHttpsRequest(
   const { promise, resolve, reject } = Promise.withResolvers<PinnedResponse>()
   const request = httpsRequest(url, {
     method,
-    // Node sends the body of a DELETE without a length, and the server would read it as a second request.
-    headers: body === undefined ? headers : { ...headers, 'content-length': Buffer.byteLength(body) },
+    headers: {
+      // Node sends none by itself, and many services refuse such a request.
+      'user-agent': `Quorlin/${PRODUCT_VERSION}`,
+      ...headers,
+      // Node sends the body of a DELETE without a length, and the server would read it as a second request.
+      ...(body !== undefined && { 'content-length': Buffer.byteLength(body) }),
+    },
     signal,
     timeout: timeoutMs,
     // The global pool would reuse a socket by name, whatever address it leads to.
