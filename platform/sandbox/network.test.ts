@@ -98,9 +98,13 @@ async function startHosts(): Promise<void> {
   ]) {
     ip(`-n ${NETWORK} ${words}`)
   }
+  await serveIn(NETWORK)
+}
+
+async function serveIn(namespace: string): Promise<void> {
   const serve = `for (const port of [80, 53, 853])
     require('node:net').createServer((s) => s.on('error', () => {}).end('hello')).listen(port, () => console.log())`
-  const server = spawn('ip', ['netns', 'exec', NETWORK, process.execPath, '-e', serve])
+  const server = spawn('ip', ['netns', 'exec', namespace, process.execPath, '-e', serve])
   cleanUp.push(() => server.kill())
   await once(server.stdout, 'data')
 }
@@ -195,22 +199,27 @@ print(socket.gethostbyname('public.example'))`
   assert.equal(await python(script), `${PUBLIC_HOST}\n`)
 })
 
-/** Tries a service of the host until the guest is refused. */
-async function triesUntilRefused(address: string): Promise<string> {
+/** Tries a service until it is as expected for the guest. */
+function triesUntil(expected: 'refused' | 'open', address: string, port: number): Promise<string> {
   const script = `
 import time
 for _ in range(1200):
     probe = socket.socket()
     probe.settimeout(1)
-    if probe.connect_ex((sys.argv[1], int(sys.argv[2]))) == 111: print('refused'); break
+    outcome = {0: 'open', 111: 'refused'}.get(probe.connect_ex((sys.argv[1], int(sys.argv[2]))))
+    if outcome == sys.argv[3]: print(outcome); break
     time.sleep(0.05)`
+  return python(script, address, String(port), expected)
+}
+
+async function triesHostUntilRefused(address: string): Promise<string> {
   await using server = createServer((socket) => socket.end()).listen(0, address)
   await once(server, 'listening')
-  return await python(script, address, String((server.address() as { port: number }).port))
+  return await triesUntil('refused', address, (server.address() as { port: number }).port)
 }
 
 test('an address that the host got while the guest started is closed', { skip }, async () => {
-  assert.equal(await triesUntilRefused(LATE_ADDRESS), 'refused\n')
+  assert.equal(await triesHostUntilRefused(LATE_ADDRESS), 'refused\n')
 })
 
 test('an address that the host gets later is closed as well, if not at once', { skip }, async () => {
@@ -218,8 +227,23 @@ test('an address that the host gets later is closed as well, if not at once', { 
   for (const file of failures) await writeFile(file, '')
   const address = '10.87.66.2'
   ip(`address add ${address}/32 dev lo`)
-  assert.equal(await triesUntilRefused(address), 'refused\n')
+  assert.equal(await triesHostUntilRefused(address), 'refused\n')
   assert.deepEqual(failures.filter(existsSync), [])
+})
+
+test('so are the containers of the host, until their bridge leads to other computers', { skip }, async () => {
+  ip('link add containers type bridge')
+  ip('netns add container')
+  ip('link add port master containers type veth peer name eth0 netns container')
+  ip('-n container address add 10.87.67.2/24 dev eth0')
+  ip('-n container link set eth0 up')
+  for (const link of ['containers', 'port']) ip(`link set ${link} up`)
+  ip('address add 10.87.67.1/24 dev containers')
+  await serveIn('container')
+  assert.equal(await triesUntil('refused', '10.87.67.2', 80), 'refused\n')
+  ip('link add cable master containers type vxlan id 1 dstport 4789')
+  ip('address add 10.87.67.3/24 dev containers')
+  assert.equal(await triesUntil('open', '10.87.67.2', 80), 'open\n')
 })
 
 test('no more connections at a time than allowed', { skip }, async () => {

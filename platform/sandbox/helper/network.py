@@ -1,6 +1,7 @@
 """What a guest may reach: its policy as packet filter rules, and its way out through pasta."""
 
 import fcntl
+import ipaddress
 import json
 import os
 import socket
@@ -141,12 +142,32 @@ def open_resolver_sockets():
 
 
 def host_addresses():
-    """Every address of this machine, without its loopback ones: a guest has those itself."""
-    done = subprocess.run(['ip', '-json', 'address'], capture_output=True, text=True)
+    """Every address of this machine, and the networks of its containers and virtual machines.
+
+    Without its loopback addresses: a guest has those itself.
+    """
+    done = subprocess.run(['ip', '-json', '-details', 'address'], capture_output=True, text=True)
     if done.returncode != 0:
         raise Problem(f"This machine's addresses could not be listed: {done.stderr.strip()}")
-    found = [one['local'] for link in json.loads(done.stdout) for one in link['addr_info'] if 'local' in one]
-    return sorted({one for one in found if one != '::1' and not one.startswith('127.')})
+    links = json.loads(done.stdout)
+    found = set()
+    for link in links:
+        stays_inside = _kind(link) == 'bridge' and all(
+            _kind(port) in ('veth', 'tun') for port in links if port.get('master') == link['ifname']
+        )
+        for one in link['addr_info']:
+            if 'local' not in one:
+                continue
+            found.add(one['local'])
+            # Every bridge has the same link-local network as the way out.
+            if stays_inside and one['scope'] == 'global':
+                found.add(str(ipaddress.ip_interface(f'{one["local"]}/{one["prefixlen"]}').network))
+    return sorted(one for one in found if one != '::1' and not one.startswith('127.'))
+
+
+def _kind(link):
+    """None for a real device."""
+    return link.get('linkinfo', {}).get('info_kind')
 
 
 def host_address_rules(addresses):
