@@ -5,7 +5,8 @@ export const connections: {
   status(): Promise<ConnectionStatus[]>
   /**
    * Calls a custom connection. A path goes to its alphabetically first origin; a whole URL may name any of them.
-   * Bodies hold up to 4 MiB, and a redirect comes back as it is.
+   * Bodies hold up to 4 MiB, and a redirect comes back as it is. A call fails when the service is silent for 15 seconds,
+   * and after a minute in all: have a slow one, such as a language model, stream its answer.
    */
   fetch(slot: string, url: string | URL | Request, init?: RequestInit): Promise<Response>
   /** Calls Google Drive. A connection sees only the files that it has created itself, of up to 5 MiB. */
