@@ -218,6 +218,8 @@ export interface BrowserSession {
    */
   resolveHost(name: string): Promise<string[]>
   onDownloadCancelled(listener: (url: string) => void): Unsubscribe
+  /** Deletes what the pages of an origin have stored, except for their cookies. */
+  deleteStorage(origin: string): Promise<void>
 }
 
 // --- the offscreen window

@@ -14,7 +14,6 @@ import { resolveConnectSettings } from '../../membership/connect/connect-setting
 import { ConnectCredentialStore } from '../../membership/connect/credential-store.ts'
 import { DesktopConnect } from '../../membership/desktop-connect.ts'
 import { type DeviceIdentity, loadDeviceIdentity } from '../../membership/device-identity.ts'
-import { createSandboxDataRemoval } from '../../runtime/sandbox/sandbox-data.ts'
 import { registerBugReportIpc } from '../../updates/bug-reports/bug-report-channels.ts'
 import { createBugReportClient } from '../../updates/bug-reports/bug-report-client.ts'
 import { bugReportDetails } from '../../updates/bug-reports/report-texts.ts'
@@ -23,8 +22,8 @@ import { supportServiceOrigin } from '../../updates/bug-reports/support-service.
 import { globalPaths } from '../../workspaces/paths.ts'
 import { WorkspaceRegistry } from '../../workspaces/registry/workspace-registry.ts'
 import type { Apps, Host, Observation } from '../host.ts'
+import { createAppDataRemoval } from './app-data-removal.ts'
 import { createApps } from './apps.ts'
-import { runtimeLocations } from './locations.ts'
 
 export interface Services {
   apps: Apps
@@ -49,7 +48,7 @@ export function buildServices(host: Host): Services {
   const registry = new WorkspaceRegistry({
     globalRoot: dataRoot,
     templateDir: locations.workspaceTemplate,
-    removeRuntimeData: createSandboxDataRemoval(runtimeLocations(locations, dataRoot)),
+    removeRuntimeData: createAppDataRemoval(host),
     applyDesignPack: (sourceDir, packId, starterDir) => applyDesignPack(sourceDir, packId, { starterDir }),
   })
   // Models are looked for beside the opening of the app, whose journal takes what is found wrong.

@@ -8,9 +8,11 @@ import { until } from '../../../tests/support/until.ts'
 import { CodedError, userError } from '../../core/coded-error.ts'
 import type { DiagnosticRecord } from '../../core/records/diagnostic-record.ts'
 import { redactText } from '../../core/redaction.ts'
+import { globalPaths } from '../../workspaces/paths.ts'
 import type { Apps, Host, Observation } from '../host.ts'
 import { ScriptedDesktop } from '../testing/scripted-desktop.ts'
 import { scriptedServices } from '../testing/scripted-services.ts'
+import { createAppDataRemoval } from './app-data-removal.ts'
 import { launch, prepareDataRoot } from './launch.ts'
 import { locate } from './locations.ts'
 import type { Services } from './services.ts'
@@ -182,6 +184,14 @@ test('the window keeps its page and the previewed app where they belong', async 
     host.sendEvent('workspace-identity-changed', { name } as never)
     assert.equal(scripted.title, title)
   }
+})
+
+test('what a deleted app’s page has stored goes with it', async () => {
+  const { scripted, host } = await startWithApps()
+  const apps = { notes: [20_001, 20_002], plants: [20_003] }
+  writeFileSync(globalPaths(host.dataRoot).appPortsPath, JSON.stringify({ version: 1, apps }))
+  await createAppDataRemoval(host)('notes')
+  assert.deepEqual(scripted.forgotten, ['http://127.0.0.1:20001', 'http://127.0.0.1:20002'])
 })
 
 test('closing the window shuts the open app down once; meanwhile only some channels answer', async () => {

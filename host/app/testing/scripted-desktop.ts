@@ -21,6 +21,8 @@ export class ScriptedDesktop {
   readonly events: { name: string; payload: unknown }[] = []
   readonly loaded: string[] = []
   readonly opened: string[] = []
+  /** The origins whose storage was deleted. */
+  readonly forgotten: string[] = []
   readonly boxes: MessageBoxOptions[] = []
   readonly choosers: (OpenDialogOptions | SaveDialogOptions)[] = []
   readonly exits: number[] = []
@@ -81,6 +83,7 @@ export class ScriptedDesktop {
         },
         resolveHost: async (name: string) => this.addresses[name] ?? [],
         onDownloadCancelled: this.#on('download'),
+        deleteStorage: async (origin: string) => this.forgotten.push(origin),
       },
       setTitle: (title: string) => {
         this.title = title

@@ -138,6 +138,11 @@ export class ShellWindow {
       .catch((error) => console.error(`[window] The page could not be reloaded: ${errorMessage(error)}`))
   }
 
+  /** What pages of this origin have stored, which no window ever shows again. */
+  async deleteStorage(origin: string): Promise<void> {
+    await this.#live()?.session.deleteStorage(origin)
+  }
+
   async bringToFront(): Promise<void> {
     await this.#options.desktop.application.focus()
     const window = this.#live()

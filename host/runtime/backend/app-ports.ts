@@ -28,9 +28,14 @@ export class AppPorts {
     this.#draw = draw
   }
 
+  /** Every port that the app has ever had. */
+  of(appId: string): number[] {
+    return this.#read()[appId] ?? []
+  }
+
   /** A port of this app that was free a moment ago. `refused` are those that this boot has failed to bind. */
   async allocate(appId: string, refused: readonly number[] = []): Promise<number> {
-    for (const port of this.#read()[appId] ?? []) {
+    for (const port of this.of(appId)) {
       if (!refused.includes(port) && (await isLoopbackPortFree(port))) return port
     }
     for (let draws = 0; draws < MAX_DRAWS; draws++) {

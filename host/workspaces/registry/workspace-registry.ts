@@ -40,7 +40,7 @@ export interface WorkspaceRegistryOptions {
   createId?: () => string
   /** Writes a design pack into a new app's source. */
   applyDesignPack?: (sourceDir: string, packId: string, starterDir: string) => unknown
-  /** Removes what the sandbox keeps of a deleted app: its volumes and snapshots. */
+  /** Removes what lies outside of a deleted app's folder: its volumes and snapshots, and its page's storage. */
   removeRuntimeData?: (localWorkspaceId: string) => Promise<void>
 }
 

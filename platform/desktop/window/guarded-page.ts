@@ -29,6 +29,9 @@ export interface LoadFailure {
   url: string
 }
 
+/** All but cookies: the browser would delete those of every port of the host. */
+const STORAGE_TYPES = 'cache_storage,file_systems,indexeddb,local_storage,service_workers'
+
 /** The network errors that a load behind our proxy can end with; any other is -2, "failed". */
 const ERROR_NUMBERS: Record<string, number> = {
   ERR_ABORTED: -3,
@@ -87,6 +90,9 @@ export class GuardedPage {
       setRequestGuard: (guard) => proxy.setGuard(guard),
       resolveHost: (name) => proxy.resolveHost(name),
       onDownloadCancelled: (listener) => this.#downloadCancelled.add(listener),
+      deleteStorage: async (origin) => {
+        await protocol.send('Storage.clearDataForOrigin', { origin, storageTypes: STORAGE_TYPES })
+      },
     }
     const { browser } = connection
     browser.on('Fetch.authRequired', (params) => this.#authorize(params))

@@ -199,6 +199,14 @@ describe('the main window', () => {
     assert.match(execFileSync('cat', [around.path('asked')]).toString(), /--question .*--text=Delete it\?/)
   })
 
+  test('forgets what an origin has stored, but no cookie, which may be another port’s', async () => {
+    const found = 'caches.keys().then((names) => [localStorage.length, names.length, document.cookie])'
+    await inPage('localStorage.kept = document.cookie = "kept=yes"; caches.open("kept").then(() => {})')
+    assert.deepEqual(await inPage(found), [1, 1, 'kept=yes'])
+    await window.session.deleteStorage(String(await inPage('origin')))
+    assert.deepEqual(await inPage(found), [0, 0, 'kept=yes'])
+  })
+
   test('knows whether people see it', async () => {
     assert.deepEqual([window.focused, window.visible, window.minimised], [true, true, false])
     await window.hide()
