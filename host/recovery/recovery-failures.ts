@@ -23,6 +23,8 @@ const SENTENCES = {
     'This Recovery point was made for another version or installation of Quorlin and can’t be used here. Your app has not been changed.',
   RECOVERY_POINT_PREDATES_SHARING:
     'This Recovery point was made before the app was shared, so it can only be opened as a private copy.',
+  RECOVERY_POINT_NEEDED:
+    'This Recovery point belongs to a restore for everyone. It can be deleted 30 days after that restore.',
   RECOVERY_ROLLED_BACK: 'This Recovery point could not be restored. Your app is back as it was before.',
   RECOVERY_INCOMPLETE: SAFETY_POINT_RETAINED_MESSAGE,
 } as const

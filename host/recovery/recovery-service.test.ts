@@ -251,6 +251,19 @@ test('a member may only set the limit, and a shared app is never restored in pla
   assert.deepEqual(app.calls, [])
 })
 
+test('a point that a restore for everyone may still need is kept, and the person learns until when', async (t) => {
+  const needed: string[] = []
+  await using app = await openApp(t, { protectedPointIds: () => needed })
+  const { id } = await app.recovery.capture()
+  needed.push(id)
+  await assert.rejects(app.recovery.delete(id), {
+    message: 'This Recovery point is in use by an unfinished shared restore',
+    userMessage: /30 days after that restore/,
+  })
+  needed.pop()
+  assert.deepEqual(await app.recovery.delete(id), { deleted: id })
+})
+
 test('a point from before the app was shared is refused with that reason', async (t) => {
   let shared = false
   await using app = await openApp(t, { isShared: () => shared })

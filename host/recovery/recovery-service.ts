@@ -13,6 +13,7 @@ import { PointRestore } from './points/point-restore.ts'
 import { PointStore } from './points/point-store.ts'
 import type { RecoveryPointSummary } from './points/point-summary.ts'
 import { describeRecovery } from './points/recovery-status.ts'
+import { recoveryFailure } from './recovery-failures.ts'
 import type { RecoverySettingsStore } from './retention/recovery-settings.ts'
 import { ensure } from './stored-values.ts'
 
@@ -158,10 +159,10 @@ export class RecoveryService {
       const point = await this.#points.readPointSummary(id, await stateBackups.damagedIds())
       ensure(point, 'Unknown Recovery point')
       ensure(point.damaged || point.kind === 'manual', 'Automatic Recovery points are managed by retention')
-      ensure(
-        !protectedPointIds().includes(id),
-        'This Recovery point is in use by an unfinished shared restore',
-      )
+      if (protectedPointIds().includes(id)) {
+        const message = 'This Recovery point is in use by an unfinished shared restore'
+        throw recoveryFailure('RECOVERY_POINT_NEEDED', message)
+      }
       await this.#points.removePoint(id)
       await reconcileReferences(this.#context).catch(() => {
         // The point is deleted; the next capture frees its space.
