@@ -18,6 +18,7 @@ import { probeVirtualization } from './virtualization-probe.ts'
 
 const MINIMUM_DISK_BYTES = 2 * 1024 ** 3
 const HELPER_TIMEOUT_MS = 30_000
+const PINNED_VERSION = new RegExp(`\\b${RegExp.escape(MICROSANDBOX_VERSION)}\\b`)
 
 type ReportState = RuntimeDoctorReport['state']
 /** From best to worst. */
@@ -197,7 +198,7 @@ async function checkHelper(
 
   const version = await run('--version')
   const said = `${version.stdout}\n${version.stderr}`
-  if (!version.error && version.status === 0 && /\b0\.7\.8\b/.test(said)) {
+  if (!version.error && version.status === 0 && PINNED_VERSION.test(said)) {
     report.pass('helper-version', `Packaged helper reports version ${MICROSANDBOX_VERSION}`)
   } else {
     const summary = 'Packaged secure runtime helper failed its version check'
