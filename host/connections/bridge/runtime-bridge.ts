@@ -22,6 +22,7 @@ import type { FrameOperations } from './frame-worker.ts'
 const BRIDGE_MAX_FRAME_BYTES = 8 * 1024 * 1024
 const BRIDGE_MAX_ACTIVE_CALLS = 16
 const BRIDGE_CALL_TIMEOUT_MS = 60_000
+const RECONNECT_DELAY_MS = 150
 const REQUESTS_PATH = '/.well-known/quorlin-connections/v1/requests'
 const RESULTS_PATH = '/.well-known/quorlin-connections/v1/results'
 const MIN_TOKEN_LENGTH = 32
@@ -41,7 +42,6 @@ export interface RuntimeBridgeOptions {
   token: string
   facade: BridgeFacade
   onError(error: Error): void
-  reconnectDelayMs?: number
 }
 
 /**
@@ -82,7 +82,7 @@ export class ConnectionsRuntimeBridge {
       // No failure is reported: an older app has no such endpoint, and would fill the journal several times a second.
       await this.#readStream().catch(() => {})
       // Also after a clean end, or an app that answers every path with its page would make both sides spin.
-      await sleep(this.#options.reconnectDelayMs ?? 150)
+      await sleep(RECONNECT_DELAY_MS)
     }
   }
 

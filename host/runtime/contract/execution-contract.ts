@@ -41,7 +41,6 @@ export interface CommandOptions {
   env?: Record<string, string>
   /** 0: the backend's own limit for a command, none for an app. */
   timeoutMs?: number
-  signal?: AbortSignal
   source?: string
 }
 
@@ -54,7 +53,6 @@ export interface ValidCommandOptions {
   readonly cwd: string
   readonly env: Readonly<Record<string, string>>
   readonly timeoutMs: number
-  readonly signal: AbortSignal | undefined
   readonly source: string
 }
 
@@ -410,7 +408,6 @@ export function validateCommandOptions(options: unknown = {}): ValidCommandOptio
     cwd: validateCwd(given.cwd),
     env: validateEnv(given.env),
     timeoutMs,
-    signal: given.signal as AbortSignal | undefined,
     source: given.source === undefined ? 'command' : requireContractText(given.source, 'Command source'),
   }
 }
