@@ -16,6 +16,17 @@ test('a cancelled dialog changes nothing, and only the first button means yes', 
   assert.equal(await dialogs.confirmRecoveryPrivateCopy(), true)
 })
 
+test('a place where nothing can be saved is refused with that reason, whatever is to be saved there', async () => {
+  const scripted = new ScriptedDesktop()
+  const dialogs = createNativeDialogs(scripted.desktop)
+  const { chooseRecoveryExport, chooseFileCopy, chooseDiagnosticsExport, chooseSupportFile } = dialogs
+  for (const choose of [chooseRecoveryExport, chooseFileCopy, chooseDiagnosticsExport, chooseSupportFile]) {
+    scripted.answers = ['/gone/file', import.meta.filename]
+    await assert.rejects(choose('name'), { userMessage: /can’t be saved in that folder/ })
+    assert.equal(await choose('name'), import.meta.filename)
+  }
+})
+
 test('a file is offered under a name that says what it is', async () => {
   const scripted = new ScriptedDesktop()
   const dialogs = createNativeDialogs(scripted.desktop)

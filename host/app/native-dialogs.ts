@@ -1,5 +1,7 @@
-import { extname, join } from 'node:path'
-import type { Desktop } from '../../platform/desktop/desktop.ts'
+import { access, constants } from 'node:fs/promises'
+import { dirname, extname, join } from 'node:path'
+import type { Desktop, SaveDialogOptions } from '../../platform/desktop/desktop.ts'
+import { userError } from '../core/coded-error.ts'
 
 const RECOVERY_FILES = [{ name: 'Quorlin Recovery', extensions: ['quorlin-recovery'] }]
 const JSON_FILES = [{ name: 'JSON', extensions: ['json'] }]
@@ -8,6 +10,17 @@ export type NativeDialogs = ReturnType<typeof createNativeDialogs>
 
 /** The questions that services ask outside the page. A cancelled chooser answers null, a cancelled question false. */
 export function createNativeDialogs({ dialogs, application }: Pick<Desktop, 'dialogs' | 'application'>) {
+  /** The system's chooser also takes a folder in which the person may save nothing, such as one of a read-only disk. */
+  async function choosePlace(options: SaveDialogOptions): Promise<string | null> {
+    const path = await dialogs.saveDialog(options)
+    if (path === null) return null
+    await access(dirname(path), constants.W_OK).catch((cause) => {
+      const message = 'Files can’t be saved in that folder. Choose another one.'
+      throw userError('FOLDER_NOT_WRITABLE', message, { cause })
+    })
+    return path
+  }
+
   return {
     async chooseFolder(access: 'read' | 'write'): Promise<{ path: string; bookmark: string | null } | null> {
       const path = await dialogs.openDialog({
@@ -19,7 +32,7 @@ export function createNativeDialogs({ dialogs, application }: Pick<Desktop, 'dia
     },
 
     chooseRecoveryExport: (id: string): Promise<string | null> =>
-      dialogs.saveDialog({
+      choosePlace({
         title: 'Export Recovery archive',
         defaultPath: `quorlin-recovery-${id.slice(0, 8)}.quorlin-recovery`,
         filters: RECOVERY_FILES,
@@ -35,7 +48,7 @@ export function createNativeDialogs({ dialogs, application }: Pick<Desktop, 'dia
 
     chooseFileCopy(name: string): Promise<string | null> {
       const extension = extname(name).slice(1)
-      return dialogs.saveDialog({
+      return choosePlace({
         title: 'Save a copy',
         defaultPath: join(application.paths.downloads, name),
         filters: extension ? [{ name: `${extension.toUpperCase()} file`, extensions: [extension] }] : [],
@@ -43,14 +56,14 @@ export function createNativeDialogs({ dialogs, application }: Pick<Desktop, 'dia
     },
 
     chooseDiagnosticsExport: (): Promise<string | null> =>
-      dialogs.saveDialog({
+      choosePlace({
         title: 'Export support diagnostics',
         defaultPath: `quorlin-diagnostics-${new Date().toISOString().replace(/[:.]/g, '-')}.json`,
         filters: JSON_FILES,
       }),
 
     chooseSupportFile: (): Promise<string | null> =>
-      dialogs.saveDialog({
+      choosePlace({
         title: 'Save support file',
         defaultPath: 'quorlin-support.json',
         filters: JSON_FILES,
