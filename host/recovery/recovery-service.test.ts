@@ -237,6 +237,24 @@ test('a damaged point is listed as such, can be deleted and not restored, and co
   await assert.rejects(recovery.delete('../source'), /Recovery point identity is invalid/)
 })
 
+test('saved data that the disk has damaged is whole again in the next point, also in one before a restore', async (t) => {
+  await using app = await openApp(t)
+  const chunks = join(app.paths.stateBackupsDir, '.content-v3/chunks')
+  const damageData = (damage: (chunk: string) => void) => {
+    const files = readdirSync(chunks, { recursive: true }).map((name) => join(chunks, String(name)))
+    for (const file of files) if (file.endsWith('.deflate')) damage(file)
+  }
+  const manual = await app.recovery.capture()
+  damageData((chunk) => writeFileSync(chunk, Buffer.alloc(statSync(chunk).size)))
+  await app.recovery.restore(manual.id)
+
+  damageData((chunk) => rmSync(chunk))
+  const daily = await app.recovery.capture({ kind: 'automatic' })
+  app.disk.data = 'second data'
+  await app.recovery.restore(daily.id)
+  assert.equal(app.disk.data, 'first data')
+})
+
 test('a member may only set the limit, and a shared app is never restored in place', async (t) => {
   const sharedRestoreCoordinator = async ({ id }: { id: string }) => ({ everywhere: id })
   await using app = await openApp(t, {

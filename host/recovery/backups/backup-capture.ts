@@ -86,7 +86,10 @@ export class BackupCapture {
     const { storage, backend, hostLease } = this.#context
     await storage.removeUnfinished()
     const { backups, usage } = await storage.applyRetention(this.#request.retainIds)
-    const reference = backups.find((backup) => isCompatible(this.#context, backup))
+    const latest = backups.find((backup) => isCompatible(this.#context, backup))
+    // Points of unchanged data share one backup, and must not share what that has lost.
+    const isWhole = latest && (await storage.chunks.verify(latest.stateManifest).catch(() => false))
+    const reference = isWhole ? latest : undefined
     if (this.#automatic && reference) {
       this.#enter('checking')
       const digest = await backend.readStateContentDigest()

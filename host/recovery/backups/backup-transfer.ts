@@ -102,7 +102,6 @@ export async function importBackup(
     const verify = () => storage.chunks.verify(existing.stateManifest, { full: true })
     await verify().catch(async () => {
       // The image that is being imported has what this backup has lost.
-      await storage.chunks.discardDamagedChunks(existing.stateManifest)
       await storage.chunks.captureFile(join(directory, EXPORTED_IMAGE_FILE), { signal: operation.signal })
       await verify()
     })

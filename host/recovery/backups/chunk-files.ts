@@ -11,7 +11,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { deflateRawSync, inflateRawSync } from 'node:zlib'
-import { errorCode, hasErrorCode, userError } from '../../core/coded-error.ts'
+import { hasErrorCode, userError } from '../../core/coded-error.ts'
 import { flushFolderSync } from '../../core/files/atomic-file.ts'
 import { ensure, isDigest, sha256 } from '../stored-values.ts'
 import { COMPRESSION_MARGIN_BYTES, type RecoveryExtent } from './extent-manifest.ts'
@@ -53,15 +53,21 @@ function freedAfterUse(bytes: Buffer<ArrayBuffer>): Buffer & Disposable {
   return Object.assign(bytes, { [Symbol.dispose]: () => void (ownsMemory && bytes.buffer.transfer(0)) })
 }
 
-/** Stores a block unless the store has it. Another thread may be storing the same block. */
+/**
+ * Stores a block unless the store has it whole: every later backup would share the damage, also the safety point that a
+ * failed restore goes back to. Another thread may be storing the same block.
+ */
 export function storeChunk(
   layout: ChunkLayout,
   block: Uint8Array,
 ): { hash: string; compressedBytes: number; added: boolean } {
   const hash = sha256(block)
   const path = chunkPath(layout, hash)
-  const existing = lstatSync(path, { throwIfNoEntry: false })
-  if (existing) return { hash, compressedBytes: trustedChunkSize(layout, existing), added: false }
+  const compressedBytes = lstatSync(path, { throwIfNoEntry: false })?.size
+  if (compressedBytes !== undefined) {
+    const extent = { offset: 0, length: block.length, hash, compressedBytes }
+    if (canRestore(layout, extent, block)) return { hash, compressedBytes, added: false }
+  }
 
   using compressed = freedAfterUse(
     deflateRawSync(block, {
@@ -122,12 +128,13 @@ export function restoreChunk(
   }
 }
 
-/** Removes a chunk that can't be read back, since a capture would take it for whole. */
-export function discardDamagedChunk(layout: ChunkLayout, extent: RecoveryExtent): void {
+/** `block` is what the chunk should hold. */
+function canRestore(layout: ChunkLayout, extent: RecoveryExtent, block: Uint8Array): boolean {
   try {
-    restoreChunk(layout, extent, new Uint8Array(extent.length), null)
-  } catch (error) {
-    if (![null, 'RECOVERY_CHUNK_MISSING'].includes(errorCode(error))) throw error
-    rmSync(chunkPath(layout, extent.hash), { force: true })
+    restoreChunk(layout, extent, block, null)
+    return true
+  } catch {
+    // Whatever ails the file, a new one takes its place.
+    return false
   }
 }

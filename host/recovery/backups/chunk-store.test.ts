@@ -63,7 +63,7 @@ test('equal blocks are stored once, and a collection keeps what any manifest nee
   await assert.rejects(store.verify(first.manifest), { code: 'RECOVERY_CHUNK_MISSING' })
 })
 
-test('a damaged chunk fails a rebuild, which leaves no file, and can still be measured', async (t) => {
+test('a damaged chunk fails a rebuild, can still be measured, and is whole after the next capture', async (t) => {
   const damages: [RegExp, (path: string) => void][] = [
     [/missing some saved data/, (path) => rmSync(path)],
     [/not a trusted regular file/, (path) => linkSync(path, `${path}.link`)],
@@ -79,6 +79,8 @@ test('a damaged chunk fails a rebuild, which leaves no file, and can still be me
     await assert.rejects(store.restoreFile(manifest, rebuilt), message)
     assert.equal(existsSync(rebuilt), false)
     assert.ok((await store.storedBytes([manifest])) > 0)
+    assert.deepEqual((await capture([b, a])).manifest.extents[1]!.hash, sha256(a))
+    assert.ok(await store.verify(manifest, { full: true }))
   }
 })
 

@@ -7,7 +7,6 @@ import { removeEntries } from '../disk-entries.ts'
 import { ensure, readInteger } from '../stored-values.ts'
 import { type ChunkLayout, chunkPath, rethrowAsMissingChunk, trustedChunkSize } from './chunk-files.ts'
 import { captureImage, rebuildImage } from './chunk-images.ts'
-import { chunkWork } from './chunk-work.ts'
 import { type RecoveryExtentManifest, validateExtentManifest } from './extent-manifest.ts'
 
 const MIB = 1024 * 1024
@@ -139,12 +138,6 @@ export function createRecoveryChunkStore({
       if (full) await rebuildImage(layout, manifest, null)
       else await sumInBatches(manifest.extents, (extent) => lookUp(extent.hash, extent.compressedBytes))
       return true
-    },
-
-    /** Lets the next capture of the image store again what was damaged. */
-    async discardDamagedChunks(given: RecoveryExtentManifest): Promise<void> {
-      const { extents } = validateExtentManifest(given, chunkBytes)
-      for (const extent of extents) await chunkWork.run('discardDamagedChunk', layout, extent)
     },
 
     /** The space that the manifests take together. A damaged chunk is only measured: apps are opened with this. */

@@ -1,7 +1,7 @@
 import { serveOperations } from '../../core/async/worker-pool.ts'
-import { discardDamagedChunk, restoreChunk, storeChunk } from './chunk-files.ts'
+import { restoreChunk, storeChunk } from './chunk-files.ts'
 
-const chunkOperations = { storeChunk, restoreChunk, discardDamagedChunk }
+const chunkOperations = { storeChunk, restoreChunk }
 
 export type ChunkOperations = typeof chunkOperations
 
