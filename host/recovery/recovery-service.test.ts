@@ -203,6 +203,19 @@ test('restoring the oldest safety point keeps it through the retention of the ne
   assert.deepEqual(await kindsOf(app), ['pre-destructive'])
 })
 
+test('once a clock that was ahead is right again, the last safety points stay, and earlier ones go', async (t) => {
+  let time = Date.UTC(2030, 0)
+  await using app = await openApp(t, {
+    retention: { 'pre-destructive': 2 },
+    now: () => new Date(time++),
+  })
+  const capture = async () => (await app.recovery.capture({ kind: 'pre-destructive' })).id
+  for (const _ of [1, 2]) await capture()
+  time = Date.UTC(2026, 0)
+  const last = [await capture(), await capture()]
+  assert.deepEqual((await app.recovery.list()).map(({ id }) => id).reverse(), last)
+})
+
 test('a damaged point is listed as such, can be deleted and not restored, and costs no other its chunks', async (t) => {
   await using app = await openApp(t)
   const { recovery, paths } = app

@@ -91,7 +91,12 @@ async function applyRetention(
   protectIds: readonly string[],
 ): Promise<void> {
   const protectedIds = new Set([...context.protectedPointIds(), ...protectIds])
-  const sound = (await listPoints(context)).filter(({ damaged }) => !damaged)
+  const now = context.now().toISOString()
+  // What is dated later than now is older than the rest: the clock was ahead.
+  const isDatedLater = ({ createdAt }: { createdAt: string }) => Number(createdAt > now)
+  const sound = (await listPoints(context))
+    .filter(({ damaged }) => !damaged)
+    .sort((a, b) => isDatedLater(a) - isDatedLater(b))
   for (const id of expiredPointIds(kind, sound, context.retention)) {
     if (!protectedIds.has(id)) await context.points.removePoint(id)
   }
