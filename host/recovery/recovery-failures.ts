@@ -9,6 +9,8 @@ const SENTENCES = {
   RECOVERY_PASSWORD_WRONG: 'That password doesn’t unlock this archive. Check it and try again.',
   RECOVERY_ARCHIVE_DAMAGED: 'This file is damaged or isn’t a Recovery archive, so nothing was imported.',
   RECOVERY_ARCHIVE_TOO_LARGE: 'This Recovery point has too many files or is too large for one archive.',
+  RECOVERY_ARCHIVE_UNSAVED:
+    'The archive could not be saved there. Choose another folder or drive, then try again.',
   RECOVERY_DATA_UNUSABLE: 'The app data in this Recovery archive could not be opened on this computer.',
   RECOVERY_LIMIT_REACHED:
     'Recovery storage is full. Increase the storage limit or delete Recovery points of your own, then try again.',

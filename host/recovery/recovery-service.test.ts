@@ -363,6 +363,20 @@ test('an archive brings a point back after it and its data are gone', async (t) 
   assert.deepEqual([app.disk.data, first.leftovers(), app.leftovers()], ['first data', [], []])
 })
 
+test('an export says which file an archive can’t hold, and when the place can’t', async (t) => {
+  await using app = await openApp(t)
+  const { id } = await app.recovery.capture()
+  await assert.rejects(app.recovery.export(id, app.paths.sourceDir, PASSWORD), {
+    userMessage: /Choose another folder or drive/,
+  })
+  writeTree(app.paths.sourceDir, { 'src\\page.tsx': '' })
+  const windowsName = await app.recovery.capture()
+  await assert.rejects(app.recovery.export(windowsName.id, join(app.root, 'archive'), PASSWORD), {
+    userMessage: /“src\\page\.tsx”.* rename it/,
+  })
+  assert.deepEqual([readdirSync(app.root).includes('archive'), app.leftovers()], [false, []])
+})
+
 test('an archive that would fill the disk is refused while it unpacks, and leaves nothing', async (t) => {
   await using first = await openApp(t)
   const { archive } = await exportOne(first)

@@ -4,6 +4,7 @@ import { lstat, mkdir, open, readdir, rename, writeFile } from 'node:fs/promises
 import { dirname, isAbsolute, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { createGzip } from 'node:zlib'
+import { CodedError, errorMessage } from '../../core/coded-error.ts'
 import { flushFolder } from '../../core/files/atomic-file.ts'
 import { decodeName, encodePath } from '../../core/files/file-names.ts'
 import { scratchPath } from '../disk-entries.ts'
@@ -44,6 +45,19 @@ function ensureFits(fits: boolean, message: string): void {
   if (!fits) throw recoveryFailure('RECOVERY_ARCHIVE_TOO_LARGE', message)
 }
 
+/** A folder's entry may have a name that an archive can't hold. Only an app's source has such names. */
+function archivePathOf(path: string): string {
+  try {
+    return assertArchivePath(path)
+  } catch (cause) {
+    const name = path.slice(path.lastIndexOf('/') + 1)
+    throw new CodedError('RECOVERY_ARCHIVE_NAME', errorMessage(cause), {
+      userMessage: `An archive can’t hold “${name}” in your app’s source: its path has a “\\” or is too long. Ask the assistant to rename it, then create and export a new Recovery point.`,
+      cause,
+    })
+  }
+}
+
 function virtualEntry(path: string, content: string | Buffer): Entry {
   const bytes = Buffer.from(content)
   return { path: assertArchivePath(path), size: bytes.length, sha256: sha256(bytes), content: () => [bytes] }
@@ -64,7 +78,7 @@ async function* collectArchiveFiles(
   excluded: ReadonlySet<string>,
 ): AsyncGenerator<Entry> {
   for (const name of (await readdir(encodePath(folder), 'buffer')).map(decodeName)) {
-    const path = assertArchivePath(`${prefix}/${name}`)
+    const path = archivePathOf(`${prefix}/${name}`)
     if (excluded.has(path)) continue
     const source = join(folder, name)
     const found = await lstat(encodePath(source))
@@ -134,6 +148,24 @@ export async function writeSealedPayload(
   return (await file.stat()).size
 }
 
+/** Writes the file under its name only when it is whole. */
+async function saveArchive(
+  destination: string,
+  password: string,
+  payload: AsyncIterable<Buffer>,
+): Promise<number> {
+  try {
+    await mkdir(dirname(destination), { recursive: true, mode: 0o700 })
+    await using temporary = scratchPath(`${destination}.incomplete-${randomUUID()}`)
+    const bytes = await writeSealedPayload(temporary.path, password, payload)
+    await rename(temporary.path, destination)
+    await flushFolder(dirname(destination))
+    return bytes
+  } catch (error) {
+    throw recoveryFailure('RECOVERY_ARCHIVE_UNSAVED', errorMessage(error), error)
+  }
+}
+
 /** Writes the folders as one encrypted file. A file at the destination stays until the new one is whole. */
 export async function exportRecoveryArchive(options: ArchiveExportOptions) {
   const { sourceDir, destination, password, metadata = {}, onProgress } = options
@@ -152,14 +184,6 @@ export async function exportRecoveryArchive(options: ArchiveExportOptions) {
   const manifestEntry = virtualEntry(PAYLOAD_MANIFEST_PATH, `${JSON.stringify(manifest)}\n`)
   ensureFits(manifestEntry.size <= ARCHIVE_LIMITS.manifestBytes, 'Recovery archive manifest is too large')
 
-  await mkdir(dirname(destination), { recursive: true, mode: 0o700 })
-  await using temporary = scratchPath(`${destination}.incomplete-${randomUUID()}`)
-  const bytes = await writeSealedPayload(
-    temporary.path,
-    password,
-    records([manifestEntry, ...entries], onProgress),
-  )
-  await rename(temporary.path, destination)
-  await flushFolder(dirname(destination))
+  const bytes = await saveArchive(destination, password, records([manifestEntry, ...entries], onProgress))
   return { destination, bytes, manifest }
 }
