@@ -17,6 +17,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import { readTree } from '../../tests/support/read-tree.ts'
 import { writeTree } from '../../tests/support/write-tree.ts'
+import { environmentFaultOf } from '../core/environment-fault.ts'
 import { AppLife } from '../runtime/app-life.ts'
 import { createAppHooks } from './app-hooks.ts'
 import { finishPrivateRecoveryImport, stagePrivateRecoveryImport } from './archive/private-import.ts'
@@ -375,6 +376,26 @@ test('an export says which file an archive can’t hold, and when the place can�
     userMessage: /“src\\page\.tsx”.* rename it/,
   })
   assert.deepEqual([readdirSync(app.root).includes('archive'), app.leftovers()], [false, []])
+})
+
+test('an export leaves the running app its room on the disk, and takes it where no app can run', async (t) => {
+  let free = [2 ** 30]
+  const hostFreeBytes = () => (free.length > 1 ? free.shift()! : free[0]!)
+  const root = temporaryFolder(t)
+  for (const canRunApps of [true, false]) {
+    await using app = await openRecoverableApp(root, { canRunApps, backups: { hostFreeBytes } })
+    app.disk.data = 'data'
+    const { id } = await app.recovery.capture()
+    for (const course of [[2 ** 28], [2 ** 29, 2 ** 27]]) {
+      free = course
+      const exporting = app.recovery.export(id, join(root, 'archive'), PASSWORD)
+      if (canRunApps)
+        await assert.rejects(exporting, (error) => environmentFaultOf(error)?.kind === 'full-disk')
+      else await exporting
+      assert.deepEqual([existsSync(join(root, 'archive')), app.leftovers()], [!canRunApps, []])
+    }
+    free = [2 ** 30]
+  }
 })
 
 test('an archive that would fill the disk is refused while it unpacks, and leaves nothing', async (t) => {

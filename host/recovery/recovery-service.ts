@@ -25,8 +25,6 @@ export interface RecoveryServiceOptions
   extends Omit<PointContext, Defaulted | 'points'>,
     Partial<Pick<PointContext, Defaulted>> {
   settingsStore: RecoverySettingsStore
-  /** False while the disk has no room for a guest. Then points can be seen, exported and deleted. */
-  canRunApps: boolean
   role(): RecoveryRole
   /** Both open a new app in place of this one, which stops this service. */
   openPrivateCopy(point: RecoveryPointManifest, directory: string): Promise<object>

@@ -35,6 +35,8 @@ export interface ArchiveExportOptions {
   password: string
   metadata?: unknown
   onProgress?: (progress: ArchiveProgress) => void
+  /** Asked before each write: how far an archive can be compressed shows only on the way. */
+  assertSpace?: () => Promise<void>
 }
 
 interface Entry extends ArchivedFile {
@@ -108,14 +110,20 @@ async function collectEntries(options: ArchiveExportOptions): Promise<Entry[]> {
   return entries.sort((a, b) => compareText(a.path, b.path))
 }
 
-async function* records(entries: readonly Entry[], onProgress: ArchiveExportOptions['onProgress']) {
+async function* records(
+  entries: readonly Entry[],
+  { onProgress, assertSpace }: Pick<ArchiveExportOptions, 'onProgress' | 'assertSpace'>,
+) {
   const record = (value: object) =>
     framed(value, ARCHIVE_LIMITS.recordBytes, 'Recovery archive record metadata is too large')
   const totalBytes = totalSize(entries)
   let completedBytes = 0
   for (const { path, size, sha256, content } of entries) {
     yield record({ type: 'file', path, size, sha256 })
-    yield* content()
+    for await (const piece of content()) {
+      await assertSpace?.()
+      yield piece
+    }
     completedBytes += size
     onProgress?.({ phase: 'exporting', completedBytes, totalBytes })
   }
@@ -168,7 +176,7 @@ async function saveArchive(
 
 /** Writes the folders as one encrypted file. A file at the destination stays until the new one is whole. */
 export async function exportRecoveryArchive(options: ArchiveExportOptions) {
-  const { sourceDir, destination, password, metadata = {}, onProgress } = options
+  const { sourceDir, destination, password, metadata = {} } = options
   ensure(
     isAbsolute(sourceDir) && isAbsolute(destination),
     'Recovery archive export requires trusted absolute paths',
@@ -184,6 +192,6 @@ export async function exportRecoveryArchive(options: ArchiveExportOptions) {
   const manifestEntry = virtualEntry(PAYLOAD_MANIFEST_PATH, `${JSON.stringify(manifest)}\n`)
   ensureFits(manifestEntry.size <= ARCHIVE_LIMITS.manifestBytes, 'Recovery archive manifest is too large')
 
-  const bytes = await saveArchive(destination, password, records([manifestEntry, ...entries], onProgress))
+  const bytes = await saveArchive(destination, password, records([manifestEntry, ...entries], options))
   return { destination, bytes, manifest }
 }

@@ -24,13 +24,16 @@ export async function exportPoint(
   id: string,
   { path, password, onProgress }: Transfer,
 ) {
-  const { points, stateBackups } = context
+  const { points, stateBackups, canRunApps } = context
   assertArchivePassword(password)
   const point = await points.verify(id)
   const backupId = assertStateReference(context, point)
   await using state = scratchPath(points.transientPath('export', randomUUID()))
   if (backupId) {
-    await failingAs('RECOVERY_POINT_DAMAGED', () => stateBackups.exportBackup(backupId, state.path))
+    await failingAs('RECOVERY_POINT_DAMAGED', async () => {
+      if (canRunApps) await stateBackups.assertRoomToExport(backupId)
+      await stateBackups.exportBackup(backupId, state.path)
+    })
   }
   const executables = await listExecutables(points.directoryOf(id), point)
   return await exportRecoveryArchive({
@@ -38,6 +41,7 @@ export async function exportPoint(
     additionalRoots: backupId ? [{ prefix: 'state', root: state.path }] : [],
     destination: path,
     password,
+    assertSpace: canRunApps ? stateBackups.assertRoomBesideApps : undefined,
     metadata: {
       workspaceId: point.workspace.workspaceId,
       pointId: id,

@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, realpathSync } from 'node:fs'
 import { readdir, rename, statfs } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { errorCode } from '../../core/coded-error.ts'
+import { CodedError, errorCode } from '../../core/coded-error.ts'
 import { flushFolder } from '../../core/files/atomic-file.ts'
 import { removeTreeAtOnce } from '../../core/files/remove-tree.ts'
 import { removeEntriesStartingWith } from '../disk-entries.ts'
@@ -53,6 +53,9 @@ export interface StorageUsage {
   hostFreeSpaceSafe: boolean
   protectionState: 'active' | 'paused'
 }
+
+/** The sandbox ends what runs in it when the disk has less. */
+const ROOM_FOR_APPS_BYTES = 2 ** 28
 
 const REFUSAL_LASTS_MS = 24 * 60 * 60_000
 
@@ -192,6 +195,12 @@ export class BackupStorage {
   async assertRoomToRestore(bytes: number): Promise<void> {
     if (((await this.#hostFreeBytes()) ?? 0) >= bytes) return
     throw recoveryFailure('RECOVERY_RESTORE_TOO_LARGE', `A restore would write ${bytes} bytes`)
+  }
+
+  /** For what is written while an app runs. */
+  async assertRoomBesideApps(bytes = 0): Promise<void> {
+    if (((await this.#hostFreeBytes()) ?? 0) >= bytes + ROOM_FOR_APPS_BYTES) return
+    throw new CodedError('ENOSPC', 'The disk has no more room beside running apps')
   }
 
   #keepsReserve(freeBytes: number | null): boolean {

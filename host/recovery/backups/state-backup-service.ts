@@ -80,6 +80,12 @@ export function createStateBackupService(options: StateBackupServiceOptions) {
     }
   }
 
+  /** What a backup takes once it is rebuilt. */
+  async function imageBytes(id: string): Promise<number> {
+    const { stateManifest } = await findBackup(context, id)
+    return stateManifest.extents.reduce((sum, { length }) => sum + length, 0)
+  }
+
   const applyRetention = async (protectIds: BackupIds = []) =>
     statusOf(await storage.applyRetention(protectIds))
 
@@ -105,11 +111,13 @@ export function createStateBackupService(options: StateBackupServiceOptions) {
 
     /** Each of these can be rebuilt beside the present disk. */
     async assertRoomToRestore(ids: string[]): Promise<void> {
-      for (const id of ids) {
-        const { stateManifest } = await findBackup(context, id)
-        await storage.assertRoomToRestore(stateManifest.extents.reduce((sum, { length }) => sum + length, 0))
-      }
+      for (const id of ids) await storage.assertRoomToRestore(await imageBytes(id))
     },
+
+    /** The app keeps running while its backup is rebuilt. */
+    assertRoomToExport: async (id: string) => storage.assertRoomBesideApps(await imageBytes(id)),
+
+    assertRoomBesideApps: () => storage.assertRoomBesideApps(),
 
     createBackup: ({
       kind = 'automatic',

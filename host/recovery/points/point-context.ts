@@ -46,6 +46,8 @@ export interface PointContext {
   retention?: Readonly<Record<string, number>>
   now(): Date
   createId(): string
+  /** False while the disk has no room for a guest. Then points can be seen, exported and deleted. */
+  canRunApps: boolean
   isShared(): boolean
   protectedPointIds(): readonly string[]
 }
