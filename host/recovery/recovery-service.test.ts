@@ -149,8 +149,9 @@ test('a restore replaces source, data, preferences and ledger, and nothing else'
   assert.deepEqual([await kindsOf(app), app.leftovers()], [['pre-destructive', 'manual'], []])
 })
 
-test('a point without any source is restored as it is', async (t) => {
+test('a point without any source or a readable list of packages is restored as it is', async (t) => {
   await using app = await openApp(t)
+  writeFileSync(app.paths.systemPackagesPath, '{"version":')
   for (const name of readdirSync(app.paths.sourceDir)) {
     rmSync(join(app.paths.sourceDir, name), { recursive: true })
   }

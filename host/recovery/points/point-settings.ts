@@ -39,6 +39,15 @@ export function importRecoveryPreferences(configPath: string, preferences: unkno
   return settings
 }
 
+/** A damaged ledger counts as none: from what the source declares, the packages can be installed again. */
+function readLedger(systemPackagesPath: string): unknown {
+  try {
+    return readJsonFile(systemPackagesPath, z.unknown()) ?? {}
+  } catch {
+    return {}
+  }
+}
+
 /** Writes the app's preferences and its ledger of system packages into a point, and returns their digests. */
 export async function savePointSettings(
   paths: SettingsPaths,
@@ -52,10 +61,7 @@ export async function savePointSettings(
   }
   return {
     preferences: await save(entries.preferences, exportRecoveryPreferences(paths.configPath)),
-    systemPackages: await save(
-      entries.systemPackages,
-      readJsonFile(paths.systemPackagesPath, z.unknown()) ?? {},
-    ),
+    systemPackages: await save(entries.systemPackages, readLedger(paths.systemPackagesPath)),
   }
 }
 
