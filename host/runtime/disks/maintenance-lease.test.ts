@@ -227,6 +227,7 @@ test('a snapshot keeps what root changed, and only a sound one of this app and i
   )
   assert.equal(await hasTool(), 'no')
 
+  assert.equal(backend.systemSnapshots.find('/moved/since/plain'), plain.path)
   mkdirSync(join(dirname(plain.path), 'cut-off.part'))
   await backend.systemSnapshots.removeAllBut(null)
   assert.deepEqual(readdirSync(dirname(plain.path)), ['plain'])

@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { mkdir, readdir } from 'node:fs/promises'
-import { dirname, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import type { SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
 import { runCleanUps } from '../../core/async/clean-up.ts'
 import { isInside } from '../../core/files/is-inside.ts'
@@ -46,6 +46,12 @@ export class SystemSnapshots {
     const folder = resolve(path)
     if (folder === this.#root || !isInside(folder, this.#root)) return false
     return lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() ?? false
+  }
+
+  /** The snapshot that was saved at the path, also when the data folder has been moved since. */
+  find(path: string): string | null {
+    const folder = join(this.#root, basename(path))
+    return this.has(folder) ? folder : null
   }
 
   #existing(path: string): string {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { ScriptedLayers } from '../testing/scripted-layers.ts'
-import { writeSystemPackageLedger } from './package-ledger.ts'
+import { readSystemPackageLedger, writeSystemPackageLedger } from './package-ledger.ts'
 import { createSystemPackageService, type SystemPackageServiceOptions } from './system-package-service.ts'
 
 const repository = { url: 'http://debian.example/debian', signedBy: '/keyring.gpg' }
@@ -56,9 +56,17 @@ async function appWithJq() {
 
 type App = Awaited<ReturnType<typeof appWithJq>>
 
+/** The ledger goes on naming the old place. */
+function moveDataFolder({ ledgerPath }: App): void {
+  const ledger = readSystemPackageLedger(ledgerPath)
+  ledger.currentSnapshot!.path = join('/earlier/snapshots', ledger.currentSnapshot!.path)
+  writeSystemPackageLedger(ledgerPath, ledger)
+}
+
 test('the ledger pins the versions while its layer can be had; otherwise the packages are installed again', async () => {
   const cases: [string, (app: App) => unknown, string, string][] = [
     ['nothing has changed', () => {}, 'image', 'jq=1.0'],
+    ['a moved data folder', moveDataFolder, 'image', 'jq=1.0'],
     ['a new guest image', () => {}, 'newer image', 'jq=2.0'],
     ['a lost or foreign snapshot', ({ layers }) => layers.stored.clear(), 'image', 'jq=2.0'],
     ['a damaged snapshot', ({ layers }) => layers.damaged.add(layers.activePath!), 'image', 'jq=2.0'],

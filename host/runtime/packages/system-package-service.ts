@@ -29,7 +29,7 @@ const INTERRUPTED =
 
 export interface PackageBackend
   extends Pick<MicrosandboxExecutionBackend, 'withMaintenance' | 'startCommand'> {
-  systemSnapshots: Pick<SystemSnapshots, 'activePath' | 'has' | 'removeAllBut'>
+  systemSnapshots: Pick<SystemSnapshots, 'activePath' | 'find' | 'removeAllBut'>
 }
 
 export interface SystemPackageServiceOptions {
@@ -271,12 +271,14 @@ export class SystemPackageService {
     const path = currentSnapshot?.path
     if (!path || imageManifestDigest !== this.#options.imageManifestDigest) return null
     // An imported ledger names another computer's or another app's snapshot.
-    return this.#options.backend.systemSnapshots.has(path) ? path : null
+    return this.#options.backend.systemSnapshots.find(path)
   }
 
   async #removeUnusedLayers(): Promise<void> {
+    const { systemSnapshots } = this.#options.backend
     try {
-      await this.#options.backend.systemSnapshots.removeAllBut(this.ledger().currentSnapshot?.path ?? null)
+      const path = this.ledger().currentSnapshot?.path
+      await systemSnapshots.removeAllBut(path ? systemSnapshots.find(path) : null)
     } catch (error) {
       this.#audit('system_packages_cleanup', { error: shortMessage(error), outcome: 'failed' })
     }

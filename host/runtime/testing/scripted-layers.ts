@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import type { MaintenanceLease } from '../disks/maintenance-lease.ts'
 import type { PackageBackend } from '../packages/system-package-service.ts'
 
@@ -31,7 +32,7 @@ export class ScriptedLayers {
         get activePath() {
           return layers.activePath
         },
-        has: (path) => this.stored.has(path),
+        find: (path) => (this.stored.has(basename(path)) ? basename(path) : null),
         removeAllBut: async (kept) => {
           for (const path of this.stored.keys())
             if (path !== kept && path !== this.activePath) this.stored.delete(path)
