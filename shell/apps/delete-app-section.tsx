@@ -24,7 +24,10 @@ function ConfirmTrash(props: { id: string; name: string; onClose(): void }) {
       >
         <DialogTitle className="pr-8 text-lg wrap-anywhere">{deleteTexts.question(name)}</DialogTitle>
         <DialogDescription className="text-soft wrap-anywhere">
-          {deleteTexts.type} <strong className="font-semibold whitespace-pre-wrap text-ink">{name}</strong>{' '}
+          {deleteTexts.type}{' '}
+          <strong className="cursor-text font-semibold whitespace-pre-wrap text-ink select-all">
+            {name}
+          </strong>{' '}
           {deleteTexts.toConfirm}
         </DialogDescription>
         <TextField
