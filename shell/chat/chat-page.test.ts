@@ -30,6 +30,14 @@ test('a newcomer who has connected a model is invited to write, with the focus i
   await page.locator('textarea:focus').waitFor()
 })
 
+test('a double click on a suggestion asks for it once', async () => {
+  await play(chatScenes['chat of a blank app']!)
+  await button('Make me a habit tracker.').dblclick()
+  await button('Stop').waitFor()
+  await settled()
+  assert.equal((await prompts()).length, 1)
+})
+
 test('Enter sends, unless it ends a composed character, comes with Shift, or the agent is at work', async () => {
   await play({})
   await page.locator('textarea:focus').waitFor()

@@ -15,7 +15,8 @@ function SuggestionPill({ suggestion, onClick }: { suggestion: string; onClick(s
   return (
     <button
       type="button"
-      onClick={() => onClick(suggestion)}
+      // The second click of a double click would ask for the same once more.
+      onClick={({ detail }) => detail < 2 && onClick(suggestion)}
       className="rounded-2xl border border-line px-3.5 py-1.25 text-[13px] transition-colors duration-100 hover:bg-surface"
     >
       {suggestion}
