@@ -52,8 +52,10 @@ test('Enter sends, unless it ends a composed character, comes with Shift, or the
   await page.keyboard.press('Shift+Enter')
   await page.keyboard.type('list')
   await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
   await button('Stop').waitFor()
 
+  await page.keyboard.press('Enter')
   await page.keyboard.type('next')
   await page.keyboard.press('Enter')
   assert.partialDeepStrictEqual(await prompts(), [{ text: '植物\nlist', images: [] }])

@@ -65,10 +65,12 @@ export function Composer() {
   }
 
   function sendOnEnter(event: KeyboardEvent) {
-    if (event.key !== 'Enter' || event.shiftKey || isComposing(event) || useChatStore.getState().running)
-      return
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return
+    const { running } = useChatStore.getState()
+    // Enter makes a new line meanwhile, but in an empty box it is the second press of who has just sent.
+    if (running && text !== '') return
     event.preventDefault()
-    send()
+    if (!running) send()
   }
 
   function attachPasted(event: ClipboardEvent) {
