@@ -143,6 +143,12 @@ test('each real engine’s sign-in gets as far as its page and can be cancelled;
     await assert.rejects(quorlin.call('auth-clear', { provider: id }), { code: 'OPERATION_IN_PROGRESS' })
     assert.equal(await card.getByRole('link').count(), 1)
     assert.notDeepEqual(signIns(), [])
+    if (id === 'anthropic') {
+      await card.getByPlaceholder('Paste the code').fill('half')
+      await press('Continue')
+      await shows('That was not the whole code. Copy all of it, then paste it again.')
+      await card.getByPlaceholder('Paste the code').waitFor()
+    }
     await press('Cancel')
     await shows('Use an API key instead')
     await signInEnds()

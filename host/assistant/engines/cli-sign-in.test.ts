@@ -50,18 +50,19 @@ test('only a provider’s own sign-in pages are taken from its output', () => {
   ])
 })
 
-test('a page printed twice is shown once, and the pasted code reaches the engine', async (t) => {
+test('a page printed twice is shown once, and a code that was not copied whole is asked for again', async (t) => {
   const { signIn } = setUp(t, { loginOutput: `${PAGE}\n${PAGE}\nhttps://claude.ai/\n`, loginCode: 'a#b' })
   const onUrl = t.mock.fn((_url: string) => {})
-  const onCodePrompt = t.mock.fn((respond: (code: string) => void) => respond(' a#b '))
+  const codes = ['a', ' a#b ']
+  const onCodePrompt = t.mock.fn((respond: (code: string) => void) => respond(codes.shift()!))
   await signIn({ onUrl, onCodePrompt })
   assert.deepEqual(
     onUrl.mock.calls.flatMap((call) => call.arguments),
     [PAGE, 'https://claude.ai/'],
   )
-  assert.equal(onCodePrompt.mock.callCount(), 1)
+  assert.equal(onCodePrompt.mock.callCount(), 2)
 
-  await assert.rejects(signIn({ onCodePrompt: (respond) => respond('wrong') }), { code: 'CLI_LOGIN_FAILED' })
+  await assert.rejects(signIn({ onCodePrompt: (respond) => respond('a#c') }), { code: 'CLI_LOGIN_FAILED' })
 })
 
 test('cancelling and the time limit end an engine that ignores SIGTERM', async (t) => {

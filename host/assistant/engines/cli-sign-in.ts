@@ -62,24 +62,31 @@ export async function logoutCli(
 
 async function runLogin({ signIn }: Engine, command: EngineCommand, task: SignInTask): Promise<boolean> {
   const { executable, cwd, env } = command
-  const askForCode = signIn.takesCode ? task.onCodePrompt : undefined
+  const { incompleteCode } = signIn
+  const onCodePrompt = incompleteCode ? task.onCodePrompt : undefined
   // Left behind, it would hold its callback port, and refuse every later sign-in.
   const [program, args] = endingWithParent(executable, signIn.login)
   const child = spawn(program, args, { cwd, env, windowsHide: true })
   // A code that comes after the engine has gone fails here; the exit status tells the outcome.
   child.stdin.on('error', () => {})
-  if (!askForCode) child.stdin.end()
+  if (!onCodePrompt) child.stdin.end()
 
+  const askForCode = () => onCodePrompt?.((code) => child.stdin.write(`${code.trim()}\n`))
   const forwarded = new Set<string>()
   function forward(url: string): void {
     if (forwarded.has(url)) return
     forwarded.add(url)
     task.onUrl(url)
-    if (forwarded.size === 1) askForCode?.((code) => child.stdin.write(`${code.trim()}\n`))
+    if (forwarded.size === 1) askForCode()
   }
   for (const output of [child.stdout, child.stderr]) {
     const readUrls = createSignInUrlReader(signIn.hosts)
-    output.setEncoding('utf8').on('data', (text: string) => readUrls(text).forEach(forward))
+    output.setEncoding('utf8').on('data', (text: string) => {
+      readUrls(text).forEach(forward)
+      if (!incompleteCode || !text.includes(incompleteCode)) return
+      task.onProgress('That was not the whole code. Copy all of it, then paste it again.')
+      askForCode()
+    })
   }
 
   try {

@@ -61,8 +61,11 @@ export interface EngineSignIn {
   hosts: readonly string[]
   /** Where the login waits for the browser. It would end whichever other sign-in holds this port. */
   callbackPort?: number
-  /** Whether the login would take a code that its page shows. */
-  takesCode: boolean
+  /**
+   * For a login that would take a code that its page shows: what it prints about one that was not copied whole. It
+   * then waits for another.
+   */
+  incompleteCode?: string
   /** Refuses a text that only a subscription gives, and that is no API key. */
   checkApiKey?(value: string): void
 }

@@ -1,4 +1,3 @@
-import { once } from 'node:events'
 import { appendFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -15,8 +14,11 @@ const input = () => createInterface(process.stdin)
 async function login(): Promise<void> {
   process.stderr.write(script.loginOutput ?? '')
   if (script.loginCode !== undefined) {
-    const [code] = await once(input(), 'line')
-    if (code !== script.loginCode) process.exit(1)
+    for await (const code of input()) {
+      if (code === script.loginCode) break
+      if (code.includes('#')) process.exit(1)
+      process.stderr.write('Invalid code. Please make sure the full code was copied.\n')
+    }
   }
   if (!script.forgetsLogin) writeFileSync(accountFile, '')
   process.exit(0)

@@ -12,7 +12,7 @@ export interface EngineScript {
   garbled?: boolean
   /** What a sign-in prints before it ends. */
   loginOutput?: string
-  /** The code that a sign-in waits for; any other fails it. */
+  /** The code that a sign-in waits for. Any other fails it, and one without a `#` counts as incomplete. */
   loginCode?: string
   /** The sign-in ends well and stores nothing. */
   forgetsLogin?: boolean

@@ -21,7 +21,7 @@ export const claude: Engine = {
     login: [...claudeSettingsArgs, 'auth', 'login', '--claudeai'],
     logout: [...claudeSettingsArgs, 'auth', 'logout'],
     hosts: ['claude.com', 'claude.ai', 'platform.claude.com', 'console.anthropic.com'],
-    takesCode: true,
+    incompleteCode: 'Invalid code',
     checkApiKey(value) {
       if (!/sk-ant-oat/i.test(value)) return
       throw userError(

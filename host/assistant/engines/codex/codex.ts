@@ -20,7 +20,6 @@ export const codex: Engine = {
     logout: ['logout'],
     hosts: ['auth.openai.com', 'auth0.openai.com'],
     callbackPort: 1455,
-    takesCode: false,
   },
   account: (home, apiKey) => ({
     env: { CODEX_HOME: home },
