@@ -11,7 +11,8 @@ import type { EngineDownload } from './engine-files.ts'
 import { resolveNativeExecutable } from './qualify-cli.ts'
 
 const MAX_EXPANDED_CLI_BYTES = 512 * 1024 * 1024
-export const INSTALL_TIMEOUT_MS = 10 * 60_000
+/** At half a megabit per second a package takes 45 minutes. npm itself ends a download that stands still. */
+export const INSTALL_TIMEOUT_MS = 60 * 60_000
 
 /** Three more attempts, after 2, 8 and 20 s. */
 const RETRY_ARGS = [

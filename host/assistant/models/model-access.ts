@@ -162,6 +162,7 @@ export class ModelAccess {
     const { task } = this.#flow
     try {
       task.onProgress(step === 'install' ? 'Preparing the official engine…' : 'Checking your account…')
+      if (step === 'install') task.onProgress('This downloads about 150 MB, which can take several minutes.')
       await this.#quiesce(provider)
       await this.#service[step](provider, task)
       return { cancelled: false }
