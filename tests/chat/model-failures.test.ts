@@ -36,6 +36,20 @@ for (const provider of PROVIDER_IDS) {
       })
     }
 
+    test('an answer that breaks off and is given again is shown once', async () => {
+      await chat.newChat()
+      const half = chat.log.getByText('A fern gr', { exact: true })
+      async function* breakingOff() {
+        yield 'A fern gr'
+        await half.waitFor()
+        throw new Error('The connection breaks')
+      }
+      chat.model.script({ text: breakingOff() }, { text: 'A fern grows in the shade.' })
+      await chat.ask('Where does a fern grow?')
+      await chat.log.getByText('A fern grows in the shade.', { exact: true }).waitFor()
+      assert.equal((await chat.stored()).messages.at(-1)?.text, 'A fern grows in the shade.')
+    })
+
     test('"Try again" sends the text and its picture again', async () => {
       const { model } = chat
       await chat.newChat()

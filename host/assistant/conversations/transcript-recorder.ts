@@ -22,6 +22,8 @@ export class TranscriptRecorder {
   readonly #options: TranscriptRecorderOptions
   readonly #toolMessages = new Map<string, ConversationMessage>()
   #answer: ConversationMessage | null = null
+  /** How much of the answer's text is part of the engine's thread. */
+  #kept = 0
   #unsent: { type: StreamedKind; delta: string; timer: NodeJS.Timeout } | null = null
 
   constructor(options: TranscriptRecorderOptions) {
@@ -38,6 +40,12 @@ export class TranscriptRecorder {
       case 'thinking':
         this.#stream(event.type, event.delta)
         break
+      case 'text-kept':
+        this.#kept = this.#answer?.text.length ?? 0
+        break
+      case 'text-lost':
+        this.#dropLostText()
+        break
       case 'tool-start':
         this.#startTool(event.id, event.name, summarizeToolCall(event.name, event.args))
         break
@@ -53,6 +61,7 @@ export class TranscriptRecorder {
   endAnswer(): void {
     this.#sendUnsent()
     this.#answer = null
+    this.#kept = 0
   }
 
   endRun(): void {
@@ -77,6 +86,15 @@ export class TranscriptRecorder {
     else this.#answer.reasoning = (this.#answer.reasoning ?? '') + delta
     this.#unsent ??= { type, delta: '', timer: setTimeout(() => this.#sendUnsent(), JOIN_MS) }
     this.#unsent.delta += delta
+  }
+
+  /** The model says it once more. */
+  #dropLostText(): void {
+    const answer = this.#answer
+    if (!answer || answer.text.length === this.#kept) return
+    this.#sendUnsent()
+    answer.text = answer.text.slice(0, this.#kept)
+    this.#options.emit({ type: 'text', id: answer.id, delta: '', text: answer.text })
   }
 
   #sendUnsent(): void {

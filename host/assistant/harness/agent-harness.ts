@@ -15,8 +15,15 @@ export interface TurnRequest {
   thinkingLevel: ThinkingLevel
 }
 
+/**
+ * `text-kept`: the text so far is part of the thread. `text-lost`: what came since is not, because the connection broke
+ * in the middle of it, and the model is asked again.
+ */
 export type HarnessEvent =
-  { type: 'session'; id: string } | { type: 'text' | 'thinking'; delta: string } | ToolEvent
+  | { type: 'session'; id: string }
+  | { type: 'text' | 'thinking'; delta: string }
+  | { type: 'text-kept' | 'text-lost' }
+  | ToolEvent
 
 export type HarnessCapabilities = ModelsPayload['capabilities']
 

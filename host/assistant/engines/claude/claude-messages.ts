@@ -11,7 +11,7 @@ import type { EngineTurn } from '../engine.ts'
 export class ClaudeMessages {
   readonly #turn: Pick<EngineTurn, 'emit' | 'searches'>
   readonly #streamed = { text: new Set<string>(), thinking: new Set<string>() }
-  #streamingId = ''
+  #messageId = ''
 
   constructor(turn: Pick<EngineTurn, 'emit' | 'searches'>) {
     this.#turn = turn
@@ -25,23 +25,33 @@ export class ClaudeMessages {
   }
 
   #streamEvent({ event }: SDKPartialAssistantMessage): void {
-    if (event.type === 'message_start') this.#streamingId = event.message.id
+    if (event.type === 'message_start') this.#begin(event.message.id)
     if (event.type !== 'content_block_delta') return
     if (event.delta.type === 'text_delta') this.#piece('text', event.delta.text)
     else if (event.delta.type === 'thinking_delta') this.#piece('thinking', event.delta.thinking)
   }
 
+  /** Of the last message, each block that is part of the thread has come as a whole by now. */
+  #begin(messageId: string): void {
+    this.#messageId = messageId
+    this.#turn.emit({ type: 'text-lost' })
+  }
+
   #piece(type: 'text' | 'thinking', delta: string): void {
-    this.#streamed[type].add(this.#streamingId)
+    this.#streamed[type].add(this.#messageId)
     this.#turn.emit({ type, delta })
   }
 
   #assistant({ message, error }: SDKAssistantMessage): void {
     // Claude Code words a failure as an answer first; the result that follows has the same text.
     if (error && message.model === '<synthetic>') return
+    // After a broken stream, the next answer may come without one.
+    if (message.id !== this.#messageId) this.#begin(message.id)
     for (const block of message.content) {
-      if (block.type === 'text') this.#whole('text', message.id, block.text)
-      else if (block.type === 'thinking') this.#whole('thinking', message.id, block.thinking)
+      if (block.type === 'text') {
+        this.#whole('text', message.id, block.text)
+        this.#turn.emit({ type: 'text-kept' })
+      } else if (block.type === 'thinking') this.#whole('thinking', message.id, block.thinking)
       else if (block.type === 'tool_use' && block.name === 'WebSearch') {
         this.#turn.searches.start(block.id, plainObject(block.input).query)
       }

@@ -25,7 +25,7 @@ test('a message reaches the chat once, streamed or not, and none of another turn
   turn.notify('item/agentMessage/delta', { turnId: 'other', itemId: 'c', delta: 'Foreign' })
   turn.notify('turn/completed', { turn: { id: 'other', status: 'completed' } })
   turn.notify('turn/completed', { turn: { id: 'ours', status: 'failed' } })
-  assert.deepEqual(seen, ['Streamed', 'Whole'])
+  assert.deepEqual(seen, ['Streamed', 'text-kept', 'Whole', 'text-kept'])
   await assert.rejects(turn.ended, { code: 'HARNESS_FAILED', message: 'Codex turn failed' })
 })
 

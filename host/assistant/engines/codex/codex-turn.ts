@@ -68,6 +68,7 @@ export class CodexTurn {
     else if (method === 'turn/completed') this.#turnCompleted(plainObject(params.turn))
     else if (method === 'item/started') this.#itemStarted(plainObject(params.item))
     else if (method === 'item/completed') this.#itemCompleted(plainObject(params.item))
+    else if (method === 'error' && params.willRetry === true) this.#turn.emit({ type: 'text-lost' })
   }
 
   #turnStarted({ id }: Fields): void {
@@ -100,8 +101,9 @@ export class CodexTurn {
     if (type === 'webSearch') {
       this.#itemStarted(item)
       this.#turn.searches.end(String(id), webSearchSummary(item))
-    } else if (type === 'agentMessage' && typeof text === 'string' && !this.#streamedMessages.has(id)) {
-      this.#turn.emit({ type: 'text', delta: text })
+    } else if (type === 'agentMessage' && typeof text === 'string') {
+      if (!this.#streamedMessages.has(id)) this.#turn.emit({ type: 'text', delta: text })
+      this.#turn.emit({ type: 'text-kept' })
     }
   }
 }
