@@ -111,6 +111,35 @@ test('pictures are chosen, pasted and dropped, six at most, and sent again after
   assert.deepEqual(second, { ...first!, id: second!.id })
 })
 
+test('a picture of a type that no provider takes becomes one that all take, or is refused', async () => {
+  await play({})
+  const drawing = (size: string) =>
+    Buffer.from(
+      `<svg xmlns="http://www.w3.org/2000/svg" ${size}><rect width="9" height="9" fill="red"/></svg>`,
+    )
+  await page.locator('input[type=file]').setInputFiles([
+    { name: 'icon.svg', mimeType: 'image/svg+xml', buffer: drawing('width="24" height="12"') },
+    { name: 'logo.svg', mimeType: 'image/svg+xml', buffer: drawing('viewBox="0 0 24 12"') },
+    { name: 'photo.heic', mimeType: 'image/heic', buffer: Buffer.from('x') },
+  ])
+  await page.getByText('Could not read photo.heic').waitFor()
+  await button('Remove attachment').nth(1).waitFor()
+  await button('Send').click()
+  await button('Stop').waitFor()
+  const [{ images = [] } = assert.fail()] = await prompts()
+  for (const { data, mimeType } of images) {
+    const [width, height, red] = await page.evaluate(async (url) => {
+      const bitmap = await createImageBitmap(await (await fetch(url)).blob())
+      const context = new OffscreenCanvas(1, 1).getContext('2d')!
+      context.drawImage(bitmap, 0, 0)
+      return [bitmap.width, bitmap.height, context.getImageData(0, 0, 1, 1).data[0]!]
+    }, data)
+    assert.deepEqual([mimeType, width, height], ['image/webp', 2000, 1000])
+    assert.ok(red! > 200)
+  }
+  assert.equal(images.length, 2)
+})
+
 test('a large picture becomes a small one, also when it is nothing but noise', async () => {
   await play({})
   await composerOf(page).evaluate(async (box) => {
