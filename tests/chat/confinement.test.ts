@@ -75,12 +75,12 @@ for (const provider of PROVIDER_IDS) {
     })
 
     test('bad arguments cost one error result, and no line in the chat', async () => {
-      chat.model.script({ tool: 'write', args: { path: 7 } }, { text: 'Sorry.' })
+      chat.model.script([{ text: 'I will write.' }, { tool: 'write', args: { path: 7 } }], { text: 'Sorry.' })
       await chat.ask('Write something')
       assert.match(results().at(-1)?.text ?? '', /Invalid arguments for/)
       assert.deepEqual(
-        (await chat.stored()).messages.slice(-2).map(({ kind }) => kind),
-        ['user', 'assistant'],
+        (await chat.stored()).messages.slice(-3).map(({ kind, text }) => `${kind}: ${text}`),
+        ['user: Write something', 'assistant: I will write.', 'assistant: Sorry.'],
       )
     })
 

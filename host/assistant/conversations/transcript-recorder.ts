@@ -46,6 +46,9 @@ export class TranscriptRecorder {
       case 'text-lost':
         this.#dropLostText()
         break
+      case 'tool-refused':
+        this.endAnswer()
+        break
       case 'tool-start':
         this.#startTool(event.id, event.name, summarizeToolCall(event.name, event.args))
         break

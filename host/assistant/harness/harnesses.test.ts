@@ -265,7 +265,7 @@ for (const provider of PROVIDER_IDS) {
         await until(moment, reached, { every: 1 })
         await stop()
       }
-      assert.equal(events.at(-1)?.type, 'tool-end')
+      assert(events.some(({ type }) => type === 'tool-end'))
       model.always({ text: 'Back.' })
       await prompt('Go on')
       assert.deepEqual(said('text'), ['Back.'])

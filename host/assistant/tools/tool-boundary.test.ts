@@ -34,7 +34,7 @@ test('a call is reported from its start to its end, with only the arguments of i
   ])
 })
 
-test('bad arguments, unknown tools and calls after a stop neither run nor reach the chat', async () => {
+test('bad arguments, unknown tools and calls after a stop run nothing and leave no line in the chat', async () => {
   const { tool, boundary, events } = boundaryAround(() => assert.fail('ran'))
   const refusal = await boundary.execute('1', 'bash', { command: 7 })
   assert.equal(refusal.isError, true)
@@ -45,7 +45,7 @@ test('bad arguments, unknown tools and calls after a stop neither run nor reach 
   })
   await boundary.stop()
   await assert.rejects(boundary.execute('3', 'bash', { command: 'ls' }), { name: 'AbortError' })
-  assert.deepEqual(events, [])
+  assert.deepEqual(events, [{ type: 'tool-refused' }])
   assert.throws(() => new ToolBoundary([tool, tool], () => {}), { message: 'Duplicate tool names' })
 })
 

@@ -8,7 +8,9 @@ import { keepEnd } from './tool-summaries.ts'
 /** A failed command shows as much of its output as one that succeeds, and after it the reason. */
 const MAX_FAILURE_TEXT = TOOL_OUTPUT_MAX_BYTES + 1000
 
+/** `tool-refused`: the model has called a tool with arguments that it doesn't take. */
 export type ToolEvent =
+  | { type: 'tool-refused' }
   | { type: 'tool-start'; id: string; name: string; args: Record<string, unknown> }
   | { type: 'tool-update'; id: string; name: string }
   | { type: 'tool-end'; id: string; result: ToolResult }
@@ -61,6 +63,7 @@ export class ToolBoundary {
     if (!tool) throw new CodedError('TOOL_BOUNDARY', `Unapproved tool: ${name}`)
     const parsed = tool.schema.safeParse(rawArgs)
     if (!parsed.success) {
+      this.#emit({ type: 'tool-refused' })
       return errorToolResult(redactText(`Invalid arguments for ${name}:\n${z.prettifyError(parsed.error)}`))
     }
     const signal = this.#signal

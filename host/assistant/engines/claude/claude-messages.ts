@@ -72,6 +72,8 @@ export class ClaudeMessages {
           ? content
           : content.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n')
       this.#turn.searches.end(block.tool_use_id, text || 'Web search finished.', block.is_error)
+      // It checks the arguments itself. For a call that was taken and has failed, this changes nothing.
+      if (block.is_error) this.#turn.emit({ type: 'tool-refused' })
     }
   }
 }
