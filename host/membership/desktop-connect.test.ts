@@ -3,6 +3,7 @@ import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, test } from 'node:test'
 import { displayInviteCode } from '../../runtime/app-sync/protocol/invite-code.mts'
+import { ConnectService } from '../../tests/stand-ins/connect/connect-service.ts'
 import { INVITE_LIFETIME_MS } from '../../tests/stand-ins/connect/join-routes.ts'
 import { until } from '../../tests/support/until.ts'
 import { unwrapConnectResult, WRONG_CLOCK } from './connect/connect-errors.ts'
@@ -176,6 +177,20 @@ describe('access', () => {
     devices.service.misbehave('GET /v1/membership-control', NOT_A_MEMBER, { times: 2 })
     assert.equal(await accessCode(member), 'WORKSPACE_ACCESS_REMOVED')
     assert.equal(await accessCode(member), 'WORKSPACE_ACCESS_REMOVED')
+  })
+
+  test('a member keeps the app while it asks another Connect than the one that knows it', async () => {
+    await using devices = await SharingDevices.start({ members: 1 })
+    await using other = await ConnectService.start()
+    const member = devices.member(0)
+    const askAt = async ({ url: baseUrl, fingerprint }: ConnectService) => {
+      await member.restart({ baseUrl, pinnedSigningKeyFingerprint: fingerprint })
+      return accessCode(member)
+    }
+    assert.equal(await askAt(other), 'WORKSPACE_CONTROL_REJECTED')
+    member.authority().persist()
+    assert.equal(await askAt(other), 'WORKSPACE_CONTROL_REJECTED')
+    assert.equal(await askAt(devices.service), 'WORKSPACE_ACCESS_ACTIVE')
   })
 
   test('a damaged access file blocks the app and stays as it is', async () => {

@@ -17,9 +17,11 @@ import type { DeviceIdentity } from '../device-identity.ts'
 import { type ConnectClient, TRANSITION_PAGE } from './connect-client.ts'
 import { isRefusedForGood } from './connect-errors.ts'
 import { type MembershipControl, unacknowledged } from './connect-records.ts'
+import type { ConnectAvailability } from './service-status.ts'
 
 export interface RefreshContext {
   client: ConnectClient
+  service: ConnectAvailability
   identity: DeviceIdentity
   now: () => number
 }
@@ -62,6 +64,7 @@ export class ControlRefresh {
     }
     if (control.deliveryPolicy) authority.adoptDeliveryPolicy(control.deliveryPolicy)
     const { keyEpoch: epoch, transitionId, transitionDigest: digest } = control
+    authority.connectPublicKeyPem = this.#context.service.signingKey ?? authority.connectPublicKeyPem
     authority.markControlChecked({ epoch, transitionId, digest })
     // This device was cut off between applying the transition and saying so, and the owner still waits.
     if (transitionId && digest && unacknowledged([this.#context.identity], control).length > 0) {

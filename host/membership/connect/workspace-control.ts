@@ -40,7 +40,7 @@ export class WorkspaceControl implements RefreshContext {
   readonly #authorities = new Map<string, WorkspaceMeshAuthority>()
   #disposed = false
 
-  constructor({ client, identity, now }: RefreshContext) {
+  constructor({ client, identity, now }: Omit<RefreshContext, 'service'>) {
     this.client = client
     this.identity = identity
     this.now = now
@@ -59,7 +59,6 @@ export class WorkspaceControl implements RefreshContext {
     const isThere = known?.file === entry.paths.meshAuthorityPath && existsSync(known.file)
     const authority = isThere ? known : openWorkspaceMeshAuthority(entry, this.identity, this.now)
     this.#authorities.set(entry.localWorkspaceId, authority)
-    authority.connectPublicKeyPem = this.service.signingKey ?? authority.connectPublicKeyPem
     return authority
   }
 
@@ -108,8 +107,11 @@ export class WorkspaceControl implements RefreshContext {
       return workspaceAccessState('WORKSPACE_CONTROL_UNAVAILABLE')
     }
     if (classifyConnectError(error) !== 'rejected') throw error
-    const { certificate, workspace } = this.localAuthority(entry)
-    if (certificate.role === 'owner') return workspaceAccessState('WORKSPACE_CONTROL_REJECTED')
+    const { certificate, workspace, connectPublicKeyPem } = this.localAuthority(entry)
+    // A service with another key, as after the loss of the earlier one's file, knows none of its members.
+    const isOtherService = connectPublicKeyPem !== null && connectPublicKeyPem !== this.service.signingKey
+    if (certificate.role === 'owner' || isOtherService)
+      return workspaceAccessState('WORKSPACE_CONTROL_REJECTED')
     const { deviceId } = this.identity
     return detachedAccessState(detachWorkspace(entry, { deviceId, epoch: workspace.epoch, now: this.now() }))
   }
