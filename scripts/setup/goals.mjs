@@ -37,7 +37,9 @@ function prepareToRun(name) {
 /** A build would replace the page, the workers and the sandbox's parts under an application that runs from there. */
 function prepareToStart() {
   if (!isRunning()) return prepareToRun('Quorlin')
-  console.log('Quorlin is running already. To start what has changed since, quit it first.')
+  console.log(
+    'Starting Quorlin as it was last built, since one is running already. To start what has changed since, quit that one first.',
+  )
 }
 
 function prepareToTest() {
