@@ -57,6 +57,9 @@ const measures = [
 ]
 
 const only = process.argv[2]
-for (const measure of measures) {
-  if (only === undefined || measure.name === only) console.log(await measure())
+const chosen = measures.filter(({ name }) => only === undefined || name === only)
+for (const measure of chosen) console.log(await measure())
+if (chosen.length === 0) {
+  console.error(`There is no "${only}" among ${measures.map(({ name }) => name).join(', ')}`)
+  process.exitCode = 1
 }
