@@ -1,3 +1,4 @@
+import { userError } from '../coded-error.ts'
 import { isLoopbackAddress } from './addresses.ts'
 
 export interface ServiceOriginOptions {
@@ -6,20 +7,22 @@ export interface ServiceOriginOptions {
   label?: string
 }
 
-/** The URL of a configured service, which must be a bare origin. */
+const invalid = (sentence: string) => userError('INVALID_SERVICE_ORIGIN', sentence)
+
+/** The URL of a configured service, which must be a bare origin. Whoever has set it is told what is wrong. */
 export function parseServiceOrigin(
   value: string,
   { loopback = false, label = 'URL' }: ServiceOriginOptions = {},
 ): URL {
   const url = URL.parse(value)
-  if (!url) throw new Error(`${label} is not a valid URL`)
+  if (!url) throw invalid(`${label} is not a valid URL`)
   if (url.username || url.password || url.pathname !== '/' || url.search || url.hash) {
-    throw new Error(`${label} must be an origin`)
+    throw invalid(`${label} must be an origin`)
   }
   const trusted =
     url.protocol === 'https:' || (loopback && url.protocol === 'http:' && isLoopbackAddress(url.hostname))
   if (!trusted) {
-    throw new Error(`${label} must use HTTPS${loopback ? ' or HTTP to a loopback IP address' : ''}`)
+    throw invalid(`${label} must use HTTPS${loopback ? ' or HTTP to a loopback IP address' : ''}`)
   }
   return url
 }

@@ -1,4 +1,5 @@
 import { z } from 'zod'
+import { userError } from '../../core/coded-error.ts'
 import { readJsonFile } from '../../core/files/json-file.ts'
 import { nonEmptyString } from '../../core/loose-values.ts'
 import { CONNECT_ORIGIN, CONNECT_SIGNING_KEY_SHA256 } from '../../core/maker-addresses.ts'
@@ -32,7 +33,7 @@ function readSettingsFile(path: string): Record<string, unknown> {
   try {
     return readJsonFile(path, z.looseObject({})) ?? {}
   } catch (cause) {
-    throw new Error('Connect settings file is unreadable', { cause })
+    throw userError('INVALID_CONNECT_SETTINGS', 'Connect settings file is unreadable', { cause })
   }
 }
 
@@ -53,7 +54,10 @@ export function resolveConnectSettings({
   const pinned = env.QUORLIN_CONNECT_SIGNING_KEY_SHA256 || nonEmptyString(file.signingKeyFingerprint)
   const signingKeyFingerprint = pinned.trim().toLowerCase()
   if (signingKeyFingerprint && !SHA256_HEX_PATTERN.test(signingKeyFingerprint)) {
-    throw new Error('QUORLIN_CONNECT_SIGNING_KEY_SHA256 must be a SHA-256 hex fingerprint')
+    throw userError(
+      'INVALID_CONNECT_SETTINGS',
+      'QUORLIN_CONNECT_SIGNING_KEY_SHA256 must be a SHA-256 hex fingerprint',
+    )
   }
   return Object.freeze({ enabled: true, baseUrl, signingKeyFingerprint })
 }
