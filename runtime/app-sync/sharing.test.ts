@@ -320,6 +320,17 @@ test('a set-back disk is noticed also for a second peer, which got further than 
   }
 })
 
+test('after the same backup has come back a second time, no write gets the number of one from in between', async () => {
+  const numbers: number[] = []
+  for (const time of ['first', 'second']) {
+    const [app] = await setBack(4)
+    await exported(app, { [app.device]: 5 })
+    write(app, time)
+    numbers.push((await status(app)).frontier[app.device])
+  }
+  assert.notEqual(numbers[0], numbers[1])
+})
+
 test('what has moved after a set-back is not announced as new', async () => {
   const [app, peer] = (await setBack(4)) as [ServedStore, ServedStore]
   const headers = { authorization: `Bearer ${TOKEN}` }

@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { SYNC_WIRE_LIMITS } from '../protocol/wire.mts'
@@ -28,8 +29,9 @@ export type ReceiptState = {
 }
 
 // Other peers may have got further in the lost history than the one that showed it: no new write may take their numbers.
-// They still take new writes behind such a gap, and behind a second and third one.
-const NUMBERS_SKIPPED = 30_000
+// They still take new writes behind such a gap, and behind a second and third one. Its length is drawn, since the same
+// backup may be put back again: peers may then hold writes from after the first time.
+const NUMBERS_SKIPPED = [20_000, 32_000] as const
 
 const LOOK_AROUND_MS = 500
 
@@ -295,7 +297,7 @@ export class Replica {
       const { author, history, waiting } = memory
       if (seq <= history.seq) return false
       const after = this.moved(memory)?.lost.after ?? history.seq
-      const upTo = waiting ? seq : seq + NUMBERS_SKIPPED
+      const upTo = waiting ? seq : seq + randomInt(...NUMBERS_SKIPPED)
       // Who may lack writes since the set-back finds this number missing, and asks for a snapshot.
       history.continueAfter(waiting ? upTo : upTo + 1)
       memory.moved = { origin: author.replicaIncarnationId, lost: { after, upTo }, to: history.seq }
