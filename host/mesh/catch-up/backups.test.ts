@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { meshMessage } from '../peers/peer-link.ts'
+import { type RepairState, repairPhase } from '../repair/repair-rows.ts'
 import type { MeshDevice } from '../testing/mesh-device.ts'
 import { DAY_MS, MeshGroup } from '../testing/mesh-group.ts'
 
@@ -20,6 +21,22 @@ async function getsAll(group: MeshGroup, device: MeshDevice, records: number): P
     await group.confirmRepairs()
     return device.records().length === records
   })
+}
+
+const isSettled = (repair: RepairState) => repairPhase(repair) === 'settled'
+const isOffered = ({ mesh }: MeshDevice) => mesh.repairs.all().some(({ state }) => state === 'reset-required')
+
+/** The person at one device writes and leaves its repairs alone, while all others agree to theirs. Returns the edits. */
+async function hesitate(group: MeshGroup, device: MeshDevice): Promise<number> {
+  const others = group.running.filter((other) => other !== device)
+  let edits = 0
+  await group.passesUntil('the repairs of the others', async () => {
+    await group.confirmRepairs(others)
+    device.write(1)
+    edits += 1
+    return edits > 5 && others.every(({ mesh }) => mesh.repairs.all().every(isSettled))
+  })
+  return edits
 }
 
 test('a device that was put back to a backup gets all that it lost, be it a member or the owner', async () => {
@@ -183,28 +200,33 @@ test('the edits that a backup took come back though an older snapshot was on off
   await getsAll(group, owner, 5)
 })
 
-test('the edits that a backup took come back also from a device that lacks one before them', async () => {
-  await using group = await MeshGroup.start(3)
-  const [owner, other, device] = group.abc
-  device.write(1)
-  await group.settle()
-  await putBackAfter(device, async () => {
-    await other.stop()
-    group.network.isolated.add(device.id)
-    device.mesh.connect!.mailboxDelivery = () => false
-    device.write(3)
-    const range = await device.bridge.range(device.id, 3, 3)
-    assert(range.outcome === 'committed')
-    await owner.bridge.apply(range.operations, 1, device.id)
+for (const repaired of ['later', 'first']) {
+  test(`the edits that a backup took come back once also from a device that lacks one before them, and is repaired ${repaired}`, async () => {
+    await using group = await MeshGroup.start(3)
+    const [owner, other, device] = group.abc
+    device.write(1)
+    await group.settle()
+    await putBackAfter(device, async () => {
+      await other.stop()
+      group.network.isolated.add(device.id)
+      device.mesh.connect!.mailboxDelivery = () => false
+      device.write(3)
+      const range = await device.bridge.range(device.id, 3, 3)
+      assert(range.outcome === 'committed')
+      await owner.bridge.apply(range.operations, 1, device.id)
+    })
+    group.network.isolated.clear()
+    await device.start()
+    await other.start()
+    await group.passesUntil('the loss', () => device.reasons().includes('claimed-later-edits-of-this-device'))
+    const edits = repaired === 'first' ? await hesitate(group, device) : 0
+    device.write(2)
+    await group.settleWithRepairs()
+    assert.equal(device.records().length, 4 + edits)
+    await hesitate(group, device)
+    assert(!isOffered(device))
   })
-  group.network.isolated.clear()
-  await device.start()
-  await other.start()
-  await group.passesUntil('the loss', () => device.reasons().includes('claimed-later-edits-of-this-device'))
-  device.write(2)
-  await group.settleWithRepairs()
-  assert.equal(device.records().length, 4)
-})
+}
 
 test('two devices that are never on together find out through the mailbox that one was put back', async () => {
   await using group = await MeshGroup.start(2)

@@ -70,15 +70,20 @@ export class LostHistory {
   async noteReturned(peerId: string, { frontier, sparseReceipts }: SnapshotManifest): Promise<void> {
     const { db, appBridge, incarnations, currentGeneration } = this.#mesh
     const origin = incarnations.localOrigin()
-    const pastHole = db.meta(pastHoleKeyOf(peerId))
-    if (sparseReceipts?.[origin]?.some((seq) => pastHole === this.#noted(seq)))
-      db.setMeta(pastHoleKeyOf(peerId), pastHole + RETURNED)
     const seq = frontier[origin] ?? 0
+    const pastHole = db.meta(pastHoleKeyOf(peerId)) ?? RETURNED
+    // The peer's own repair closes its hole, and then the frontier tells.
+    const last = Math.max(seq, sparseReceipts?.[origin]?.at(-1) ?? 0)
+    if (!pastHole.endsWith(RETURNED) && last >= numberIn(pastHole))
+      db.setMeta(pastHoleKeyOf(peerId), pastHole + RETURNED)
+    const held = numberIn(db.meta(keyOf(peerId)))
     // In an update, the app may have forgotten which numbers were lost. Where it knows them, the peer is noted again.
-    if (Number(db.meta(keyOf(peerId))?.split(':')[1] ?? 0) <= seq) db.setMeta(keyOf(peerId), null)
+    if (held <= seq) db.setMeta(keyOf(peerId), null)
     const status = await appBridge.syncStatus?.()
-    if (seq <= this.#returned || !isLost(seq, status?.lost ?? null)) return
-    const returned: Returned = { generation: currentGeneration(), seq, from: peerId }
+    // After its own repair, the peer stands above all numbers that were lost.
+    const lastLost = isLost(seq, status?.lost ?? null) ? seq : Math.min(held, seq)
+    if (lastLost <= this.#returned) return
+    const returned: Returned = { generation: currentGeneration(), seq: lastLost, from: peerId }
     db.setMeta(RETURNED_KEY, JSON.stringify(returned))
   }
 
@@ -133,6 +138,8 @@ export class LostHistory {
     return last > this.#returned ? last : 0
   }
 }
+
+const numberIn = (noted: string | null) => Number(noted?.split(':')[1] ?? 0)
 
 function isLost(seq: number, lost: OperationPage['lost']): boolean {
   return lost !== null && seq > lost.after && seq <= lost.upTo

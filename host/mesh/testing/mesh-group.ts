@@ -153,8 +153,8 @@ export class MeshGroup {
     })
   }
 
-  async confirmRepairs(): Promise<void> {
-    for (const { mesh } of this.running) {
+  async confirmRepairs(devices = this.running): Promise<void> {
+    for (const { mesh } of devices) {
       for (const { peerId } of mesh.repairs.all().filter(({ state }) => state === 'reset-required')) {
         // Connect may be away, or the offer be overtaken; the person then tries again.
         await mesh.repairRequests
