@@ -228,6 +228,28 @@ for (const repaired of ['later', 'first']) {
   })
 }
 
+test('lost edits that two devices have cost one confirmation, and one snapshot however long that takes', async () => {
+  await using group = await MeshGroup.start(3)
+  const [owner, , device] = group.abc
+  device.write(1)
+  await group.settle()
+  await putBackAfter(device, async () => {
+    device.write(5)
+    await group.until('the edits', () => group.inStep && owner.records().length === 6)
+  })
+  await device.start()
+  await group.passesUntil('the offer', () => isOffered(device))
+  const offered = () => device.mesh.repairs.all().map(({ manifest }) => manifest?.id)
+  const first = offered()
+  const edits = await hesitate(group, device)
+  assert.deepEqual(offered(), first)
+  await group.confirmRepairs([device])
+  await group.passesUntil('the lost edits', () => device.records().length === 6 + edits)
+  await hesitate(group, device)
+  assert.deepEqual(offered(), first)
+  await group.settle()
+})
+
 test('two devices that are never on together find out through the mailbox that one was put back', async () => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc

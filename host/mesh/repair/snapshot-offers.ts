@@ -32,7 +32,7 @@ export class SnapshotOffers {
       const missing = { ...orphans }
       if (frontiers.confirmed(peerId) < retainedFloor) missing[incarnations.localOrigin()] = retainedFloor
       if (this.#awaitsFirstData(peerId) || Object.keys(missing).length === 0) return null
-      const transfer = this.#openTransfer(peerId, orphans) ?? (await this.#pinSnapshotOffer(peerId))
+      const transfer = this.#openTransfer(peerId, missing) ?? (await this.#pinSnapshotOffer(peerId))
       if (transfer.state === 'offered') this.#announce(transfer, requestId, missing)
       return transfer.snapshotId
     })
@@ -65,13 +65,16 @@ export class SnapshotOffers {
     return transfers.isAdding(peerId) || generations.awaitsBaseline(peerId)
   }
 
-  #openTransfer(peerId: string, orphans: Frontier): SnapshotTransferRecord | undefined {
-    const { shapes, snapshotTransfers } = this.#mesh
+  #openTransfer(peerId: string, missing: Frontier): SnapshotTransferRecord | undefined {
+    const { shapes, incarnations, snapshotTransfers } = this.#mesh
     const shapeJson = JSON.stringify(shapes.assertActiveForPeer(peerId))
+    const { [incarnations.localOrigin()]: _, ...orphans } = missing
     for (const transfer of snapshotTransfers.open(peerId)) {
       const isOlder = transfer.state === 'offered' && lacks(transferManifest(transfer).frontier, orphans)
+      // While the person hesitates, further edits come in here. They are no reason for another snapshot.
+      const isOutdated = isOlder && transfer.manifestDeliveryId !== this.#announcementId(transfer, missing)
       // An offer that was made under another Shape could not be sent any more.
-      if (isOlder || transfer.shapeJson !== shapeJson) snapshotTransfers.retireOffer(transfer)
+      if (isOutdated || transfer.shapeJson !== shapeJson) snapshotTransfers.retireOffer(transfer)
     }
     return snapshotTransfers.open(peerId)[0]
   }
@@ -92,15 +95,22 @@ export class SnapshotOffers {
     }
   }
 
-  /** Once, and again when more history has gone, or when the peer has started anew: a backup may have taken it. */
+  /** The offer is made once for each: again when more history has gone, or when the peer has started anew. */
+  #announcementId(offer: SnapshotTransferRecord, missing: Frontier): string {
+    const { incarnations, frontiers } = this.#mesh
+    const { [incarnations.localOrigin()]: ownFloor = 0, ...orphans } = missing
+    const floor = Math.min(ownFloor, this.#reach(offer))
+    const cause = [offer.snapshotId, floor, Object.keys(orphans).sort(), frontiers.greetedRun(offer.peerId)]
+    return `snapshot-offer-${canonicalSha256(cause)}`
+  }
+
+  /** A backup may have taken an earlier offer from a peer that has started anew. */
   #announce(offer: SnapshotTransferRecord, requestId: unknown, missing: Frontier): void {
     const { db, identity, incarnations, frontiers, snapshotTransfers, outbox } = this.#mesh
-    const { peerId, snapshotId } = offer
+    const { peerId } = offer
     const origin = incarnations.localOrigin()
     const { [origin]: ownFloor, ...orphans } = missing
-    const floor = Math.min(ownFloor ?? 0, this.#reach(offer))
-    const cause = [snapshotId, floor, Object.keys(orphans).sort(), frontiers.greetedRun(peerId)]
-    const id = `snapshot-offer-${canonicalSha256(cause)}`
+    const id = this.#announcementId(offer, missing)
     if (offer.manifestDeliveryId === id) return
     const payload = outbox.control('reset-required', {
       requestId,
