@@ -1,5 +1,6 @@
 import { fields, isSafeInteger, SHA256, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
+import type { SnapshotManifest, SparseReceipts } from '../../../runtime/app-sync/snapshot-validator.mts'
 import { CoalescedRun } from '../../core/async/coalesced-run.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { type CompactionResult, parseSyncFrontier } from '../app-bridge/sync-bridge-protocol.ts'
@@ -27,6 +28,11 @@ export function lacks(now: Frontier, before: Frontier): boolean {
   return Object.entries(before).some(([origin, seq]) => (now[origin] ?? 0) < seq)
 }
 
+/** Of each origin with a hole in its history, the last edit behind it. */
+export function lastPastHoles(sparse: SparseReceipts): Frontier {
+  return Object.fromEntries(Object.entries(sparse).map(([origin, numbers]) => [origin, numbers.at(-1) ?? 0]))
+}
+
 /**
  * How far each peer has said that it is, and so how much of this device's history the app may forget.
  *
@@ -42,11 +48,17 @@ export class PeerFrontiers {
   readonly #supplied = new Map<string, number>()
   /** The peers that have lost edits of their own, which this device still has. */
   readonly #robbed = new Set<string>()
+  /** What each peer has behind holes, which its frontier doesn't tell. Earlier versions don't say it. */
+  readonly #pastHoles = new Map<string, Frontier>()
   /** The peers whose program goes by what greetings say of the data. Earlier ones pass over that. */
   readonly #heeding = new Set<string>()
 
   /** How far this device's own app is, as it told last. */
-  #local: { generation: number; frontier: Frontier } = { generation: 0, frontier: {} }
+  #local: { generation: number; frontier: Frontier; pastHoles: Frontier } = {
+    generation: 0,
+    frontier: {},
+    pastHoles: {},
+  }
   #localFrontierMark: { origin: string; seq: number } | null = null
   /** This device's own app waits for its first data. */
   awaitsOwnData = false
@@ -117,7 +129,8 @@ export class PeerFrontiers {
     const { db } = this.#mesh
     const { data } = fields(capabilities)
     if (data) this.#heeding.add(peerId)
-    const { awaited, lost } = fields(data)
+    const { awaited, lost, pastHoles } = fields(data)
+    if (pastHoles) this.#pastHoles.set(peerId, checkedFrontier(pastHoles))
     if (lost === true) this.#robbed.add(peerId)
     else if (data) this.#robbed.delete(peerId)
     const key = `awaits-data:${peerId}`
@@ -127,7 +140,9 @@ export class PeerFrontiers {
   }
 
   /** The peer has taken a snapshot. */
-  noteSupplied(peerId: string, createdAt: string): void {
+  noteSupplied(peerId: string, createdAt: string, { sparseReceipts = {} }: SnapshotManifest): void {
+    const pastHoles = this.#pastHoles.get(peerId)
+    if (pastHoles) Object.assign(pastHoles, lastPastHoles(sparseReceipts))
     this.#supplied.set(peerId, timestampMs(createdAt))
     this.#mesh.db.setMeta(`awaits-data:${peerId}`, null)
   }
@@ -203,10 +218,32 @@ export class PeerFrontiers {
     return this.#local.generation === this.#mesh.currentGeneration() ? this.#local.frontier : {}
   }
 
+  /** The last edits that this device has and the peer lacks, by origin, be it with all before them or not. */
+  aheadOf(peerId: string): Frontier {
+    const held = this.#pastHoles.has(peerId) ? { ...this.local, ...this.#local.pastHoles } : this.local
+    return Object.fromEntries(Object.entries(held).filter((last) => !this.#reaches(peerId, last)))
+  }
+
+  /** True for a peer that has all of these edits. */
+  holds(peerId: string, edits: Frontier): boolean {
+    return Object.entries(edits).every((last) => this.#reaches(peerId, last))
+  }
+
+  /** Whether the peer has what this device has of the origin, up to this edit. */
+  #reaches(peerId: string, [origin, seq]: [string, number]): boolean {
+    const known = this.stored(peerId)[origin] ?? 0
+    const inOrder = this.local[origin] ?? 0
+    // Behind a hole that this device has as well, the peer may have the same.
+    const isPastHole = seq > inOrder && known >= inOrder
+    return known >= seq || (isPastHole && (this.#pastHoles.get(peerId)?.[origin] ?? 0) >= seq)
+  }
+
   async recordLocalFrontier(): Promise<{ origin: string; seq: number }> {
     const generation = this.#mesh.currentGeneration()
-    const frontier = await this.#mesh.appBridge.frontier()
-    this.#local = { generation, frontier }
+    const { appBridge } = this.#mesh
+    const status = await appBridge.syncStatus?.()
+    const frontier = status?.frontier ?? (await appBridge.frontier())
+    this.#local = { generation, frontier, pastHoles: lastPastHoles(status?.receiptState.sparse ?? {}) }
     const origin = this.#mesh.incarnations.localOrigin()
     this.#localFrontierMark = { origin, seq: frontier[origin] ?? 0 }
     return this.#localFrontierMark

@@ -4,7 +4,7 @@ import { type Frontier, SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/
 import { withDeadline } from '../../core/async/deadline.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { peerSyncProtocol, syncCapability } from '../app-bridge/sync-capability.ts'
-import { lacks } from '../catch-up/peer-frontiers.ts'
+import { lacks, lastPastHoles } from '../catch-up/peer-frontiers.ts'
 import type { Payload } from '../mesh-context.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { makeOutboxDue } from '../outbox/outbox-rows.ts'
@@ -168,7 +168,7 @@ export class Presence {
     const closed = shapes.localUnverified()
     const status = appReady() ? await appBridge.syncStatus?.().catch(() => null) : null
     if (!status) return { awaited: handlers.initialEnrollmentPending?.() || undefined, closed, scope: null }
-    const { frontier } = status
+    const { frontier, receiptState } = status
     // Only the first greeting of a run lowers what peers know of this device.
     if (this.#told.dataGeneration === dataGeneration && lacks(frontier, this.#told.frontier))
       this.#run = randomUUID()
@@ -179,7 +179,8 @@ export class Presence {
       shape: shapes.localAttestation() ?? undefined,
     }
     const lost = lostHistory.isWith(deviceId) || undefined
-    return { ...self, awaited: status.waiting, lost, closed, scope: this.#told }
+    const pastHoles = lastPastHoles(receiptState.sparse)
+    return { ...self, awaited: status.waiting, lost, closed, pastHoles, scope: this.#told }
   }
 
   async #send(deviceId: string, presence: Payload): Promise<void> {

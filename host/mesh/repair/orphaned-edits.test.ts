@@ -2,6 +2,30 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { DAY_MS, MeshGroup } from '../testing/mesh-group.ts'
 
+test('the edits of a removed device reach all members also when one before them is lost', async () => {
+  await using group = await MeshGroup.start(3)
+  const [owner, other, device] = group.abc
+  device.write(1)
+  await group.settle()
+  await other.stop()
+  group.network.isolated.add(device.id)
+  device.mesh.connect!.mailboxDelivery = () => false
+  device.write(3)
+  const range = await device.bridge.range(device.id, 3, 4)
+  assert(range.outcome === 'committed')
+  await owner.bridge.apply(range.operations, 1, device.id)
+  await group.remove(device)
+  await other.start()
+  let offers = 0
+  other.mesh.on('repair-required', () => offers++)
+  await group.passesUntil('the edits', async () => {
+    await group.confirmRepairs()
+    return other.records().length === 3
+  })
+  for (let pass = 0; pass < 4; pass++) await group.refresh(60_000)
+  assert.equal(offers, 1)
+})
+
 test('the edits of a device that is removed or lost reach those who were away meanwhile', async () => {
   for (const fate of ['removed', 'lost']) {
     await using group = await MeshGroup.start(4)
@@ -32,4 +56,27 @@ test('the edits of a device that is removed or lost reach those who were away me
       b.mesh.repairs.all().every(({ state }) => state === 'snapshot-applied'),
     )
   }
+})
+
+test('the edits of a removed device reach also a member that has a later one already', async () => {
+  await using group = await MeshGroup.start(3)
+  const [owner, other, device] = group.abc
+  device.write(1)
+  await group.settle()
+  group.network.isolated.add(device.id)
+  device.mesh.connect!.mailboxDelivery = () => false
+  device.write(3)
+  for (const [member, from] of [
+    [owner, 2],
+    [other, 4],
+  ] as const) {
+    const range = await device.bridge.range(device.id, from, 4)
+    assert(range.outcome === 'committed')
+    await member.bridge.apply(range.operations, 1, device.id)
+  }
+  await other.stop()
+  await group.remove(device)
+  await other.start()
+  await group.settleWithRepairs()
+  assert.equal(other.records().length, 4)
 })

@@ -24,9 +24,8 @@ export class OrphanedEdits {
       // lacks also what its frontier names: it counts on from the number of its own edits that others have seen.
       return authority.members.get(peerId)?.role === 'owner' ? { ...frontiers.local } : {}
     }
-    const known = frontiers.stored(peerId)
-    const orphaned = Object.entries(frontiers.local).filter(
-      ([origin, seq]) => seq > (known[origin] ?? 0) && this.#isOrphaned(origin, peerId),
+    const orphaned = Object.entries(frontiers.aheadOf(peerId)).filter(([origin]) =>
+      this.#isOrphaned(origin, peerId),
     )
     return { ...Object.fromEntries(orphaned), ...this.#lostBy(peerId) }
   }
@@ -46,11 +45,7 @@ export class OrphanedEdits {
     if (frontiers.hasLostEdits(peerId)) return false
     return peers.online().some(({ deviceId }) => {
       if (deviceId === peerId || authority.members.get(deviceId)?.role !== 'owner') return false
-      const holds = frontiers.stored(deviceId)
-      return (
-        frontiers.heedsGreetings(deviceId) &&
-        Object.entries(missing).every(([origin, seq]) => (holds[origin] ?? 0) >= seq)
-      )
+      return frontiers.heedsGreetings(deviceId) && frontiers.holds(deviceId, missing)
     })
   }
 

@@ -58,7 +58,7 @@ export class SnapshotSender {
     const transfer = snapshotTransfers.get(peerId, snapshotId)
     if (transfer?.state === 'sending') {
       if (frontier) frontiers.saveFrontier(peerId, frontier, createdAt)
-      frontiers.noteSupplied(peerId, createdAt)
+      frontiers.noteSupplied(peerId, createdAt, transferManifest(transfer))
       this.completeSnapshotTransfer(transfer)
       await faults.afterSnapshotCompletion?.()
     } else if (transfer?.state !== 'completed') {
