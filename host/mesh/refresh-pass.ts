@@ -66,6 +66,7 @@ export class RefreshPass {
       () => frontiers.compactOutbound(),
       () => offers.settle(),
       () => repairRequests.settle(),
+      () => repairRequests.askAgain(),
       () => snapshotTransfers.releasePins(),
       () => files?.reconcile().catch(report.noteError),
       () => this.#requestMissingRanges().catch(report.noteError),

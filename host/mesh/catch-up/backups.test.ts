@@ -290,6 +290,30 @@ test('a greeting from an earlier run that comes late out of the mailbox changes 
   assert.deepEqual(a.mesh.frontiers.checkpointStates(), known)
 })
 
+test('a snapshot arrives though a backup takes from its sender that it was asked for', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await putBackAfter(b, async () => {
+    a.write(3, { text: 'x'.repeat(200_000) })
+    await group.settle()
+  })
+  await a.mesh.frontiers.compactOutbound()
+  await b.start()
+  await group.passesUntil('the offer', () => isOffered(b))
+  using _noMail = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
+  await putBackAfter(a, async () => {
+    group.network.fate = ({ envelope }) => (envelope.ciphertext.length > 100_000 ? [] : [0])
+    await group.passesUntil('the beginning', async () => {
+      await group.confirmRepairs([b])
+      return b.mesh.repairs.all()[0]?.state === 'receiving-snapshot'
+    })
+  })
+  group.network.fate = () => [0]
+  await a.start()
+  await group.settle()
+  assert.equal(b.records().length, 3)
+})
+
 test('a device that lacks history which has gone just now hears so, although newer edits wait for it', async () => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc

@@ -1,4 +1,4 @@
-import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
+import { fields, isSafeInteger, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import {
   type SnapshotManifest,
@@ -11,6 +11,8 @@ import type { MeshService } from '../mesh-service.ts'
 import { repairPhase } from './repair-rows.ts'
 
 export type RepairConfirmation = { confirmed?: boolean; evidenceId?: string | null }
+
+const ASK_AGAIN_MS = 10 * 60_000
 
 /** Devices that joined a second time after a restore have had more than one. */
 const SPARE_ORIGINS = 64
@@ -87,6 +89,23 @@ export class RepairRequests {
     })
     await outbox.flush()
     return { peerId, state: 'awaiting-snapshot', snapshotId, evidenceId } as const
+  }
+
+  /** Asks again for snapshots of which nothing comes any more: a backup may have taken the request from the peer. */
+  async askAgain(): Promise<void> {
+    const { peers, repairs, outbox, now } = this.#mesh
+    for (const repair of repairs.all()) {
+      const { peerId, state, manifest, evidenceId, updatedAt } = repair
+      const isComing = state === 'awaiting-snapshot' || state === 'receiving-snapshot'
+      if (!isComing || !evidenceId || !peers.get(peerId)?.link.online) continue
+      if (Math.abs(now() - timestampMs(updatedAt)) < ASK_AGAIN_MS) continue
+      repairs.update(repair, { state })
+      await outbox.sendDurable(
+        'sync-control',
+        outbox.control('snapshot-request', { snapshotId: manifest?.id }),
+        peerId,
+      )
+    }
   }
 
   /** Closes the offers whose missing history has arrived in another way. */
