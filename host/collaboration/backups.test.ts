@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { globSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
+import { setTimeout } from 'node:timers/promises'
 import { enterClosedWorld } from '../../tests/support/closed-world.ts'
 import type { OpenApp } from './testing/open-app.ts'
 import { shareApp } from './testing/shared-app.ts'
@@ -152,6 +153,8 @@ test('an owner whose backup is older than its last shared restore keeps that dat
   await allHold([owner, member], ['early', 'late'])
   await owner.close()
   await putBack()
+  // An app in its guest is still starting when the Recovery point is done.
+  owner.beforeStart = () => setTimeout(500)
   await run(await owner.open())
   await eventually('the offer', () =>
     owner.collaboration.mesh?.repairs.all().some(({ state }) => state === 'reset-required'),

@@ -9,6 +9,7 @@ import { meshRejected } from '../../mesh/mesh-error.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
 import { sameVersion } from '../../mesh/shapes/shape-scope.ts'
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
+import { followRuntime } from '../app-bridge.ts'
 import type { SharingSession } from '../sharing-session.ts'
 import {
   isRecipientJob,
@@ -196,6 +197,9 @@ export class MemberGeneration {
         const point = await getRecovery()?.capture({ kind: 'pre-destructive', reason })
         if (!point) throw new Error('An owner that returns from a backup needs Recovery to keep its data')
         jobs.advance(transitionId, 'prepared', { rollbackId: point.id })
+        // The capture restarts the app.
+        await this.#session.life.settled()
+        await followRuntime(this.#session)
         assertCurrent()
         await this.#session.activeBridge.activateGeneration(generation, {
           replicaIncarnationId: ownerReplicaIncarnationId,
