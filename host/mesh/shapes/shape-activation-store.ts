@@ -25,6 +25,7 @@ export type ShapeActivationAttestation = Omit<ShapeActivationRecord, 'accepted'>
 export type ShapeWaitOptions = { timeoutMs?: number; signal?: AbortSignal }
 
 const invalidActivation = (message: string) => meshRejected('INVALID_SHAPE_ACTIVATION', message)
+const awaitingActivation = (message: string) => new MeshError('AWAITING_SHAPE_ACTIVATION', message)
 
 /**
  * The barrier that keeps data written under a Shape from a peer until the peer has confirmed that it runs it.
@@ -242,17 +243,15 @@ export class ShapeActivationStore {
     const otherScope = barrier !== null && !sameVersion(barrier, scope)
     if (barrier?.state === 'expected') {
       if (retired && otherScope) throw invalidActivation('Shape activation refers to a retired local Shape')
-      if (!sameScope(barrier, scope)) throw new Error('Shape activation does not match the expected transfer')
+      if (!sameScope(barrier, scope))
+        throw awaitingActivation('Shape activation does not match the expected transfer')
       // It is what the peer was sent, even if this device has moved on for the sake of another.
       return
     }
     // Under a new key the owner signs the same version again, which only those get who lack it.
     const isOwnVersion = sameVersion(this.localAttestation(), scope)
     if (retired || (otherScope && !isOwnVersion)) {
-      throw new MeshError(
-        'AWAITING_SHAPE_ACTIVATION',
-        'Awaiting local Shape activation before accepting peer activation',
-      )
+      throw awaitingActivation('Awaiting local Shape activation before accepting peer activation')
     }
   }
 }

@@ -223,6 +223,21 @@ test('a peer’s word on its Shape is judged against its earlier words and the S
   assert.equal(a.mesh.shapes.activeForPeer(b.id), false)
 })
 
+test('a peer that still lacks the version on its way to it is no failure of this device', async () => {
+  await using group = await MeshGroup.start(2, { options })
+  const [a, b] = group.abc
+  for (const device of group.devices) await run(device, shape('a'))
+  await group.settle()
+  const states = new Set<string>()
+  a.mesh.on('status', ({ state }) => states.add(state))
+  a.mesh.shapes.expect(b.id, shape('b'))
+  await run(b, shape('c'))
+  await group.passesUntil('its word', () => a.mesh.shapes.runsAnotherShape(b.id))
+  for (const device of group.devices) await run(device, shape('b'))
+  await group.settle()
+  assert(!states.has('error'))
+})
+
 test('no wrong clock and no backup keeps two devices from taking each other’s word on their Shape', async () => {
   // An earlier version doesn't go by what a greeting says.
   for (const heedsGreetings of [true, false]) {
