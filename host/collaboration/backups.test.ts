@@ -188,6 +188,11 @@ test('an owner whose backup lacks a shared restore and a later version gets its 
     await pass()
     return owner.collaboration.mesh?.repairs.all().some(({ state }) => state === 'reset-required')
   })
+  const state = () => owner.collaboration.mesh?.diagnostics.status().state
+  await eventually('what the owner has to do', async () => {
+    await pass()
+    return /newer version/.test(state() ?? '')
+  })
   await confirmRepairs(owner)
   await owner.collaboration.publishSharingShape()
   await eventually('all data', async () => {

@@ -58,9 +58,10 @@ export class StatusReporter {
     if (peers.upgradeRequiredCount() > 0) return 'upgrade required'
     if (peers.repairRequiredCount() > 0) return 'repair required'
     if (transfers.countAwaitingActivation() > 0) return 'adding a device'
-    if (frontiers.awaitsOwnData) return 'waiting for this app’s data from another device'
+    // Before the wait for data: that comes only once the owner has shared a version.
     if (this.#isOwner && peers.ids().some((peerId) => shapes.runsUnknownShape(peerId)))
       return 'another device runs a newer version of this app than this one'
+    if (frontiers.awaitsOwnData) return 'waiting for this app’s data from another device'
     const busy =
       diagnostics.pendingCount() > 0 ||
       frontiers.unacknowledgedLocalEdits() ||
