@@ -107,7 +107,8 @@ const TOPICS = {
     and cancel controls. The frame also refuses printing, links to other websites and to mail, downloads,
     notifications, full screen, camera, microphone, location and navigator.clipboard: copy text, such as a link's address,
     by document.execCommand("copy") on a selected field, and hand out a file that the app makes, such as an HTML page to
-    print, with uploadFile(new File(…)) and saveCopy.`,
+    print, with uploadFile(new File(…)), then a record that holds its reference, and then saveCopy, which refuses a file
+    without a record.`,
 
   design: `With a selected design pack, that pack is the visual authority: reuse its installed components, semantic tokens,
     typography, spacing and states. The user's brief or a direct visual request wins over generic rules of taste.

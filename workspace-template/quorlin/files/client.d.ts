@@ -18,7 +18,7 @@ export function uploadFile(
 /** The address of the bytes, for `src` and `href`. A record holds it only together with the reference. */
 export function fileUrl(file: FileReference): string
 
-/** Lets the person save a copy outside of the app. */
+/** Lets the person save a copy outside of the app. It is refused for a file that no record refers to. */
 export function saveCopy(file: FileReference): void
 
 /** False while the bytes are still on another device. */
