@@ -61,10 +61,10 @@ test('the examples of quorlin.json in the instructions are accepted', () => {
 test('the tools, files and calls that the instructions name exist', () => {
   for (const tool of guestToolNames.filter((name) => name !== 'checkpoints'))
     assert(foregroundInstructions.includes(tool), tool)
-  // An app has this one only with a design pack.
-  const optional = ['.quorlin/design-pack.json']
+  // An app has the first only with a design pack, and the second belongs to the documentation.
+  const elsewhere = ['.quorlin/design-pack.json', 'references/index.md']
   for (const file of found(/[\w./-]+\.(?:mjs|js|tsx|md|json)\b/g)) {
-    assert(optional.includes(file) || existsSync(join(TEMPLATE, file)), file)
+    assert(elsewhere.includes(file) || existsSync(join(TEMPLATE, file)), file)
   }
   const server = readTemplate('quorlin/sync/server.d.mts')
   for (const method of found(/syncStore\.(\w+)|(?<=files\.)\w+(?=\()/g))
