@@ -101,7 +101,9 @@ const TOPICS = {
     connectionBridge.handle; the runtime module offers only connections.status, invoke and fetch. Never use or invent a
     variable for a connections URL, a broker URL or a broker token.`,
 
-  terms: 'A Shape is an immutable source version; Recovery is complete local rollback.',
+  terms: `A Shape is an immutable source version; Recovery is complete local rollback. Before a request Quorlin saves
+    the app's source as a checkpoint, which you can neither read nor restore, and a fresh app has no Git repository: to
+    bring back a part, write it again. The user can restore the whole source under Settings → Recovery & checkpoints.`,
 
   dialogs: `The generated UI runs in a sandboxed frame: never call the browser's alert, confirm or prompt, with or without
     window before them. Use accessible in-app dialogs or forms of the active component system, with explicit confirm
