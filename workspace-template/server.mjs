@@ -9,6 +9,9 @@ import { isOwnAddress, serverOptions, sync } from './quorlin/sync/server.mjs'
 
 const { HOST = '127.0.0.1', PORT = '3000' } = process.env
 
+// Work of the app's own that fails beside any request, such as a fetch while the computer is offline, doesn't end it.
+process.on('unhandledRejection', (error) => console.error(error))
+
 const table = Object.entries(routes).map(([route, handler]) => {
   const [method, pathname] = route.split(' ')
   return { method, pattern: new URLPattern({ pathname }), handler }

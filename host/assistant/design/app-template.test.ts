@@ -37,6 +37,7 @@ before(async () => {
       'GET /api/fetched': (request) => fetch(new URL(request.url).searchParams.get('from')),
       'POST /api/unread': () => 'done',
       'POST /api/begun': async (request) => { for await (const _ of request.body) return 'done' },
+      'POST /api/refresh': () => { Promise.reject(new Error('The computer is offline')) },
       'GET /api/missing': () => { throw Object.assign(new Error('No such note'), { status: 404 }) },
     }`,
   )
@@ -131,6 +132,10 @@ test('other sites in the browser can neither read the app nor change it', async 
   assert.equal(await statusOf({ host: '0.0.0.0:3000' }, 'PUT'), 403)
   assert.equal(await statusOf({ origin: 'http://other.example' }, 'PUT'), 403)
   assert.equal(await statusOf({ origin: url }, 'PUT'), 200)
+})
+
+test('work that fails beside a request leaves the app running', async () => {
+  for (const _ of [1, 2]) assert.equal((await fetch(`${url}/api/refresh`, { method: 'POST' })).status, 200)
 })
 
 test('live reload uses the port of the app', async () => {
