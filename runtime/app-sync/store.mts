@@ -118,7 +118,7 @@ export class SyncStore {
 
   #read<Fields>(collection: string, selection?: { limit?: number; texts: string[] }): SyncRecord<Fields>[] {
     const rows = this.#replica.visibleRecords().list(collection, selection)
-    return rows.map(({ id, document }) => ({ ...JSON.parse(document), id }))
+    return rows.map(recordOf<Fields>)
   }
 
   /** Changes the given fields and keeps the others. */
@@ -152,6 +152,12 @@ export class SyncStore {
     if (this.#presence(collection, id) !== true) return false
     this.#write(collection, id, {}, false)
     return true
+  }
+
+  /** The deleted records of a collection with the fields that they had. */
+  listDeleted<Fields extends object = PlainObject>(collection: string): SyncRecord<Fields>[] {
+    const rows = this.#replica.visibleRecords().deleted(collection)
+    return rows.map(recordOf<Fields>)
   }
 
   /** Brings a deleted record back with all its fields. */
@@ -221,6 +227,10 @@ export class SyncStore {
     if (record) return record
     throw this.#presence(collection, id) === false ? deleted(collection, id) : notFound(collection, id)
   }
+}
+
+function recordOf<Fields>({ id, document }: { id: string; document: string }): SyncRecord<Fields> {
+  return { ...JSON.parse(document), id }
 }
 
 /** Refuses the writes that follow an `await` in a transaction, which has failed by then. */

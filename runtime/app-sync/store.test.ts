@@ -46,8 +46,10 @@ test('records are created, changed, deleted and brought back, and outlive the se
   assert.deepEqual([store.get('tasks', task.id), store.list('tasks')], [null, []])
   store.close()
   store = openSyncStore({ environment: {} })
-  const back = store.undelete('tasks', task.id)
-  assert.deepEqual(back, { ...task, title: 'Oat milk', done: true })
+  const [gone] = store.listDeleted('tasks')
+  assert.deepEqual(gone, { ...task, title: 'Oat milk', done: true })
+  assert.deepEqual(store.undelete('tasks', task.id), gone)
+  assert.deepEqual(store.listDeleted('tasks'), [])
 })
 
 test('what can’t be done says why', () => {

@@ -83,7 +83,7 @@ const TOPICS = {
     attaches in the chat the guest has no file: to have it in the app, the user uploads it there or adds its folder.`,
 
   deletion: `Delete shared records with syncStore.delete, so that the tombstone synchronises; restore a deleted record with
-    syncStore.undelete, not with a patch.`,
+    syncStore.undelete, not with a patch. On the server syncStore.listDeleted finds what the user deleted by mistake.`,
 
   browserStorage: `Use localStorage only for non-sensitive, device-local presentation preferences (theme, density, sort
     display), and sessionStorage or component state for disposable UI state. Credentials, tokens, secrets and

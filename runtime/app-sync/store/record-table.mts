@@ -95,6 +95,7 @@ function statementsFor(table: TableName) {
     list: (texts: number) =>
       `SELECT id, document FROM ${table} WHERE collection = ? AND present = 1
         ${'AND instr(document, ?) '.repeat(texts)} ORDER BY id LIMIT ?`,
+    deleted: `SELECT id, document FROM ${table} WHERE collection = ? AND present = 0 ORDER BY id`,
     containing: `SELECT collection, id, document FROM ${table} WHERE present = 1 AND instr(document, ?)`,
     collections: `SELECT DISTINCT collection FROM ${table}`,
     insert: `${insert} ON CONFLICT DO NOTHING`,
@@ -130,6 +131,10 @@ export class RecordTable {
     { limit = -1, texts = [] }: { limit?: number; texts?: readonly string[] } = {},
   ): Pick<RecordRow, 'id' | 'document'>[] {
     return this.#database.all(this.#sql.list(texts.length), collection, ...texts, limit)
+  }
+
+  deleted(collection: string): Pick<RecordRow, 'id' | 'document'>[] {
+    return this.#database.all(this.#sql.deleted, collection)
   }
 
   /** The existing records in whose JSON text this text stands. */

@@ -10,6 +10,8 @@ export const syncStore: {
   patch<T = Fields>(collection: string, id: string, fields: Partial<T>): Stored<T>
   /** False when there was no such record. */
   delete(collection: string, id: string): boolean
+  /** The deleted records with the fields they had, for instance to find one that was deleted by mistake. */
+  listDeleted<T = Fields>(collection: string): Stored<T>[]
   undelete<T = Fields>(collection: string, id: string): Stored<T>
   get<T = Fields>(collection: string, id: string): Stored<T> | null
   /** All records of a collection, oldest first. */
