@@ -70,14 +70,16 @@ test('the app’s fetch takes what fetch takes, and gives a standard Response', 
   }
 })
 
-test('a failure reaches the app redacted, with its code and what to do', async (t) => {
+test('a failure reaches the app redacted, with its code, what to do and the app’s own lines', async (t) => {
   const failure = connectionError('RATE_LIMITED', `Slow down, ${token}`, { retryAfter: '7' })
   const { connections } = await bridgedApp(t, { invoke: () => Promise.reject(failure) })
-  await assert.rejects(connections.invoke('drive', 'files.list'), {
+  const showFiles = async () => void (await connections.invoke('drive', 'files.list'))
+  await assert.rejects(showFiles(), {
     name: 'ConnectionError',
     code: 'RATE_LIMITED',
     message: 'Slow down, [redacted-value]. Try again later.',
     retryAfter: '7',
+    stack: /^ConnectionError: Slow down.*showFiles/s,
   })
 })
 

@@ -115,6 +115,10 @@ export function createConnectionBridge(token) {
       sendWaitingCalls()
       try {
         return await call.promise
+      } catch (error) {
+        // It was made where Quorlin's answer arrived; the lines of the app are those that wait here.
+        if (error instanceof ConnectionError) Error.captureStackTrace(error)
+        throw error
       } finally {
         calls.delete(id)
         clearTimeout(call.timer)
