@@ -25,10 +25,11 @@ interface Message {
  *     dist/node tests/support/play-model.ts anthropic .cache/played "A list of my plants" chart.js@4.6.4 @kurkle/color@0.6.6
  *
  * Each request of the engine becomes `<n>-request.txt` in the folder, with what is new in it, and its pictures beside
- * it. The reply is read from `<n>-reply.json`: one part or a list of them, such as `{"text":"Done."}` or
- * `{"tool":"bash","args":{"command":"ls"}}`. After a run the person's next message is read from `<n>-message.json`, such
- * as `{"text":"Like this","pictures":["sketch.png"]}`; one without a text ends it. npm in the app finds the template's
- * packages and those that are named last; name their dependencies too.
+ * it. The folder lies outside of /tmp, of which the closed world has its own. The reply is read from
+ * `<n>-reply.json`: one part or a list of them, such as `{"text":"Done."}` or
+ * `{"tool":"bash","args":{"command":"ls"}}`. After a run the person's next message is read from `<n>-message.json`,
+ * such as `{"text":"Like this","pictures":["sketch.png"]}`; one without a text ends it. npm in the app finds the
+ * template's packages and those that are named last; name their dependencies too.
  */
 async function play(args: string[]): Promise<void> {
   const [engine, folder = '.cache/played', text = 'Build an app', ...packages] = args
