@@ -334,3 +334,26 @@ test('a device that lacks history which has gone just now hears so, although new
     b.mesh.repairs.all().some(({ state }) => state === 'reset-required'),
   )
 })
+
+test('the edits that a backup took come from the device that still has them, though another had more once', async () => {
+  await using group = await MeshGroup.start(3)
+  const [owner, teller, device] = group.abc
+  device.write(1)
+  await group.settle()
+  await putBackAfter(teller, async () => {
+    await putBackAfter(device, async () => {
+      device.write(2)
+      await group.until('the first edits', () => group.inStep && owner.records().length === 3)
+      await owner.stop()
+      device.mesh.connect!.mailboxDelivery = () => false
+      device.write(3)
+      await group.until('the later edits', () => teller.records().length === 6)
+    })
+    await device.start()
+    await group.passesUntil('the loss', () => device.reasons().includes('claimed-later-edits-of-this-device'))
+  })
+  await teller.start()
+  await owner.start()
+  await group.settleWithRepairs()
+  assert.equal(device.records().length, 3)
+})

@@ -44,6 +44,8 @@ export class LostHistory {
   /** Takes how many edits of this device a peer has, before that changes with what it is sent. */
   noteStanding(peerId: string, seq: number, { lost }: OperationPage): void {
     if (isLost(seq, lost)) this.#mesh.db.setMeta(keyOf(peerId), this.#noted(seq))
+    // A backup has taken them from the peer too.
+    else if (lost && seq <= lost.after) this.#mesh.db.setMeta(keyOf(peerId), null)
   }
 
   /** Notes that a peer has this edit, but not all before it. Another peer may have those, and is asked as well. */
