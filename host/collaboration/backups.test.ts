@@ -170,6 +170,29 @@ test('an owner whose backup is older than its last shared restore keeps that dat
   await allHold([await join()], ['early', 'late', 'owner', 'member'])
 })
 
+test('an owner and a member whose backups are older than a shared restore wait for the device that has the data', async (t) => {
+  const { owner, join, run, capture, restoreEnded, eventually } = await shareApp(t)
+  const [member, third] = [await join(), await join()]
+  await Promise.all([owner.close(), member.close()])
+  const backups = [owner.backUp(), member.backUp()]
+  for (const app of [owner, member]) await run(await app.open())
+  await owner.recovery.restore(await capture())
+  await restoreEnded()
+  for (const app of [third, owner, member]) await app.close()
+  for (const putBack of backups) await putBack()
+  for (const app of [owner, member]) await run(await app.open())
+  const pass = () => Promise.all([owner, member].map(({ collaboration }) => collaboration.mesh?.refresh()))
+  const status = () => owner.collaboration.mesh?.diagnostics.status()
+  const errors = new Set<unknown>()
+  await eventually('the wait of both', async () => {
+    await pass()
+    errors.add(status()?.error)
+    const isHeard = owner.collaboration.mesh?.frontiers.awaitsData(member.device.deviceId)
+    return isHeard && status()?.state.startsWith('waiting for this app’s data')
+  })
+  assert.doesNotMatch([...errors].join(), /still on its way/)
+})
+
 test('an owner whose backup lacks a shared restore and a later version gets its data under the version it shares again', async (t) => {
   const { owner, join, run, capture, publish, allHold, eventually } = await shareApp(t)
   const member = await join()

@@ -75,6 +75,8 @@ export class InitialState {
     const { authority, identity, life, frontiers, shapes, transfers, generations, appReady } = this.#mesh
     return (
       frontiers.awaitsData(peerId) &&
+      // An owner that was put back to a backup may wait for data itself.
+      !frontiers.awaitsOwnData &&
       // Members take first data from nobody else.
       authority.assertMemberActive(identity.deviceId).role === 'owner' &&
       life.started &&
