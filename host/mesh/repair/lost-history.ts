@@ -73,12 +73,11 @@ export class LostHistory {
     const { db, appBridge, incarnations, currentGeneration } = this.#mesh
     const origin = incarnations.localOrigin()
     const seq = frontier[origin] ?? 0
-    const pastHole = db.meta(pastHoleKeyOf(peerId)) ?? RETURNED
+    const pastHole = this.#notedIn(pastHoleKeyOf(peerId))
     // The peer's own repair closes its hole, and then the frontier tells.
     const last = Math.max(seq, sparseReceipts?.[origin]?.at(-1) ?? 0)
-    if (!pastHole.endsWith(RETURNED) && last >= numberIn(pastHole))
-      db.setMeta(pastHoleKeyOf(peerId), pastHole + RETURNED)
-    const held = numberIn(db.meta(keyOf(peerId)))
+    if (pastHole > 0 && last >= pastHole) db.setMeta(pastHoleKeyOf(peerId), this.#noted(pastHole) + RETURNED)
+    const held = this.#notedIn(keyOf(peerId))
     // In an update, the app may have forgotten which numbers were lost. Where it knows them, the peer is noted again.
     if (held <= seq) db.setMeta(keyOf(peerId), null)
     const status = await appBridge.syncStatus?.()
@@ -131,17 +130,16 @@ export class LostHistory {
 
   /** The last of the lost edits that the peer has and that are not back, be it with all before it or not. */
   #lastOf(peerId: string): number {
-    const { db, currentGeneration } = this.#mesh
-    const numbers = [keyOf(peerId), pastHoleKeyOf(peerId)].map((key) => {
-      const [generation, seq, returned] = (db.meta(key) ?? '').split(':')
-      return generation === String(currentGeneration()) && !returned ? Number(seq) : 0
-    })
-    const last = Math.max(...numbers)
+    const last = Math.max(this.#notedIn(keyOf(peerId)), this.#notedIn(pastHoleKeyOf(peerId)))
     return last > this.#returned ? last : 0
   }
-}
 
-const numberIn = (noted: string | null) => Number(noted?.split(':')[1] ?? 0)
+  /** What was noted in the present generation and has not been given back; 0 for none. */
+  #notedIn(key: string): number {
+    const [generation, seq = 0, returned] = (this.#mesh.db.meta(key) ?? '').split(':')
+    return generation === String(this.#mesh.currentGeneration()) && !returned ? Number(seq) : 0
+  }
+}
 
 function isLost(seq: number, lost: OperationPage['lost']): boolean {
   return lost !== null && seq > lost.after && seq <= lost.upTo

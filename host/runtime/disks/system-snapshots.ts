@@ -42,7 +42,7 @@ export class SystemSnapshots {
   }
 
   /** Whether the path is a folder among this app's snapshots. */
-  has(path: string): boolean {
+  #has(path: string): boolean {
     const folder = resolve(path)
     if (folder === this.#root || !isInside(folder, this.#root)) return false
     return lstatSync(folder, { throwIfNoEntry: false })?.isDirectory() ?? false
@@ -51,11 +51,11 @@ export class SystemSnapshots {
   /** The snapshot that was saved at the path, also when the data folder has been moved since. */
   find(path: string): string | null {
     const folder = join(this.#root, basename(path))
-    return this.has(folder) ? folder : null
+    return this.#has(folder) ? folder : null
   }
 
   #existing(path: string): string {
-    requireThat(this.has(path), 'System snapshot is unavailable')
+    requireThat(this.#has(path), 'System snapshot is unavailable')
     return resolve(path)
   }
 
