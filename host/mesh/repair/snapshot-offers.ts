@@ -73,8 +73,10 @@ export class SnapshotOffers {
       const isOlder = transfer.state === 'offered' && lacks(transferManifest(transfer).frontier, orphans)
       // While the person hesitates, further edits come in here. They are no reason for another snapshot.
       const isOutdated = isOlder && transfer.manifestDeliveryId !== this.#announcementId(transfer, missing)
-      // An offer that was made under another Shape could not be sent any more.
-      if (isOutdated || transfer.shapeJson !== shapeJson) snapshotTransfers.retireOffer(transfer)
+      const isForeign = transfer.shapeJson !== shapeJson
+      if (isOutdated || isForeign) snapshotTransfers.retireOffer(transfer)
+      // What was made under another Shape can't be taken any more, if it ever could.
+      if (isForeign) snapshotTransfers.reject(transfer)
     }
     return snapshotTransfers.open(peerId)[0]
   }

@@ -51,25 +51,29 @@ export class SnapshotReceiver {
     }
     this.#baselineGate.assertSnapshot(peerId, payload)
     await this.#imports.run(manifest.id, async () => {
-      const confirmed = repairs.of(peerId, manifest.id)
-      // After a rejection the app knows the snapshot no more, and would take any other under its id.
-      const isConfirmed =
-        confirmed?.evidenceId && canonicalSha256(confirmed.manifest) === canonicalSha256(manifest)
-      if (mode === 'merge' && !isConfirmed)
-        throw invalidTransfer('Sync repair was not confirmed on this device')
+      this.assertConfirmed(peerId, payload)
       const begun = answered(
         await appBridge.beginSnapshotImport(manifest, mode),
         'Snapshot import response is unavailable',
       )
       const progress = { snapshotId: manifest.id, received: begun.received, total: begun.chunks, mode }
       repairs.replace(peerId, {
-        ...confirmed,
+        ...repairs.of(peerId, manifest.id),
         state: 'receiving-snapshot',
         manifest,
         progress,
         lastError: null,
       })
     })
+  }
+
+  /** Data that is merged into what is here needs the person's confirmation, which a later offer takes back. */
+  assertConfirmed(peerId: string, { mode, manifest }: Payload): void {
+    if (mode !== 'merge') return
+    const repair = this.#mesh.repairs.of(peerId, fields(manifest).id)
+    // After a rejection the app knows the snapshot no more, and would take any other under its id.
+    if (repair?.evidenceId && canonicalSha256(repair.manifest) === canonicalSha256(manifest)) return
+    throw invalidTransfer('Sync repair was not confirmed on this device')
   }
 
   async onChunk(peerId: string, payload: Payload): Promise<void> {

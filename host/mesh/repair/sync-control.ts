@@ -49,6 +49,8 @@ export class SyncControl {
     const kind = this.#checkKind(senderDeviceId, payload)
     const isSnapshot = kind === 'snapshot-manifest' || kind === 'snapshot-chunk'
     try {
+      // One in whose place another is offered must not wait for its Shape.
+      if (kind === 'snapshot-manifest') this.#mesh.snapshotReceiver.assertConfirmed(senderDeviceId, payload)
       if (isSnapshot) this.#checkSnapshotShape(payload.requiredShape)
       const taken = await HANDLERS[kind](this.#mesh, senderDeviceId, payload, createdAt)
       return taken === false ? { outcome: 'retryable', note: 'repair-in-progress' } : { outcome: 'committed' }

@@ -141,6 +141,43 @@ test('edits under a Shape that a backup has taken from the owner come once their
   await group.passesUntil('the edit', () => owner.records().length === 1)
 })
 
+test('a snapshot under a Shape that a backup has taken from its receiver gives way to one under the next', async () => {
+  await using group = await MeshGroup.start(2, { options })
+  const [a, b] = group.abc
+  const runAll = async (scope: ShapeScope) => {
+    for (const device of group.devices) await run(device, scope)
+  }
+  await runAll(shape('a'))
+  await group.settle()
+  await b.stop()
+  const putBack = b.backUp()
+  await b.start()
+  await runAll(shape('b'))
+  a.write(3)
+  await group.settle()
+  await a.mesh.frontiers.compactOutbound()
+  const said = b.mesh.shapes.localAttestation()
+  await b.stop()
+  putBack()
+  sources.set(b.id, shape('a'))
+  await b.start()
+  await group.passesUntil('the word', () => a.mesh.shapes.runsAnotherShape(b.id))
+  // What was said before the backup comes late, as from the mailbox.
+  group.network.fate = ({ envelope, from }) => (from === b.id && envelope.type === 'presence' ? [] : [0])
+  a.mesh.shapes.record(b.id, { ...said, activationRevision: group.connect.now() + DAY_MS })
+  const waiting = () =>
+    b.mesh.diagnostics
+      .inboundQueue()
+      .some(({ lastError }) => /required Shape activation/.test(lastError ?? ''))
+  await group.passesUntil('the snapshot that must wait', async () => {
+    await group.confirmRepairs()
+    return waiting()
+  })
+  await runAll(shape('c'))
+  await group.settleWithRepairs()
+  assert.deepEqual([b.records().length, a.pins.size], [3, 0])
+})
+
 test('a device that starts again with the old Shape, although all of the new one has come, is known to miss it', async () => {
   await using group = await MeshGroup.start(2, { options, clockStands: true })
   const [owner, member] = group.abc
