@@ -191,6 +191,12 @@ test('an owner and a member whose backups are older than a shared restore wait f
     return isHeard && status()?.state.startsWith('waiting for this app’s data')
   })
   assert.doesNotMatch([...errors].join(), /still on its way/)
+  await run(await third.open())
+  await eventually('the data', async () => {
+    await Promise.all([pass(), third.collaboration.mesh?.refresh()])
+    await confirmRepairs(owner)
+    return [owner, member].every(({ notes }) => notes?.length === 1)
+  })
 })
 
 test('an owner whose backup lacks a shared restore and a later version gets its data under the version it shares again', async (t) => {

@@ -120,11 +120,11 @@ export class RepairRequests {
     }
   }
 
-  /** An app that waits for its data holds none, whatever numbers its frontier names. */
-  async #held(): Promise<Frontier> {
+  /** Null for an app that waits for its data: it holds none, whatever numbers its frontier names. */
+  async #held(): Promise<Frontier | null> {
     const { appBridge } = this.#mesh
     const status = await appBridge.syncStatus?.()
-    return status?.waiting ? {} : (status?.frontier ?? (await appBridge.frontier()))
+    return status?.waiting ? null : (status?.frontier ?? (await appBridge.frontier()))
   }
 
   /** A frontier never loses an origin and has room for 256, which a member could use up with invented ones. */
@@ -135,7 +135,9 @@ export class RepairRequests {
     throw meshRejected('INVALID_SNAPSHOT', 'Sync snapshot names more origins than this app can have')
   }
 
-  #resetCovered(peerId: string, request: Payload, frontier: Frontier): boolean {
+  #resetCovered(peerId: string, request: Payload, frontier: Frontier | null): boolean {
+    // Restored data that nobody has edited since has only zeros in its frontier.
+    if (!frontier) return false
     const { incarnations, lostHistory } = this.#mesh
     const { dataGeneration, originDeviceId, originReplicaIncarnationId, retainedFloor, missing } = request
     if (missing && dataGeneration === this.#mesh.currentGeneration()) {

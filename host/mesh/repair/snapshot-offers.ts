@@ -119,7 +119,7 @@ export class SnapshotOffers {
       originDeviceId: identity.deviceId,
       originReplicaIncarnationId: origin,
       // Earlier versions drop an offer whose floor they have reached.
-      retainedFloor: ownFloor ?? frontiers.confirmed(peerId) + 1,
+      retainedFloor: ownFloor || frontiers.confirmed(peerId) + 1,
       missing: Object.keys(orphans).length > 0 ? missing : undefined,
       manifest: transferManifest(offer),
     })
