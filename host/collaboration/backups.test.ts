@@ -171,7 +171,7 @@ test('an owner whose backup is older than its last shared restore keeps that dat
 })
 
 test('an owner and a member whose backups are older than a shared restore wait for the device that has the data', async (t) => {
-  const { owner, join, run, capture, restoreEnded, eventually } = await shareApp(t)
+  const { owner, join, run, capture, allHold, restoreEnded, eventually } = await shareApp(t)
   const [member, third] = [await join(), await join()]
   await Promise.all([owner.close(), member.close()])
   const backups = [owner.backUp(), member.backUp()]
@@ -197,6 +197,8 @@ test('an owner and a member whose backups are older than a shared restore wait f
     await confirmRepairs(owner)
     return [owner, member].every(({ notes }) => notes?.length === 1)
   })
+  for (const [id, app] of Object.entries({ owner, member, third })) app.store.create('notes', { id })
+  await allHold([owner, member, third], ['early', 'owner', 'member', 'third'])
 })
 
 test('an owner whose backup lacks a shared restore and a later version gets its data under the version it shares again', async (t) => {

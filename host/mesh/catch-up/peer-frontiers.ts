@@ -117,8 +117,8 @@ export class PeerFrontiers {
    */
   saveFrontier(peerId: string, value: unknown, createdAt: string): Frontier {
     const frontier = checkedFrontier(value)
+    if (this.precedesRun(peerId, createdAt)) return this.stored(peerId)
     const sentAt = timestampMs(createdAt)
-    if (sentAt < this.#greeted(peerId).sentAt) return this.stored(peerId)
     if (sentAt >= (this.#lastRaised.get(peerId)?.sentAt ?? 0))
       this.#lastRaised.set(peerId, { sentAt, frontier })
     return this.#raise(peerId, frontier)
@@ -195,6 +195,11 @@ export class PeerFrontiers {
       this.#greeted(peerId).run !== undefined &&
       this.#mesh.db.has('mesh_frontiers WHERE device_id = ?', peerId)
     )
+  }
+
+  /** True for a message that was written before the peer's program started as it runs now. */
+  precedesRun(peerId: string, createdAt: string): boolean {
+    return timestampMs(createdAt) < this.#greeted(peerId).sentAt
   }
 
   greetedRun(peerId: string): unknown {

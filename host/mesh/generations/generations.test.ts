@@ -65,11 +65,8 @@ test('an owner and two members go to the next generation, and no edit lands in t
         replicaIncarnationId,
       }),
     )
-  for (const taken of [
-    a.mesh.incarnations.localOrigin(),
-    c.mesh.incarnations.localOrigin(),
-    'f'.repeat(64),
-  ]) {
+  for (const { mesh } of [a, c]) {
+    const taken = mesh.incarnations.localOrigin()
     assert.deepEqual(await claim(taken), { outcome: 'rejected', code: 'INVALID_REPLICA_INCARNATION' })
   }
 })

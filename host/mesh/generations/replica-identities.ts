@@ -90,13 +90,13 @@ export class ReplicaIdentities {
     return this.#changed(incarnations.commitActivation(activation))
   }
 
-  onAnnouncement(senderId: string, payload: Payload): void {
+  onAnnouncement(senderId: string, payload: Payload, createdAt: string): void {
     if (payload.deviceId !== senderId)
       throw meshRejected('INVALID_SYNC_CONTROL', 'Replica incarnation announcement is spoofed')
-    this.#bind(senderId, payload, 'Replica announcement binding is invalid')
+    this.#bind(senderId, payload, createdAt, 'Replica announcement binding is invalid')
   }
 
-  onGenerationActivated(senderDeviceId: string, payload: Payload): void {
+  onGenerationActivated(senderDeviceId: string, payload: Payload, createdAt: string): void {
     const { db, generations, handlers, defer } = this.#mesh
     const certificate = publishedCertificate(db)
     if (
@@ -106,13 +106,17 @@ export class ReplicaIdentities {
     ) {
       throw meshRejected('INVALID_SYNC_CONTROL', 'Generation activation acknowledgement is invalid')
     }
-    this.#bind(senderDeviceId, payload, 'Generation acknowledgement replica binding is invalid')
+    this.#bind(senderDeviceId, payload, createdAt, 'Generation acknowledgement replica binding is invalid')
     generations.acknowledge(certificate.generation, senderDeviceId)
     // Not awaited: the owner's job may itself be waiting for messages that stand behind this one.
     defer(() => handlers.generationAcknowledged?.({ ...payload, senderDeviceId }))
   }
 
-  #bind(deviceId: string, { replicaIncarnationId, replicaActivation }: Payload, failure: string): void {
+  #bind(deviceId: string, payload: Payload, createdAt: string, failure: string): void {
+    const { incarnations, frontiers } = this.#mesh
+    const { replicaIncarnationId, replicaActivation } = payload
+    // A backup may have taken that incarnation from the peer since.
+    if (incarnations.peerOrigin(deviceId) && frontiers.precedesRun(deviceId, createdAt)) return
     if (!replicaActivation) {
       this.registerReplicaIncarnation(deviceId, String(replicaIncarnationId))
       return

@@ -107,9 +107,6 @@ export class ReplicaIncarnationStore {
     }
     this.#assertUnclaimed(key)
     if (this.#isRetired(key)) throw invalidIncarnation('Replica incarnation was permanently retired')
-    if ((this.activation(deviceId, generation)?.replicaIncarnationId ?? incarnationId) !== incarnationId) {
-      throw invalidIncarnation('Replica incarnation conflicts with its committed baseline activation')
-    }
     const active = this.active(deviceId, generation)
     if (active?.incarnationId === incarnationId) return active
     if (this.#select(generation, 'device_id = ?', deviceId).length >= MOST_INCARNATIONS)

@@ -21,8 +21,10 @@ export type SyncControlKind =
 type Handler = (mesh: MeshService, senderId: string, payload: Payload, createdAt: string) => unknown
 
 const HANDLERS: Record<SyncControlKind, Handler> = {
-  'generation-activated': ({ identities }, from, payload) => identities.onGenerationActivated(from, payload),
-  'replica-incarnation': ({ identities }, from, payload) => identities.onAnnouncement(from, payload),
+  'generation-activated': ({ identities }, from, payload, createdAt) =>
+    identities.onGenerationActivated(from, payload, createdAt),
+  'replica-incarnation': ({ identities }, from, payload, createdAt) =>
+    identities.onAnnouncement(from, payload, createdAt),
   'shape-activated': ({ shapes }, from, payload) => shapes.record(from, payload),
   'range-request': ({ ranges }, from, payload) => ranges.answer(from, payload),
   'reset-required': ({ repairRequests }, from, payload) => repairRequests.onResetRequired(from, payload),
