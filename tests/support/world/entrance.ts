@@ -11,7 +11,7 @@ import { shareUnpackedImage, unpackImage } from './unpacked-image.ts'
 
 const INSIDE = 'CLOSED_WORLD'
 const NAMESPACES = ['--net', '--mount', '--pid', '--fork', '--kill-child', '--mount-proc']
-const INHERITED = /^(CI|LANG|TERM|TZ|NO_COLOR|FORCE_COLOR|NODE_OPTIONS|NODE_TEST_.*|QUORLIN_.*)$/
+const INHERITED = /^(CI|LANG|PATIENCE|TERM|TZ|NO_COLOR|FORCE_COLOR|NODE_OPTIONS|NODE_TEST_.*|QUORLIN_.*)$/
 
 export function isInsideWorld(): boolean {
   return process.env[INSIDE] === '1'
