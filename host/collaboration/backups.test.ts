@@ -215,16 +215,13 @@ test('an owner whose backup lacks a shared restore and a later version gets its 
   await putBack()
   await run(await owner.open())
   const pass = () => Promise.all([owner, member].map(({ collaboration }) => collaboration.mesh?.refresh()))
-  await eventually('the offer', async () => {
-    await pass()
-    return owner.collaboration.mesh?.repairs.all().some(({ state }) => state === 'reset-required')
-  })
   const state = () => owner.collaboration.mesh?.diagnostics.status().state
   await eventually('what the owner has to do', async () => {
     await pass()
     return /newer version/.test(state() ?? '')
   })
-  await confirmRepairs(owner)
+  // Under that version, the data could not come in.
+  assert.deepEqual(owner.collaboration.mesh?.repairs.all(), [])
   await owner.collaboration.publishSharingShape()
   await eventually('all data', async () => {
     await pass()

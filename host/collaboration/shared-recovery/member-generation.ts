@@ -33,6 +33,15 @@ const invalid = (message: string) => meshRejected('INVALID_DATA_GENERATION', mes
 const digestOf = ({ certificate, baseline }: Payload) => canonicalSha256({ certificate, baseline })
 const now = () => new Date().toISOString()
 
+/**
+ * What this device said of its Shape held for the earlier generation, and the others may know it by one that a backup has
+ * taken from it.
+ */
+async function sayShapeAnew(mesh: MeshService): Promise<void> {
+  await mesh.prepareShapeScope()
+  mesh.shapes.adoptSource()
+}
+
 /** How a member follows the owner into a new data generation. It never goes back: what fails is tried again. */
 export class MemberGeneration {
   readonly #session: SharingSession
@@ -214,6 +223,7 @@ export class MemberGeneration {
           replicaIncarnationId: ownerReplicaIncarnationId,
         })
       }
+      await sayShapeAnew(mesh)
       this.#session.replica = next
       const rest: GenerationJobState[] = [
         'local-activated',
@@ -270,10 +280,7 @@ export class MemberGeneration {
       if (mesh.currentGeneration() === job.parentGeneration) {
         mesh.generations.activate({ certificate, baseline, replicaIncarnationId })
       }
-      // What this device said of its Shape held for the earlier generation, and the owner may know it by one that a backup
-      // has taken from it.
-      await mesh.prepareShapeScope()
-      mesh.shapes.adoptSource()
+      await sayShapeAnew(mesh)
       this.#session.replica = next
     }
     // All but the first of these phases happened on the owner's device.

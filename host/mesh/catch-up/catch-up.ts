@@ -34,11 +34,13 @@ export class CatchUp {
 
   /** Sends a peer all that was held back from it. */
   resume(peerId: string): void {
-    const { refusedPages, outbox, initialState, defer } = this.#mesh
+    const { refusedPages, outbox, initialState, offers, frontiers, defer } = this.#mesh
     defer(async () => {
       refusedPages.retryNow(peerId)
       await Promise.all([outbox.flush(), this.catchUpPeer(peerId)])
       await initialState.supply(peerId)
+      // Others may yet get what they lack from its own device, which has perhaps just woken too.
+      if (frontiers.awaitsData(peerId)) await offers.offerOrphans(peerId)
     })
   }
 
