@@ -5,6 +5,7 @@ import { setTimeout } from 'node:timers/promises'
 import { enterClosedWorld } from '../../tests/support/closed-world.ts'
 import { Device } from '../membership/testing/sharing-devices.ts'
 import { createIrohTransport } from '../mesh/transport/iroh-transport.ts'
+import type { WorkspaceCollaboration } from './collaboration.ts'
 import { shapeWork } from './shapes/shape-work.ts'
 import { OpenApp } from './testing/open-app.ts'
 import { shareApp } from './testing/shared-app.ts'
@@ -172,6 +173,26 @@ test('the Mesh outlives restarts of the app, and goes on syncing', async (t) => 
     [owner, member].map(({ collaboration }) => collaboration.mesh),
     meshes,
   )
+})
+
+test('what an owner asks for while the app is still starting is done once it runs', async (t) => {
+  const { devices, owner, join, capture } = await shareApp(t)
+  const { device } = await join()
+  const pointId = await capture()
+  const requestId = await devices.requestJoin(devices.addDevice())
+  owner.beforeStart = () => setTimeout(300)
+  const requests: ((app: WorkspaceCollaboration) => Promise<unknown>)[] = [
+    (app) => app.resendSharingShape(device.deviceId),
+    (app) => app.publishSharingShape(),
+    (app) => app.restoreSharedGeneration(pointId),
+    (app) => app.approveSharingJoin(requestId),
+  ]
+  for (const request of requests) {
+    await owner.close()
+    await owner.open()
+    void owner.life.start()
+    await request(owner.collaboration)
+  }
 })
 
 test('an edit from the very moment of closing reaches a device that was off, while its writer is off', async (t) => {

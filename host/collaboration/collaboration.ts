@@ -174,22 +174,22 @@ export class WorkspaceCollaboration {
   }
 
   async approveSharingJoin(requestId: string) {
-    await this.#reachable()
+    await this.#meshReachable()
     return this.#approvals.approveSharingJoin(requestId)
   }
 
   async publishSharingShape() {
-    await this.#reachable()
+    await this.#meshReachable()
     return this.#shapes.publishSharingShape()
   }
 
   async resendSharingShape(deviceId: string) {
-    await this.#reachable()
+    await this.#meshReachable()
     return this.#shapes.resendSharingShape(deviceId)
   }
 
   async restoreSharedGeneration(pointId: string) {
-    await this.#reachable()
+    await this.#meshReachable()
     const restored = await this.generations.restoreSharedGeneration(pointId)
     this.#session.inBackground('mesh-approval', () => this.#approvals.resumeStalledApprovals())
     return restored
@@ -225,7 +225,7 @@ export class WorkspaceCollaboration {
 
   /** Lets a peer's snapshot replace history that is missing here, once a Recovery point holds the data as it is. */
   async confirmSharingRepair(peerId: string) {
-    await this.#reachable()
+    await this.#meshReachable()
     const session = this.#session
     const recovery = this.#options.getRecovery()
     // A Recovery point would restart the app, and the first data on its way would never get in.
@@ -278,6 +278,12 @@ export class WorkspaceCollaboration {
 
   stopBridge(): void {
     dropAppBridge(this.#session)
+  }
+
+  /** For a call that needs the Mesh, which comes with the app's first start. */
+  async #meshReachable(): Promise<void> {
+    if (!this.#session.mesh) await this.#session.life.settled()
+    await this.#reachable()
   }
 
   /** For a call that needs the other devices. Without Connect there is no Mesh, although the app runs. */
