@@ -82,20 +82,27 @@ test('what an opening has to tell is told at the start', async () => {
   assert.deepEqual([app.kernel.takeNotice(), app.kernel.takeNotice()], [notice, null])
 })
 
-test('start-up skips what cannot open and says so once', async () => {
-  using app = openKernel()
-  await app.registry.create({ name: 'Sound' })
-  await new Promise((resolve) => setTimeout(resolve, 2))
-  await app.registry.create({ name: 'Damaged' })
-  app.broken.set('Damaged', new Error('damaged'))
-  const failures = await app.kernel.openAtStartup()
-  assert.deepEqual(
-    failures.map(({ record }) => record.name),
-    ['Damaged'],
-  )
-  assert.equal(app.kernel.current()?.name, 'Sound')
-  assert.deepEqual(app.kernel.takeNotice(), { tone: 'error', message: 'Quorlin couldn’t open “Damaged”.' })
-  assert.equal(app.kernel.takeNotice(), null)
+test('start-up skips what cannot open, and says so once, with the reason if there is one for the person', async () => {
+  const told = 'Quorlin couldn’t open “Damaged”.'
+  const cases: [Error, string][] = [
+    [new Error('damaged'), told],
+    [new CodedError('LOST', 'damaged', { userMessage: 'Put its file back.' }), `${told} Put its file back.`],
+  ]
+  for (const [error, message] of cases) {
+    using app = openKernel()
+    await app.registry.create({ name: 'Sound' })
+    await new Promise((resolve) => setTimeout(resolve, 2))
+    await app.registry.create({ name: 'Damaged' })
+    app.broken.set('Damaged', error)
+    const failures = await app.kernel.openAtStartup()
+    assert.deepEqual(
+      failures.map(({ record }) => record.name),
+      ['Damaged'],
+    )
+    assert.equal(app.kernel.current()?.name, 'Sound')
+    assert.deepEqual(app.kernel.takeNotice(), { tone: 'error', message })
+    assert.equal(app.kernel.takeNotice(), null)
+  }
 })
 
 test('a start that another Connect service will end opens no other app', async () => {

@@ -82,8 +82,11 @@ export class WorkspaceSwitchingError extends CodedError {
 }
 
 function startupNotice(failures: { record: WorkspaceRecord; error: unknown }[]): SwitchNotice {
-  const what = failures.length === 1 ? `“${failures[0]!.record.name}”` : `${failures.length} apps`
-  return { tone: 'error', message: explainFailure(failures[0]!.error, `Quorlin couldn’t open ${what}.`) }
+  const { record, error } = failures[0]!
+  const alone = failures.length === 1
+  const what = `Quorlin couldn’t open ${alone ? `“${record.name}”` : `${failures.length} apps`}.`
+  const reason = alone && userMessageOf(error)
+  return { tone: 'error', message: explainFailure(error, reason ? `${what} ${reason}` : what) }
 }
 
 /**

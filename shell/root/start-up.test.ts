@@ -57,7 +57,8 @@ test('notices of the host are shown', async () => {
     },
   })
   await startPage()
-  assert.deepEqual([lastToast()?.type, lastToast()?.title], ['error', 'The previous app is back.'])
+  const staysUntilClosed = { type: 'error', title: 'The previous app is back.', duration: Infinity }
+  assert.partialDeepStrictEqual(lastToast(), staysUntilClosed)
 })
 
 test('after an automatic restart only a request that it has cut off counts as interrupted', async () => {

@@ -38,7 +38,11 @@ async function tellRecovery() {
 async function tellSwitchNotice() {
   try {
     const answer = await shellApi().workspaceSwitchNotice()
-    if (answer.ok && answer.value) toast[answer.value.tone](answer.value.message)
+    if (!answer.ok || !answer.value) return
+    const { tone, message } = answer.value
+    // An error may say at length what to do, and the person may not look yet while Quorlin starts.
+    const untilClosed = { duration: Number.POSITIVE_INFINITY, closeButton: true }
+    toast[tone](message, tone === 'error' ? untilClosed : {})
   } catch (failure) {
     toastFailure(failure)
   }

@@ -40,7 +40,7 @@ export function freshPage(options: HostOptions = {}) {
 
 /** What the page's newest toast says. */
 export function lastToast():
-  | { type?: string; title?: unknown; description?: unknown; action?: { label: unknown } }
+  | { type?: string; title?: unknown; description?: unknown; duration?: number; action?: { label: unknown } }
   | undefined {
   return toast.getHistory().at(-1) as ReturnType<typeof lastToast>
 }
