@@ -123,8 +123,10 @@ export class ShapePublication {
   }
 
   async unpublishedChanges(): Promise<boolean> {
-    const { isOwner, access, peerIds } = this.#session
+    const { isOwner, access, peerIds, isRestoring } = this.#session
     if (!isOwner || !access.remoteSyncAllowed || peerIds.length === 0 || !this.#runningMesh) return false
+    // Members get the restored version with the restore, before which nothing else can be shared.
+    if (isRestoring) return false
     const shapeId = await this.sourceDigest()
     const mesh = this.#runningMesh
     if (!mesh) return false

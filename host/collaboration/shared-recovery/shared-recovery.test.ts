@@ -15,7 +15,10 @@ test('a restore brings everyone to the point: a member, one that was away, and o
   await allHold([owner, present, away], ['early', 'dropped'])
   await away.close()
 
+  // Nothing can be shared before the restore has been published.
+  owner.beforeStart = async () => assert.equal((await owner.status()).unpublishedChanges, false)
   assert.partialDeepStrictEqual(await owner.recovery.restore(pointId), { generation: 2 })
+  owner.beforeStart = () => {}
   await assert.rejects(owner.recovery.delete(pointId), /in use by an unfinished shared restore/)
   owner.store.create('notes', { id: 'meanwhile' })
   await allHold([owner, present], ['early', 'meanwhile'])
