@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { hash } from 'node:crypto'
+import { hash, randomUUID } from 'node:crypto'
 import { subscribe, unsubscribe } from 'node:diagnostics_channel'
 import { once } from 'node:events'
 import { cpSync, readdirSync, rmSync } from 'node:fs'
@@ -9,7 +9,10 @@ import { DatabaseSync } from 'node:sqlite'
 import { after, test } from 'node:test'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { until } from '../../tests/support/until.ts'
+import { stableStringify } from './protocol/canonical.mts'
+import { snapshotChunkText } from './snapshot-validator.mts'
 import { insideOf } from './store.mts'
+import { MAX_RECORD_BYTES } from './store-limits.mts'
 import {
   allRecords,
   apply,
@@ -355,4 +358,39 @@ test('a store that is too large to share says by how much', async () => {
   const { status, body } = await pin(app)
   assert.equal(status, 413)
   assert.match(body.error, /too large to share, by 2\.9 MB/)
+})
+
+/** Hands over a snapshot that no store has made. */
+async function sendForged(to: ServedStore, records: object[]): Promise<number> {
+  const id = randomUUID()
+  const text = snapshotChunkText(id, 0, records.map(stableStringify))
+  const { body: template } = await pin(to)
+  const chunks = [{ index: 0, sha256: hash('sha256', text), bytes: Buffer.byteLength(text) }]
+  const manifest = { ...template, id, recordCount: records.length, chunks }
+  await importStep(to, 'begin', { manifest, mode: 'merge' })
+  const { status } = await importStep(to, 'chunk', { chunk: JSON.parse(text) })
+  if (status === 200) await importStep(to, 'confirm', { snapshotId: id })
+  return status
+}
+
+test('no member’s snapshot keeps a store from sending its own writes, or all of its records', async () => {
+  const [app, peer] = [await start('deceived'), await start('peer')]
+  const clock = { lamport: 9, deviceId: app.device }
+  const document = Object.fromEntries(Array.from({ length: 1_000 }, (_, index) => [`field ${index}`, index]))
+  const clocks = Object.fromEntries([...Object.keys(document), '$exists'].map((name) => [name, clock]))
+  const many = { collection: 'notes', id: 'many', document, clocks, tombstone: false }
+  assert.equal(await sendForged(app, [many]), 200)
+  write(app, 'since')
+  await catchUp(app, peer)
+  assert.deepEqual(await allRecords(peer), await allRecords(app))
+
+  const large = (length: number) => ({
+    ...{ collection: 'a', id: 'b', clocks: { text: clock }, tombstone: false },
+    document: { text: 'x'.repeat(length) },
+  })
+  const most = MAX_RECORD_BYTES - Buffer.byteLength(stableStringify(large(0)))
+  assert.notEqual(await sendForged(app, [large(most)]), 200)
+  peer.store.create('a', { id: 'b', more: 'x'.repeat(1_000) })
+  await catchUp(peer, app)
+  await sendSnapshot(app, await start('joiner', { environment: JOINING }))
 })

@@ -116,7 +116,7 @@ export class SnapshotReceiver {
       )
     const progress = await appBridge.importSnapshotChunk(chunk as SnapshotChunk).catch((error) => {
       // Chunks follow the manifest's acknowledgement, so an unknown import is one that was discarded.
-      throw hasErrorCode(error, 'SNAPSHOT_NOT_FOUND', 'INVALID_SNAPSHOT')
+      throw hasErrorCode(error, 'SNAPSHOT_NOT_FOUND', 'INVALID_SNAPSHOT', 'OVERSIZED_RECORD')
         ? invalidTransfer(errorMessage(error))
         : error
     })

@@ -61,7 +61,7 @@ export function writeRecord(
     const { state } = record
     const before = sizeOf(collection, id, state, record.text)
     // Only a record above its limit takes a patch that might be above the limit of one operation.
-    const mostBytes = before.bytes > MAX_RECORD_BYTES ? MAX_RECORD_BYTES : Number.POSITIVE_INFINITY
+    const mostBytes = before.bytes > MAX_RECORD_BYTES ? MAX_RECORD_BYTES : undefined
     const steps = operationsOf(patch, present, mostBytes).map((step) => {
       const clock = { lamport: ++history.lamport, deviceId: author.deviceId }
       const writes = writtenAt(clock, step.patch, step.present)
@@ -90,7 +90,11 @@ export function writeRecord(
 type LocalStep = { patch: PlainObject; present: boolean | null }
 
 /** A write of more than one operation takes becomes several; the first one tells of the existence. */
-function operationsOf(patch: PlainObject, present: boolean | null, mostBytes: number): LocalStep[] {
+export function operationsOf(
+  patch: PlainObject,
+  present: boolean | null,
+  mostBytes = Number.POSITIVE_INFINITY,
+): LocalStep[] {
   let step: LocalStep = { patch: {}, present }
   const steps = [step]
   let fieldCount = 0

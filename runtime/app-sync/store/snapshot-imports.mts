@@ -24,6 +24,7 @@ import {
 } from '../store-limits.mts'
 import { writeAll } from './files/content-folder.mts'
 import {
+  assertFieldsFit,
   isPartOf,
   latestLamport,
   PARTS,
@@ -31,6 +32,7 @@ import {
   stateFromSnapshot,
   writesLostBy,
 } from './record-state.mts'
+import { operationsOf } from './record-writes.mts'
 import type { Replica } from './replica.mts'
 import type { Memory } from './replica-memory.mts'
 import { judgeSnapshot, offsetOf, readChunk } from './snapshot-chunks.mts'
@@ -156,6 +158,7 @@ export class SnapshotImports {
     const scope = { manifest, ...this.#replica.memory.author }
     const { chunk, text } = judgeSnapshot(() => validateSnapshotChunk(value, scope))
     assertPlausible(Math.max(0, ...chunk.records.map(latestLamport)))
+    for (const record of chunk.records) assertFieldsFit(stateFromSnapshot(record))
     if (row.received[chunk.index] !== ARRIVED) {
       try {
         // Pieces may come in any order: each has its place in the file.
@@ -362,7 +365,10 @@ export class RecordMerger {
     const isOwn = ({ deviceId }: FieldClock) => deviceId === author.deviceId
     if (waiting || !Object.values(writes.clocks).some(isOwn)) return
     const held = this.#replica.records.load(collection, id, devices)?.state
-    for (const { clock, document, present } of writesLostBy(author.deviceId, held, writes))
-      history.append(clock, collection, id, present, stableStringify(document))
+    for (const { clock, document, present } of writesLostBy(author.deviceId, held, writes)) {
+      // A snapshot can name more fields at one clock than this device has ever written at once.
+      for (const step of operationsOf(document, present))
+        history.append(clock, collection, id, step.present, stableStringify(step.patch))
+    }
   }
 }
