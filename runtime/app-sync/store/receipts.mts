@@ -51,9 +51,12 @@ export function withinLimits(receipts: Receipts): boolean {
   return count <= SNAPSHOT_LIMITS.sparseReceipts && receipts.size < SNAPSHOT_LIMITS.origins
 }
 
-/** Adds what a snapshot already contains. A receipt beyond the limits is forgotten: its operation comes again. */
+/**
+ * Adds what a snapshot already contains. A receipt beyond the limits is forgotten: its operation comes again. The last of
+ * an origin stays, since by that one other devices tell whether the snapshot has arrived.
+ */
 export function mergeReceipts(receipts: Receipts, { frontier, sparseReceipts }: SnapshotReceipts): void {
-  let room = SNAPSHOT_LIMITS.sparseReceipts
+  let room = SNAPSHOT_LIMITS.sparseReceipts - SNAPSHOT_LIMITS.origins
   const origins = new Set([...receipts.keys(), ...Object.keys(frontier), ...Object.keys(sparseReceipts)])
   for (const origin of origins) {
     // Other devices refuse the whole frontier for one that is no incarnation, or for one too many.
@@ -67,7 +70,8 @@ export function mergeReceipts(receipts: Receipts, { frontier, sparseReceipts }: 
       .sort((left, right) => left - right)
     const merged = { applied, sparse }
     absorb(merged)
-    merged.sparse.length = Math.min(merged.sparse.length, MAX_SPARSE_RECEIPTS_PER_ORIGIN, room)
+    const most = Math.max(1, Math.min(MAX_SPARSE_RECEIPTS_PER_ORIGIN, room))
+    merged.sparse = merged.sparse.slice(-most)
     room -= merged.sparse.length
     receipts.set(origin, merged)
   }

@@ -37,6 +37,7 @@ test('merged receipts stay within what peers accept, and forget rather than inve
   validateSnapshotReceipts(frontierOf(receipts), sparseOf(receipts))
   assert.deepEqual(frontierOf(receipts), { [a]: 10, [b]: 9, [c]: 2, [d]: 0 })
   assert.deepEqual(missingRanges(receipts)[d], [{ from: 1, to: 2 }])
+  assert.equal(receipts.get(a)?.sparse.at(-1), odd(5_000).at(-1))
 
   const crowd = Array.from({ length: 256 }, (_, index) => [hash('sha256', `${index}`), 1])
   mergeReceipts(receipts, { frontier: Object.fromEntries(crowd), sparseReceipts: {} })
