@@ -14,8 +14,8 @@ export type RepairConfirmation = { confirmed?: boolean; evidenceId?: string | nu
 
 const ASK_AGAIN_MS = 10 * 60_000
 
-/** Devices that joined a second time after a restore have had more than one. */
-const SPARE_ORIGINS = 64
+/** A device that was removed after a restore may have written under an id that this one has never heard of. */
+const UNKNOWN_ORIGINS = { each: 64, most: 192 }
 
 /** The edits for which a snapshot is offered: origin to the last of them. */
 function namedIn({ originDeviceId, originReplicaIncarnationId, retainedFloor, missing }: Payload): Payload {
@@ -127,11 +127,19 @@ export class RepairRequests {
     return status?.waiting ? null : (status?.frontier ?? (await appBridge.frontier()))
   }
 
-  /** A frontier never loses an origin and has room for 256, which a member could use up with invented ones. */
-  #assertFewOrigins(frontier: Frontier, manifest: SnapshotManifest): void {
-    const { members, revoked } = this.#mesh.authority
-    const origins = new Set([frontier, manifest.frontier, manifest.sparseReceipts ?? {}].flatMap(Object.keys))
-    if (origins.size <= members.size + revoked.size + SPARE_ORIGINS) return
+  /**
+   * A frontier never loses an origin and has room for 256, which a member could use up with invented ones. They stay when
+   * that member is removed, and each device may then have other ones: so each removal makes room for more.
+   */
+  #assertFewOrigins(frontier: Frontier, { frontier: given, sparseReceipts }: SnapshotManifest): void {
+    const { authority, incarnations } = this.#mesh
+    const { members, revoked } = authority
+    const isUnknown = (origin: string) =>
+      !members.has(origin) && !revoked.has(origin) && incarnations.authorOf(origin) === null
+    const here = Object.keys(frontier).filter(isUnknown)
+    const all = new Set([...here, ...Object.keys({ ...given, ...sparseReceipts }).filter(isUnknown)])
+    const most = Math.min(UNKNOWN_ORIGINS.each * (1 + revoked.size), UNKNOWN_ORIGINS.most)
+    if (all.size === here.length || all.size <= most) return
     throw meshRejected('INVALID_SNAPSHOT', 'Sync snapshot names more origins than this app can have')
   }
 

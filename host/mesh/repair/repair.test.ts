@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { forceSnapshot } from '../testing/hostile-member.ts'
 import type { MeshDevice } from '../testing/mesh-device.ts'
 import { DAY_MS, MeshGroup } from '../testing/mesh-group.ts'
 
@@ -297,18 +298,8 @@ test('removing a member also ends what its snapshots claimed of another deviceâ€
   await group.settle()
   group.network.isolated.add(hostile.id)
   hostile.write(1)
-  const head = { syncProtocol: 4, dataGeneration: 1 }
-  const send = (control: object) =>
-    victim.mesh.inbound.receiveEnvelope(hostile.seal('sync-control', { ...head, ...control }))
   for (const seq of [1e6, 2e6]) {
-    const pinned = await hostile.mesh.initialState.prepareInitialState()
-    const manifest = { ...pinned.manifest, frontier: { ...pinned.manifest.frontier, [writer.id]: seq } }
-    const offer = { kind: 'reset-required', requestId: 'r', originDeviceId: hostile.id, retainedFloor: seq }
-    await send({ ...offer, manifest })
-    await victim.mesh.repairRequests.confirmRepair(hostile.id, CONFIRMED)
-    await send({ kind: 'snapshot-manifest', mode: 'merge', manifest })
-    const chunk = await hostile.bridge.snapshotChunk(manifest.id, 0)
-    await send({ kind: 'snapshot-chunk', snapshotId: manifest.id, chunk })
+    await forceSnapshot(hostile, victim, { [writer.id]: seq })
     writer.write(1)
     for (let pass = 0; pass < 4; pass++) {
       await group.refresh(31_000)
@@ -320,6 +311,28 @@ test('removing a member also ends what its snapshots claimed of another deviceâ€
   await group.refresh()
   await group.settleWithRepairs()
   assert.equal(victim.records().length, 5)
+})
+
+test('what a removed member has invented keeps no device from a later repair', async () => {
+  await using group = await MeshGroup.start(4)
+  const [a, hostile, c] = group.abc
+  hostile.write(1)
+  await group.settle()
+  group.network.isolated.add(hostile.id)
+  for (const [victim, letter] of [
+    [a, 'a'],
+    [c, 'c'],
+  ] as const) {
+    const invented = Array.from({ length: 64 }, (_, index) => `${index}`.padStart(64, letter))
+    await forceSnapshot(hostile, victim, Object.fromEntries(invented.map((origin) => [origin, 1])))
+  }
+  await group.remove(hostile)
+  for (const device of group.devices) device.write(1)
+  await group.refresh()
+  await group.settleWithRepairs()
+  await driftApart(group, [a, c])
+  await group.settleWithRepairs()
+  assert.equal(c.records().length, 10)
 })
 
 test('a device that joins while a member edits gets those edits without a repair', async () => {

@@ -1,3 +1,4 @@
+import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import type { Random } from '../../../runtime/app-sync/testing/random.ts'
 import type { MeshMessageType } from '../../membership/envelopes/mesh-envelope.ts'
 import type { MeshDevice } from './mesh-device.ts'
@@ -58,4 +59,23 @@ export async function sendLie(
     await send('sync-control', { ...head, kind: 'snapshot-chunk', ...transfer, chunk })
   }
   await hostile.bridge.releaseSnapshot(manifest.id)
+}
+
+/** Has the victim's person confirm a snapshot of the hostile member, which names any edits that it likes. */
+export async function forceSnapshot(
+  hostile: HostileMember,
+  { mesh }: Victim,
+  claimed: Frontier,
+): Promise<void> {
+  const pinned = await hostile.mesh.initialState.prepareInitialState()
+  const manifest = { ...pinned.manifest, frontier: { ...pinned.manifest.frontier, ...claimed } }
+  const chunk = await hostile.bridge.snapshotChunk(manifest.id, 0)
+  const head = { syncProtocol: 4, dataGeneration: 1, snapshotId: manifest.id, manifest }
+  const send = (control: object) =>
+    mesh.inbound.receiveEnvelope(hostile.seal('sync-control', { ...head, ...control }))
+  const offer = { requestId: 'r', originDeviceId: hostile.id, retainedFloor: 1e9 }
+  await send({ kind: 'reset-required', ...offer })
+  await mesh.repairRequests.confirmRepair(hostile.id, { confirmed: true, evidenceId: 'a-recovery-point' })
+  await send({ kind: 'snapshot-manifest', mode: 'merge' })
+  await send({ kind: 'snapshot-chunk', chunk })
 }
