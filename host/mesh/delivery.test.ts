@@ -498,6 +498,19 @@ test('no app, member or Connect service that sends junk without end can fill the
   assert.equal(a.mesh.diagnostics.status().quarantined, 3 + 256 + 256)
 })
 
+test('a member that names other devices in each greeting can’t fill the disk', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  for (let count = 0; count < 300; count++) {
+    const frontier = { [`${count}`.padStart(64, '0')]: 1 }
+    const greeting = { syncProtocol: 4, dataGeneration: 1, online: true, frontier }
+    group.network.deliver(a.id, b.seal('presence', greeting), b.id)
+  }
+  await group.until('the last greeting', () => a.mesh.frontiers.checkpointStates().length >= 256)
+  await group.settle()
+  assert.equal(a.mesh.frontiers.checkpointStates().length, 256)
+})
+
 test('a page that the peer’s app refuses is set aside once, and tried ever more rarely', async (t) => {
   await using group = await MeshGroup.start(2, { live: false, clockStands: true })
   const [a, b] = group.abc

@@ -5,20 +5,24 @@ import { CoalescedRun } from '../../core/async/coalesced-run.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { type CompactionResult, parseSyncFrontier } from '../app-bridge/sync-bridge-protocol.ts'
 import type { Payload } from '../mesh-context.ts'
+import { meshRejected } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
 
 /** Longer than a greeting lives: later messages that arrive before it were sent in the same run. */
 const OVERTAKING_MS = 120_000
+
+const invalidFrontier = (message: string, cause?: unknown) =>
+  meshRejected('INVALID_SYNC_CHECKPOINT', message, cause)
 
 function checkedFrontier(value: unknown): Frontier {
   let frontier: Frontier
   try {
     frontier = parseSyncFrontier(value)
   } catch (cause) {
-    throw new Error('Authenticated sync checkpoint is invalid', { cause })
+    throw invalidFrontier('Authenticated sync checkpoint is invalid', cause)
   }
   if (!Object.entries(frontier).every(([origin, seq]) => SHA256.test(origin) && isSafeInteger(seq, 0))) {
-    throw new Error('Authenticated sync checkpoint entry is invalid')
+    throw invalidFrontier('Authenticated sync checkpoint entry is invalid')
   }
   return frontier
 }
@@ -275,11 +279,13 @@ export class PeerFrontiers {
 
   #raise(peerId: string, reported: Frontier): Frontier {
     const { db, currentGeneration, timestamp } = this.#mesh
-    const merged = this.stored(peerId)
+    const known = this.stored(peerId)
+    const raised = Object.entries(reported).map(([origin, seq]) => [origin, Math.max(known[origin] ?? 0, seq)])
+    // Checked again for its size: with each message, a member could name more origins.
+    const merged = checkedFrontier({ ...known, ...Object.fromEntries(raised) })
     const [generation, now] = [currentGeneration(), timestamp()]
     db.unsynced(() => {
       for (const [origin, seq] of Object.entries(reported)) {
-        merged[origin] = Math.max(merged[origin] ?? 0, seq)
         db.run(
           `INSERT INTO mesh_checkpoints (member_id, origin_device_id, generation, contiguous_seq, authenticated_at)
             VALUES (?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET
