@@ -9,7 +9,7 @@ const MINUTE_MS = 60_000
 const UNKNOWN = 'f'.repeat(64)
 
 test('whatever Connect says once, a minute of honest answers later all have found each other', async () => {
-  const options = () => ({ settings: { keepHistoryMs: 10 * MINUTE_MS } })
+  const options = () => ({ settings: { keepHistoryMs: 10 * MINUTE_MS, maxPendingInboundRows: 20 } })
   await using group = await MeshGroup.start(3, { options })
   const { connect, abc } = group
   const [, deceived, other] = abc
@@ -20,6 +20,21 @@ test('whatever Connect says once, a minute of honest answers later all have foun
     })
   const instead = (fields: object) => (answer: object) => ({ ...answer, ...fields })
   const nothing = () => []
+  const { workspaceId } = other.mesh
+  const { envelope } = other.seal('operations', {})
+  const mailOfStrangers = () => {
+    const entries = Array.from({ length: 30 }, (_, index) => {
+      const senderDeviceId = `invented-${index}`
+      const text = JSON.stringify({ ...envelope, senderDeviceId })
+      return {
+        id: senderDeviceId,
+        workspaceId,
+        senderDeviceId,
+        envelope: Buffer.from(text).toString('base64url'),
+      }
+    })
+    return { entries, nextCursor: null }
+  }
   const lies: [operation: string, lie: Lie][] = [
     ['POST /v1/endpoints', block({})],
     ['POST /v1/endpoints', block({ authorityRevision: 1e9 })],
@@ -28,6 +43,7 @@ test('whatever Connect says once, a minute of honest answers later all have foun
     ['GET /v1/membership-control', instead({ transitionId: 'unknown', transitionDigest: UNKNOWN })],
     ['GET /v1/data-generation', instead({ generation: 2 })],
     ['GET /v1/mailbox', instead({ nextCursor: 'nowhere' })],
+    ['GET /v1/mailbox', mailOfStrangers],
   ]
   for (const [operation, lie] of lies) {
     {

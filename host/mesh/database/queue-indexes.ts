@@ -122,6 +122,21 @@ export function queueUsage(db: MeshStore, queue: Queue, peerId: string | null = 
   return { rows, bytes }
 }
 
+/** What waits from senders that are no members (yet). Connect could invent them without end. */
+export function strangersUsage(
+  db: MeshStore,
+  queue: Queue,
+  members: ReadonlyMap<string, unknown>,
+): QueueUsage {
+  return db.one(
+    `SELECT COALESCE(SUM(rows), 0) AS rows, COALESCE(SUM(bytes), 0) AS bytes FROM queue_totals
+      WHERE queue = ? AND peer_id NOT IN (SELECT value FROM json_each(?))`,
+    { rows: 'integer', bytes: 'integer' },
+    queue,
+    JSON.stringify([...members.keys()]),
+  )
+}
+
 export function outboxHolds(db: MeshStore, peerId: string, type: string): boolean {
   return db.has('outbox_index WHERE peer_id = ? AND type = ?', peerId, type)
 }

@@ -1,3 +1,4 @@
+import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { errorMessage } from '../../core/coded-error.ts'
@@ -7,6 +8,7 @@ import { meshMessage } from '../peers/peer-link.ts'
 import {
   DURABLE_INBOUND_TYPES,
   type InboundKey,
+  type InboundRow,
   inboundPriority,
   isControlType,
   REPLAYABLE_INBOUND_STATES,
@@ -14,6 +16,8 @@ import {
 
 const INBOUND_RETRY_BASE_MS = 1_000
 const INBOUND_RETRY_MAX_MS = 300_000
+/** By then the sender would have sent it again. */
+const STRANGERS_MAIL_MAX_AGE_MS = 7 * 86_400_000
 const REPLAYABLE = "state IN ('received','app-committed','ack-pending')"
 
 export type ReplayCounts = { applied: number; rejected: number; retryable: number; scanned: number }
@@ -85,21 +89,27 @@ export class InboundReplay {
         if (!DURABLE_INBOUND_TYPES.has(stored.type)) rows.deleteReceived(key)
         return outcome === 'committed' || outcome === 'idempotent' ? 'applied' : outcome
       },
-      (error) => this.#noteFailure(key, envelope, error),
+      (error) => this.#noteFailure(key, stored, error),
     )
     return stored.state === 'received' ? result : null
   }
 
-  #noteFailure(key: InboundKey, envelope: unknown, error: unknown): 'rejected' | 'retryable' {
-    const { db, inboundRows: rows, report, quarantine } = this.#mesh
+  #noteFailure(
+    key: InboundKey,
+    { envelopeJson, persistedAt }: InboundRow,
+    error: unknown,
+  ): 'rejected' | 'retryable' {
+    const { db, inboundRows: rows, report, quarantine, now } = this.#mesh
     const text = errorCodeOf(error) || errorMessage(error)
     report.noteError(error)
-    if (!isMeshRejected(error)) {
+    const isOld = Math.abs(now() - timestampMs(persistedAt)) > STRANGERS_MAIL_MAX_AGE_MS
+    if (!isMeshRejected(error) && !(text === 'MESH_MEMBER_UNKNOWN' && isOld)) {
       rows.keepWaiting(key, text, false)
       return 'retryable'
     }
     db.transaction(() => {
       if (!rows.reject(key, text, ['received'])) return
+      const envelope = JSON.parse(envelopeJson)
       quarantine({ senderId: key.senderDeviceId, envelope, reason: `rejected-before-admission:${text}` })
     })
     return 'rejected'

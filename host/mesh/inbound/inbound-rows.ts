@@ -2,7 +2,12 @@ import type { SQLInputValue } from 'node:sqlite'
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { lastErrorText } from '../database/mesh-store.ts'
-import { CONTROL_PRIORITIES, queueUsage, UNSETTLED_INBOUND_SQL } from '../database/queue-indexes.ts'
+import {
+  CONTROL_PRIORITIES,
+  queueUsage,
+  strangersUsage,
+  UNSETTLED_INBOUND_SQL,
+} from '../database/queue-indexes.ts'
 import type { MeshService } from '../mesh-service.ts'
 
 /** What becomes of a message: its handler says so, the rows record it, and its sender is told the outcome. */
@@ -41,6 +46,7 @@ export type InboundKey = Pick<MeshEnvelope, 'senderDeviceId' | 'id'>
 export type InboundRow = {
   type: string
   envelopeJson: string
+  persistedAt: string
   admittedAt: string | null
   state: InboundState
   lastError: string | null
@@ -87,7 +93,14 @@ export class InboundRows {
   get({ senderDeviceId, id }: InboundKey): InboundRow | undefined {
     return this.#mesh.db.selectOne(
       'mesh_inbound WHERE sender_id = ? AND id = ?',
-      { type: 'text', envelopeJson: 'text', admittedAt: 'text?', state: 'text', lastError: 'text?' },
+      {
+        type: 'text',
+        envelopeJson: 'text',
+        persistedAt: 'text',
+        admittedAt: 'text?',
+        state: 'text',
+        lastError: 'text?',
+      },
       senderDeviceId,
       id,
     ) as InboundRow | undefined
@@ -95,7 +108,7 @@ export class InboundRows {
 
   /** Whether a delivery fits; one that replaces an unsettled row costs only the difference. */
   hasRoom(envelope: MeshEnvelope, text: string, stored?: InboundRow): boolean {
-    const { db, settings } = this.#mesh
+    const { db, authority, settings } = this.#mesh
     const { maxPendingInboundRows, maxPendingInboundBytes } = settings
     const replaced = stored && stored.state !== 'acked' && stored.state !== 'rejected' ? stored : null
     const cost = {
@@ -109,7 +122,10 @@ export class InboundRows {
     }
     const control = isControlType(envelope.type)
     const used = [queueUsage(db, 'inbound-control'), queueUsage(db, 'inbound-ordinary')] as const
-    const own = queueUsage(db, control ? 'inbound-control' : 'inbound-ordinary', envelope.senderDeviceId)
+    const queue = control ? 'inbound-control' : 'inbound-ordinary'
+    const own = authority.members.has(envelope.senderDeviceId)
+      ? queueUsage(db, queue, envelope.senderDeviceId)
+      : strangersUsage(db, queue, authority.members)
     return (['rows', 'bytes'] as const).every(
       (unit) =>
         used[0][unit] + used[1][unit] + cost[unit] <= ordinary[unit] + (control ? reserve[unit] : 0) &&

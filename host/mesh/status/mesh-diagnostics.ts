@@ -24,8 +24,10 @@ export type MeshStatus = {
 
 export type MeshDiagnosticSummary = ReturnType<MeshDiagnostics['summary']>
 
+/** Without the mail of strangers, which may be of nobody. */
 const PENDING_ROWS = `SELECT
-  (SELECT COALESCE(SUM(rows), 0) FROM queue_totals WHERE queue <> 'quarantine')
+  (SELECT COALESCE(SUM(rows), 0) FROM queue_totals WHERE queue <> 'quarantine'
+    AND (queue NOT GLOB 'inbound-*' OR peer_id IN (SELECT value FROM json_each(?))))
   + (SELECT COUNT(*) FROM mesh_replay_progress)
   + (SELECT COUNT(*) FROM recovery_generation_jobs WHERE state NOT IN ('complete','rolled-back'))
   + (SELECT COUNT(*) FROM mesh_meta WHERE key IN ('mailbox_cursor','mailbox_deferred'))
@@ -75,11 +77,12 @@ export class MeshDiagnostics {
   }
 
   pendingCount(): number {
-    const { db, transfers, snapshotTransfers } = this.#mesh
+    const { db, authority, transfers, snapshotTransfers } = this.#mesh
+    const members = JSON.stringify([...authority.members.keys()])
     return (
       snapshotTransfers.pendingCount() +
       transfers.countIncomplete() +
-      db.one(PENDING_ROWS, { n: 'integer' }).n
+      db.one(PENDING_ROWS, { n: 'integer' }, members).n
     )
   }
 
