@@ -125,6 +125,14 @@ test('wrong bytes are discarded and fetched from the start, from the next holder
   assert.deepEqual(offsets(), [0, 0])
 })
 
+test('a file arrives also when another record names a wrong size of it', async (t) => {
+  const { network, first, reader, pass } = await setUp(t)
+  network.online = [first]
+  reader.app.store.create('a', { file: { ...file, bytes: 1 } })
+  const states = new Set<string>()
+  while (!states.has('ready') && states.add(await pass())) network.now += 10 * 60_000
+})
+
 test('a file that no record refers to any more is given up', async (t) => {
   const { reader, pass } = await setUp(t)
   await pass()

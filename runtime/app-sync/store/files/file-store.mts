@@ -163,14 +163,15 @@ export class FileStore {
     if (cursor !== null && !matches(cursor, SHA256)) {
       throw new SyncStoreError('FILE_CURSOR_INVALID', 'File inventory cursor is invalid')
     }
-    // With min(), SQLite takes the other columns from the same row.
+    // With min(), SQLite takes the other columns from the same row. A record can name a wrong size, with which no device
+    // sends the file, so each has its turn.
     const rows = this.#replica.database.all<{
       hash: string
       collection: string
       id: string
       reference: string
     }>(
-      `SELECT hash, min(collection) AS collection, id, reference FROM file_references
+      `SELECT hash, collection, id, reference, min(random() % 1000000) FROM file_references
         WHERE hash > ? GROUP BY hash ORDER BY hash LIMIT ?`,
       cursor ?? '',
       INVENTORY_PAGE,
