@@ -471,6 +471,28 @@ test('a lost device doesn’t fill the outbox, and one that can’t take operati
   assert.equal(a.mesh.diagnostics.status().state, 'upgrade required')
 })
 
+test('a device that is online and takes nothing doesn’t fill the outbox, whatever it asks for', async () => {
+  await using group = await MeshGroup.start(3)
+  const [a, b, c] = group.abc
+  a.write(3)
+  await group.settle()
+  group.network.fate = ({ from }) => (from === c.id ? [] : [0])
+  const full = OUTBOX_MAX_ROWS / 4 + 1
+  await withDatabase(
+    a,
+    `${manyRows(full)} INSERT INTO mesh_outbox (id, peer_id, type, envelope_json, next_attempt_at) SELECT i, '${c.id}', 'operations', '{}', ${group.connect.now() + 300_000} FROM n`,
+  )
+  await a.start()
+  a.write(1)
+  await group.until('the edit on the device that takes it', () => b.records().length === 4)
+  for (const to of [1, 2]) {
+    const request = { kind: 'range-request', requestId: 'r', originDeviceId: a.id, from: 1, to }
+    const head = { syncProtocol: 4, dataGeneration: 1 }
+    await a.mesh.inbound.receiveEnvelope(c.seal('sync-control', { ...head, ...request }))
+  }
+  assert.equal(a.mesh.db.count("outbox_index WHERE peer_id = ? AND type = 'operations'", c.id), full)
+})
+
 test('an operation that fits no batch is set aside, and the next one goes on', async () => {
   await using group = await MeshGroup.start(2, { live: false })
   const [a, b] = group.abc

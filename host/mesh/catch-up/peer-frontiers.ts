@@ -280,7 +280,10 @@ export class PeerFrontiers {
   #raise(peerId: string, reported: Frontier): Frontier {
     const { db, currentGeneration, timestamp } = this.#mesh
     const known = this.stored(peerId)
-    const raised = Object.entries(reported).map(([origin, seq]) => [origin, Math.max(known[origin] ?? 0, seq)])
+    const raised = Object.entries(reported).map(([origin, seq]) => [
+      origin,
+      Math.max(known[origin] ?? 0, seq),
+    ])
     // Checked again for its size: with each message, a member could name more origins.
     const merged = checkedFrontier({ ...known, ...Object.fromEntries(raised) })
     const [generation, now] = [currentGeneration(), timestamp()]

@@ -7,6 +7,7 @@ import {
 import { answered, type Payload } from '../mesh-context.ts'
 import { meshRejected } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
+import { outboxShareIsUsed } from '../outbox/outbox-rows.ts'
 
 const RANGES_AT_ONCE = 8
 const ASK_AGAIN_MS = 10_000
@@ -27,9 +28,9 @@ export class RangeRequests {
   }
 
   requestMissingRanges(peerId: string, { missingRanges, sparse }: ReceiptState): void {
-    const { identity, peers, incarnations, outbox, currentGeneration, now, defer } = this.#mesh
+    const { db, identity, peers, incarnations, outbox, currentGeneration, now, defer } = this.#mesh
     const origin = incarnations.peerOrigin(peerId)
-    if (!origin || !peers.compatible(peerId)) return
+    if (!origin || !peers.compatible(peerId) || outboxShareIsUsed(db, peerId)) return
     for (const [requestId, askedAt] of this.#asked) {
       if (Math.abs(now() - askedAt) >= ASK_AGAIN_MS) this.#asked.delete(requestId)
     }

@@ -44,6 +44,12 @@ export function outboxOverHalfFull(db: MeshStore): boolean {
   return rows > OUTBOX_MAX_ROWS / 2 || bytes > OUTBOX_MAX_BYTES / 2
 }
 
+/** True for a peer that takes nothing, though it may be online. What is not queued for it comes by catch-up. */
+export function outboxShareIsUsed(db: MeshStore, peerId: string): boolean {
+  const { rows, bytes } = queueUsage(db, 'outbox', peerId)
+  return rows > OUTBOX_MAX_ROWS / 4 || bytes > OUTBOX_MAX_BYTES / 4
+}
+
 /** False when there is no room. Acknowledgements have a limit of their own, for each peer. */
 export function insertOutboxRow(
   db: MeshStore,

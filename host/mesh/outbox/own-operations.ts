@@ -14,7 +14,7 @@ import {
   OUTBOX_BATCH_MAX_OPERATIONS,
   validateOperationBatch,
 } from './operation-batch.ts'
-import { insertOutboxRow, outboxHasRoom, outboxOverHalfFull } from './outbox-rows.ts'
+import { insertOutboxRow, outboxHasRoom, outboxOverHalfFull, outboxShareIsUsed } from './outbox-rows.ts'
 
 export const MESH_PENDING_OPERATIONS_MAX = 100_000
 const OUTBOX_PENDING_PEERS = 256
@@ -127,10 +127,12 @@ export class Broadcast {
     }
   }
 
-  /** A device that is lost, or that doesn't run the present Shape, must not fill the queues for everybody. */
+  /** A device that is lost, takes nothing or doesn't run the present Shape must not fill the queues for everybody. */
   #recipients(named: string[] | null, shapeScope: ShapeVersion | null): string[] {
     const { db, peers, shapes } = this.#mesh
-    const taking = peers.ids().filter((peerId) => shapes.activeForPeer(peerId, shapeScope))
+    const taking = peers
+      .ids()
+      .filter((peerId) => shapes.activeForPeer(peerId, shapeScope) && !outboxShareIsUsed(db, peerId))
     if (named) return taking.filter((peerId) => named.includes(peerId))
     return outboxOverHalfFull(db) ? taking.filter((peerId) => peers.get(peerId)?.link.online) : taking
   }

@@ -4,6 +4,7 @@ import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { lacks } from '../catch-up/peer-frontiers.ts'
 import { answered } from '../mesh-context.ts'
 import type { MeshService } from '../mesh-service.ts'
+import { outboxShareIsUsed } from '../outbox/outbox-rows.ts'
 import { OrphanedEdits } from './orphaned-edits.ts'
 import { type SnapshotTransferRecord, transferManifest } from './snapshot-transfers.ts'
 
@@ -26,12 +27,13 @@ export class SnapshotOffers {
    * Returns the snapshot that will close the gap; null when none is needed.
    */
   async offer(peerId: string, requestId: unknown, retainedFloor: number): Promise<string | null> {
-    const { frontiers, incarnations, outbox } = this.#mesh
+    const { db, frontiers, incarnations, outbox } = this.#mesh
     const snapshotId = await this.#peers.run(peerId, async () => {
       const orphans = this.#orphans.toOffer(peerId)
       const missing = { ...orphans }
       if (frontiers.confirmed(peerId) < retainedFloor) missing[incarnations.localOrigin()] = retainedFloor
       if (this.#awaitsFirstData(peerId) || Object.keys(missing).length === 0) return null
+      if (outboxShareIsUsed(db, peerId)) return null
       const transfer = this.#openTransfer(peerId, missing) ?? (await this.#pinSnapshotOffer(peerId))
       if (transfer.state === 'offered') this.#announce(transfer, requestId, missing)
       return transfer.snapshotId
