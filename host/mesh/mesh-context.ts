@@ -54,6 +54,7 @@ export interface MeshAppBridge {
   range(origin: string, from: number, to: number): Maybe<RangeExport>
   apply(operations: SyncOperation[], dataGeneration: number, origin: string): Promise<ApplyOutcome>
   compact(frontier: Frontier): Promise<CompactionResult>
+  forgetReceipts?(origin: string): Promise<void>
   snapshot(): Maybe<SyncSnapshot>
   applySnapshot(snapshot: SyncSnapshot): Promise<SnapshotApplyResult>
   snapshotManifest?(): Maybe<SnapshotManifest>

@@ -18,6 +18,7 @@ export class DeferredAppBridge extends EventEmitter implements MeshAppBridge, Ap
   readonly range = this.#waiting('range')
   readonly apply = this.#waiting('apply')
   readonly compact = this.#waiting('compact')
+  readonly forgetReceipts = this.#waiting('forgetReceipts')
   readonly snapshot = this.#waiting('snapshot')
   readonly applySnapshot = this.#waiting('applySnapshot')
   readonly snapshotManifest = this.#waiting('snapshotManifest')

@@ -217,6 +217,12 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
     return protocol.parseCompactionResult(await this.#json('applyUrl', request, { label: 'Sync compaction' }))
   }
 
+  /** Has the app take all operations of an origin again. */
+  async forgetReceipts(origin: string): Promise<void> {
+    const request = post({ 'x-quorlin-sync-receipts': 'forget' }, { origin })
+    await this.#json('applyUrl', request, { label: 'Sync receipts' })
+  }
+
   /** Fails with `SYNC_WIRE_LIMIT` when the data needs a manifest and chunks. */
   async snapshot(): Promise<SyncSnapshot> {
     const answer = await this.#json('applyUrl', get({ 'x-quorlin-sync-snapshot': 'export' }), {

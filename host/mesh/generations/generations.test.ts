@@ -172,6 +172,47 @@ test('a member that claims the id of a device which joins later stops neither th
   assert.deepEqual(await claim(), { outcome: 'rejected', code: 'INVALID_REPLICA_INCARNATION' })
 })
 
+test('a member that writes under the id of a device which is away keeps none of its edits from a joiner', async () => {
+  await using group = await MeshGroup.start(3, { options: generationRoles })
+  const [owner, hostile, victim] = group.abc
+  await nextGeneration(group)
+  victim.write(1)
+  await group.settle()
+  const replicaIncarnationId = victim.mesh.incarnations.localOrigin()
+  await victim.stop()
+  group.network.isolated.add(hostile.id)
+  hostile.mesh.connect!.mailboxDelivery = () => false
+  const joiner = await group.join()
+  await joiner.start()
+  await owner.mesh.initialState.sendPreparedInitialState(
+    joiner.id,
+    await owner.mesh.initialState.prepareInitialState(),
+  )
+  group.endApproval(joiner)
+  await group.passesUntil('the first data', () => !joiner.joining)
+
+  const { workspaceId } = joiner.mesh
+  const { id: deviceId } = hostile
+  const head = { syncProtocol: 4, dataGeneration: 2 }
+  const claim = { ...head, kind: 'replica-incarnation', deviceId, replicaIncarnationId }
+  await joiner.mesh.inbound.receiveEnvelope(hostile.seal('sync-control', claim))
+  const clocks = { $exists: { lamport: 9, deviceId } }
+  const operations = [2, 3].map((seq) => ({
+    ...{ version: 4, workspaceId, dataGeneration: 2, deviceId, replicaIncarnationId, seq, lamport: 9 },
+    ...{ id: `2:${replicaIncarnationId}:${seq}`, collection: 'forged', recordId: 'a', exists: true },
+    ...{ patch: {}, clocks },
+  }))
+  const batch = hostile.seal('operations', { ...head, operations, frontier: {} })
+  assert.equal((await joiner.mesh.inbound.receiveEnvelope(batch))?.outcome, 'committed')
+
+  await group.remove(hostile)
+  await victim.start()
+  victim.write(3)
+  await group.refresh()
+  await group.settleWithRepairs()
+  assert.equal(joiner.records().length, 4)
+})
+
 function openIncarnations(t: TestContext, revoked = new Set<string>()): ReplicaIncarnationStore {
   const folder = mkdtempSync(join(tmpdir(), 'quorlin-incarnations-'))
   const connection = openMeshDatabase(join(folder, 'mesh.sqlite'))

@@ -4,7 +4,7 @@ import type { Payload } from '../mesh-context.ts'
 import { meshRejected, withMeshError } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { publishedCertificate } from './generation-rows.ts'
-import { invalidIncarnation, type ReplicaIncarnation } from './replica-incarnations.ts'
+import { invalidIncarnation, RECOVERED_INCARNATION, type ReplicaIncarnation } from './replica-incarnations.ts'
 
 const CERTIFIED = [
   'generation',
@@ -127,6 +127,20 @@ export class ReplicaIdentities {
     if (activation.replicaIncarnationId !== replicaIncarnationId)
       throw meshRejected('INVALID_REPLICA_ACTIVATION', failure)
     this.commitReplicaActivation(activation)
+  }
+
+  /** Has the app take the edits again that came under an id while it was another device's: that one may have made them up. */
+  async forgetForgedReceipts(): Promise<void> {
+    const { db, appBridge, appReady } = this.#mesh
+    const recovered = db.all(
+      'SELECT key FROM mesh_meta WHERE key GLOB ?',
+      { key: 'text' },
+      `${RECOVERED_INCARNATION}*`,
+    )
+    for (const { key } of appReady() ? recovered : []) {
+      await appBridge.forgetReceipts?.(key.slice(RECOVERED_INCARNATION.length))
+      db.setMeta(key, null)
+    }
   }
 
   /** A removed device's id too: its edits stay in the data under that id. */

@@ -21,6 +21,9 @@ export type ReplicaIncarnation = IncarnationKey & {
 /** Each may take one of the 256 places that a frontier has for good. */
 const MOST_INCARNATIONS = 16
 
+/** An id that another device had claimed, and may have written under. */
+export const RECOVERED_INCARNATION = 'recovered-incarnation:'
+
 type IncarnationKey = { generation: number; deviceId: string; incarnationId: string }
 
 type Dependencies = {
@@ -194,7 +197,9 @@ export class ReplicaIncarnationStore {
     if (!holder) return
     // Whoever hears of an id first can claim it elsewhere, until it is removed.
     const contested = `contested-incarnation:${generation}:${incarnationId}`
-    if (incarnationId === deviceId || (isRevoked?.(holder.deviceId) && db.meta(contested) === deviceId)) {
+    const isFree = isRevoked?.(holder.deviceId) && (db.meta(contested) ?? deviceId) === deviceId
+    if (incarnationId === deviceId || isFree) {
+      db.setMeta(`${RECOVERED_INCARNATION}${incarnationId}`, '1')
       const sql = `DELETE FROM mesh_replica_incarnations WHERE generation = ? AND ${ofOthers}`
       db.run(sql, generation, deviceId, incarnationId)
       return

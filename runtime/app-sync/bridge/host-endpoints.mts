@@ -47,6 +47,7 @@ const SELECTORS = [
   'x-quorlin-sync-generation',
   'x-quorlin-sync-incarnation',
   'x-quorlin-sync-compact',
+  'x-quorlin-sync-receipts',
   'x-quorlin-sync-snapshot-export',
   'x-quorlin-sync-snapshot-import',
 ]
@@ -95,6 +96,10 @@ const REQUESTS: Record<string, Answer> = {
     )
     const { author, history } = replica.memory
     return { deleted, retainedFloor: { [author.replicaIncarnationId]: history.floor } }
+  },
+  'POST x-quorlin-sync-receipts forget': ({ replica }, { body }) => {
+    replica.forgetReceipts(incarnationId(body.origin))
+    return { frontier: replica.frontier() }
   },
   'POST x-quorlin-sync-snapshot-export retain': ({ exports }, { body }) => exports.retain(body.manifest),
   'POST x-quorlin-sync-snapshot-export release': ({ exports }, { body }) =>

@@ -311,6 +311,14 @@ export class Replica {
     return moved?.origin === author.replicaIncarnationId ? moved : null
   }
 
+  /** For an origin that may not have written what was received as its own: its operations come again. */
+  forgetReceipts(origin: string): void {
+    this.change((memory) => {
+      memory.receipts.delete(origin)
+      saveReceipts(this.database, memory, [origin])
+    })
+  }
+
   /** The highest sequence of this replica's own origin that a snapshot's devices have seen. */
   ownSequenceIn({ frontier, sparseReceipts = {} }: SnapshotSource, { author } = this.memory): number {
     const origin = author.replicaIncarnationId
