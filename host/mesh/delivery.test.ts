@@ -520,6 +520,16 @@ test('no app, member or Connect service that sends junk without end can fill the
   assert.equal(a.mesh.diagnostics.status().quarantined, 3 + 256 + 256)
 })
 
+test('large messages that are refused don’t fill the disk', async () => {
+  const settings = { maxPendingInboundBytes: 100_000 }
+  await using group = await MeshGroup.start(2, { options: () => ({ settings }) })
+  const [a, b] = group.abc
+  const junk = { junk: 'x'.repeat(20_000) }
+  for (let count = 0; count < 50; count++) await a.mesh.inbound.receiveEnvelope(b.seal('sync-control', junk))
+  await a.mesh.inbound.replayInbound()
+  assert(a.mesh.diagnostics.inboundQueue().length < 20)
+})
+
 test('a member that names other devices in each greeting can’t fill the disk', async () => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc

@@ -39,7 +39,7 @@ async function play(seed: number): Promise<void> {
     const device = honest[random(3)]!
     if (chance < 6) await sendLie(hostile, honest, stranger.deviceId, random)
     else if (chance < 8) write(device)
-    else if (chance === 8) await group.refresh(31_000)
+    else if (chance === 8) await group.refresh(31_000).then(() => group.confirmRepairs(honest))
     else await device.kill().then(() => device.start())
   }
   await group.remove(hostile)

@@ -66,6 +66,8 @@ const ANY_STATE: InboundState[] = ['received', 'applying', ...COMMITTED_INBOUND_
 
 const SETTLED_INBOUND_MAX_AGE_MS = 30 * 86_400_000
 const SETTLED_INBOUND_KEEP = 10_000
+/** In bytes, as a multiple of what may wait. */
+const SETTLED_INBOUND_SHARE = 4
 
 const INBOUND_CONTROL_EXTRA_ROWS = 1_000
 const INBOUND_CONTROL_BYTES_SHARE = 0.25
@@ -85,6 +87,8 @@ export const isControlType = (type: string) => inboundPriority(type) < ORDINARY
  */
 export class InboundRows {
   readonly #mesh: MeshService
+  /** How many bytes have come since the settled messages were last weighed. */
+  #newBytes = 0
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
@@ -137,6 +141,7 @@ export class InboundRows {
   insert(envelope: MeshEnvelope, text: string, admitted: boolean): void {
     const { db, timestamp } = this.#mesh
     const now = timestamp()
+    this.#newBytes += text.length
     db.unsynced(() =>
       db.run(
         `INSERT OR IGNORE INTO mesh_inbound (id, sender_id, type, envelope_json, persisted_at, admitted_at)
@@ -225,7 +230,7 @@ export class InboundRows {
   }
 
   pruneSettledInbound(): void {
-    const { db, now } = this.#mesh
+    const { db, now, settings } = this.#mesh
     const settledAt = 'COALESCE(acked_at,committed_at,persisted_at)'
     const settled = "mesh_inbound INDEXED BY mesh_inbound_settled WHERE state IN ('acked','rejected')"
     db.unsynced(() => {
@@ -236,6 +241,14 @@ export class InboundRows {
       db.run(
         `DELETE FROM mesh_inbound WHERE rowid IN
           (SELECT rowid FROM ${settled} ORDER BY ${settledAt} DESC, id DESC LIMIT -1 OFFSET ${SETTLED_INBOUND_KEEP})`,
+      )
+      if (this.#newBytes < settings.maxPendingInboundBytes) return
+      this.#newBytes = 0
+      db.run(
+        `DELETE FROM mesh_inbound WHERE rowid IN (SELECT row FROM
+          (SELECT rowid AS row, SUM(octet_length(envelope_json)) OVER (ORDER BY ${settledAt} DESC, id DESC) AS bytes
+            FROM ${settled}) WHERE bytes > ?)`,
+        SETTLED_INBOUND_SHARE * settings.maxPendingInboundBytes,
       )
     })
   }

@@ -32,20 +32,38 @@ export async function sendLie(
   const origin = { originDeviceId: anyId(), originReplicaIncarnationId: anyId() }
   const head = { syncProtocol: 4, dataGeneration: 1 }
   const greeting = (capabilities: object) => ({ ...head, online: true, frontier: frontier(), capabilities })
+  const shape = {
+    ...{ activationVersion: 1, activationRevision: 1 + number(), syncSchemaVersion: 1, runtimeReady: true },
+    ...{ shapeId: 'e'.repeat(64), sourceDigest: 'e'.repeat(64), manifestDigest: 'e'.repeat(64) },
+  }
+  const lacking = { awaited: pick([true, false]), lost: pick([true, false]), pastHoles: frontier(), shape }
   const operations = { ...head, operations: [], frontier: frontier() }
+  const seq = 1 + random(3_000)
+  const clock = { lamport: 1 + number(), deviceId: hostile.id }
+  const edit = {
+    ...{ version: 4, workspaceId: mesh.workspaceId, dataGeneration: 1, deviceId: hostile.id, seq },
+    ...{ id: `1:${hostile.id}:${seq}`, lamport: clock.lamport, collection: 'forged', recordId: `${seq}` },
+    ...{ patch: {}, clocks: { $exists: clock }, exists: true },
+  }
   const snapshot = await hostile.bridge.snapshot()
   const controls = [
     { kind: 'replica-incarnation', deviceId: hostile.id, replicaIncarnationId: anyId() },
+    { kind: 'shape-activated', ...shape },
     { kind: 'snapshot-manifest', mode: 'initial', manifest: forged },
     { kind: 'snapshot-manifest', mode: 'merge', manifest: forged },
     { kind: 'snapshot-complete', snapshotId: manifest.id, frontier: frontier() },
     { kind: 'range-request', requestId: 'r', ...origin, from: 1, to: 1 + random(400), last: number() },
-    { kind: 'reset-required', requestId: 'r', ...origin, retainedFloor: number(), manifest: forged },
+    {
+      ...{ kind: 'reset-required', requestId: 'r', ...origin, retainedFloor: number(), manifest: forged },
+      missing: pick([undefined, frontier()]),
+    },
   ]
   const messages: [MeshMessageType, object][] = [
     ['presence', greeting({ direct: { run: String(number()) } })],
     ['presence', greeting({ data: { awaited: true } })],
+    ['presence', greeting({ data: lacking, direct: { run: String(random(3)) } })],
     ['operations', operations],
+    ['operations', { ...operations, operations: [edit] }],
     ['operations', { ...operations, snapshot }],
     ['ack', { ...head, id: 'unknown', frontier: frontier() }],
     ...controls.map((control): [MeshMessageType, object] => ['sync-control', { ...head, ...control }]),
