@@ -134,8 +134,10 @@ test('edits under a Shape that a backup has taken from the owner come once their
   member.write(1)
   await group.refresh(31_000)
   await owner.start()
+  // It is refused when it arrives before the owner has heard what its writer runs.
+  const waits = /^(awaiting-shape-activation|STALE_SHAPE_SCOPE)$/
   const waiting = () =>
-    owner.mesh.diagnostics.inboundQueue().some(({ lastError }) => lastError === 'awaiting-shape-activation')
+    owner.mesh.diagnostics.inboundQueue().some(({ lastError }) => waits.test(lastError ?? ''))
   await group.passesUntil('the edit that must wait', waiting)
   await run(member, shape('a'))
   await group.passesUntil('the edit', () => owner.records().length === 1)
