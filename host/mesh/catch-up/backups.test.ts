@@ -208,12 +208,7 @@ for (const repaired of ['later', 'first']) {
     await group.settle()
     await putBackAfter(device, async () => {
       await other.stop()
-      group.network.isolated.add(device.id)
-      device.mesh.connect!.mailboxDelivery = () => false
-      device.write(3)
-      const range = await device.bridge.range(device.id, 3, 3)
-      assert(range.outcome === 'committed')
-      await owner.bridge.apply(range.operations, 1, device.id)
+      await group.writeCutOff(device, 3, [[owner, 3, 3]])
     })
     group.network.isolated.clear()
     await device.start()

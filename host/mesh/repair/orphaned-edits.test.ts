@@ -8,12 +8,7 @@ test('the edits of a removed device reach all members also when one before them 
   device.write(1)
   await group.settle()
   await other.stop()
-  group.network.isolated.add(device.id)
-  device.mesh.connect!.mailboxDelivery = () => false
-  device.write(3)
-  const range = await device.bridge.range(device.id, 3, 4)
-  assert(range.outcome === 'committed')
-  await owner.bridge.apply(range.operations, 1, device.id)
+  await group.writeCutOff(device, 3, [[owner, 3, 4]])
   await group.remove(device)
   await other.start()
   let offers = 0
@@ -63,17 +58,10 @@ test('the edits of a removed device reach also a member that has a later one alr
   const [owner, other, device] = group.abc
   device.write(1)
   await group.settle()
-  group.network.isolated.add(device.id)
-  device.mesh.connect!.mailboxDelivery = () => false
-  device.write(3)
-  for (const [member, from] of [
-    [owner, 2],
-    [other, 4],
-  ] as const) {
-    const range = await device.bridge.range(device.id, from, 4)
-    assert(range.outcome === 'committed')
-    await member.bridge.apply(range.operations, 1, device.id)
-  }
+  await group.writeCutOff(device, 3, [
+    [owner, 2, 4],
+    [other, 4, 4],
+  ])
   await other.stop()
   await group.remove(device)
   await other.start()

@@ -48,8 +48,9 @@ export class RepairRequests {
       ? withMeshError('INVALID_SNAPSHOT', () => validateSnapshotManifest(request.manifest, scope))
       : null
     if (appReady()) {
-      if (this.#resetCovered(peerId, request, await this.#held())) return true
-      if (manifest) this.#assertFewOrigins(await appBridge.frontier(), manifest)
+      const { frontier, held } = await this.#readFrontier()
+      if (this.#resetCovered(peerId, request, held)) return true
+      if (manifest) this.#assertFewOrigins(frontier, manifest)
     }
     const repair = repairs.get(peerId)
     const same = repair?.manifest?.id === manifest?.id
@@ -85,7 +86,7 @@ export class RepairRequests {
       const repair = repairs.of(peerId, snapshotId)
       if (repair?.state !== 'reset-required') throw new Error(unavailable)
       repairs.update(repair, { state: 'awaiting-snapshot', progress, evidenceId, confirmedAt: timestamp() })
-      outbox.queueDurable('sync-control', outbox.control('snapshot-request', { snapshotId }), peerId)
+      this.#ask(peerId, snapshotId)
     })
     await outbox.flush()
     return { peerId, state: 'awaiting-snapshot', snapshotId, evidenceId } as const
@@ -100,11 +101,8 @@ export class RepairRequests {
       if (!isComing || !evidenceId || !peers.get(peerId)?.link.online) continue
       if (Math.abs(now() - timestampMs(updatedAt)) < ASK_AGAIN_MS) continue
       repairs.update(repair, { state })
-      await outbox.sendDurable(
-        'sync-control',
-        outbox.control('snapshot-request', { snapshotId: manifest?.id }),
-        peerId,
-      )
+      this.#ask(peerId, manifest?.id)
+      await outbox.flush()
     }
   }
 
@@ -113,18 +111,24 @@ export class RepairRequests {
     const { appReady, repairs } = this.#mesh
     const waiting = () => repairs.all().filter(({ state }) => state === 'reset-required')
     if (!appReady() || waiting().length === 0) return
-    const frontier = await this.#held()
+    const { held } = await this.#readFrontier()
     for (const repair of waiting()) {
-      if (this.#resetCovered(repair.peerId, repair.request ?? {}, frontier))
+      if (this.#resetCovered(repair.peerId, repair.request ?? {}, held))
         repairs.update(repair, { state: 'completed' })
     }
   }
 
-  /** Null for an app that waits for its data: it holds none, whatever numbers its frontier names. */
-  async #held(): Promise<Frontier | null> {
+  #ask(peerId: string, snapshotId: string | undefined): void {
+    const { outbox } = this.#mesh
+    outbox.queueDurable('sync-control', outbox.control('snapshot-request', { snapshotId }), peerId)
+  }
+
+  /** An app that waits for its data holds none, whatever numbers its frontier names. */
+  async #readFrontier(): Promise<{ frontier: Frontier; held: Frontier | null }> {
     const { appBridge } = this.#mesh
     const status = await appBridge.syncStatus?.()
-    return status?.waiting ? null : (status?.frontier ?? (await appBridge.frontier()))
+    const frontier = status?.frontier ?? (await appBridge.frontier())
+    return { frontier, held: status?.waiting ? null : frontier }
   }
 
   /**

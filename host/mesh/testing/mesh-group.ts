@@ -1,3 +1,4 @@
+import assert from 'node:assert/strict'
 import { inspect, isDeepStrictEqual } from 'node:util'
 import { until } from '../../../tests/support/until.ts'
 import { type Device, SharingDevices } from '../../membership/testing/sharing-devices.ts'
@@ -102,6 +103,22 @@ export class MeshGroup {
     await device.stop()
     this.devices.splice(this.devices.indexOf(device), 1)
     await this.sharing.owner.connect.removeMember(this.sharing.owner.workspace, device.id)
+  }
+
+  /** The device writes while it reaches nobody. Of its edits, only those with these numbers have come to these members. */
+  async writeCutOff(
+    device: MeshDevice,
+    count: number,
+    arrived: [member: MeshDevice, from: number, to: number][],
+  ): Promise<void> {
+    this.network.isolated.add(device.id)
+    device.mesh.connect!.mailboxDelivery = () => false
+    device.write(count)
+    for (const [member, from, to] of arrived) {
+      const range = await device.bridge.range(device.id, from, to)
+      assert(range.outcome === 'committed')
+      await member.bridge.apply(range.operations, 1, device.id)
+    }
   }
 
   /** One refresh pass on each running device, some time later. */
