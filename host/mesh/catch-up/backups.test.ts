@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
+import { isDeepStrictEqual } from 'node:util'
 import { meshMessage } from '../peers/peer-link.ts'
 import { type RepairState, repairPhase } from '../repair/repair-rows.ts'
 import type { MeshDevice } from '../testing/mesh-device.ts'
@@ -307,6 +308,23 @@ test('a snapshot arrives though a backup takes from its sender that it was asked
   await a.start()
   await group.settle()
   assert.equal(b.records().length, 3)
+})
+
+test('a snapshot is offered anew when a backup has taken the offer from its sender', async () => {
+  await using group = await MeshGroup.start(4)
+  const [owner, other, ...lost] = group.devices as [MeshDevice, MeshDevice, MeshDevice, MeshDevice]
+  const offered = () => owner.mesh.repairs.all().map(({ manifest }) => manifest?.id)
+  const lose = async (device: MeshDevice) => {
+    const earlier = offered()
+    await group.writeCutOff(device, 2, [[other, 1, 2]])
+    await device.stop()
+    await group.passesUntil('the offer', () => !isDeepStrictEqual(offered(), earlier), DAY_MS)
+  }
+  await lose(lost[0])
+  await putBackAfter(other, () => lose(lost[1]))
+  await other.start()
+  await group.refresh()
+  await getsAll(group, owner, 2)
 })
 
 test('a device that lacks history which has gone just now hears so, although newer edits wait for it', async () => {

@@ -43,9 +43,11 @@ export class SnapshotSender {
   async onRequest(peerId: string, { snapshotId }: Payload): Promise<void> {
     const { shapes, snapshotTransfers } = this.#mesh
     const offer = snapshotTransfers.get(peerId, snapshotId)
-    // The next catch-up offers what there is now.
-    if (offer?.state !== 'offered' && offer?.state !== 'sending')
+    if (offer?.state !== 'offered' && offer?.state !== 'sending') {
+      // The next pass offers what there is now, also when a backup has brought back an offer that the peer has replaced.
+      for (const earlier of snapshotTransfers.open(peerId)) snapshotTransfers.retireOffer(earlier)
       throw invalidTransfer('Pinned sync snapshot offer is unavailable')
+    }
     const scope = shapes.assertActiveForPeer(peerId)
     await this.queueSnapshotManifest(
       snapshotTransfers.register(peerId, transferManifest(offer), 'sending', scope),
