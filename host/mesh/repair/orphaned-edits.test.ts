@@ -68,3 +68,29 @@ test('the edits of a removed device reach also a member that has a later one alr
   await group.settleWithRepairs()
   assert.equal(other.records().length, 4)
 })
+
+test('the later edits of a lost device come too when the earlier ones have come from somebody else', async () => {
+  await using group = await MeshGroup.start(4)
+  const [owner, first, second] = group.abc
+  const lost = group.devices[3]!
+  using _noMail = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
+  await group.writeCutOff(lost, 2, [
+    [first, 1, 2],
+    [second, 1, 2],
+  ])
+  await lost.stop()
+  await group.passesUntil('two offers', () => owner.mesh.repairs.all().length === 2, DAY_MS)
+  await lost.start()
+  await group.writeCutOff(lost, 2, [[second, 3, 4]])
+  await lost.stop()
+  group.connect.advance(2 * DAY_MS)
+  const confirmation = { confirmed: true, evidenceId: 'a-recovery-point' }
+  await owner.mesh.repairRequests.confirmRepair(first.id, confirmation)
+  await group.passesUntil('the earlier edits', () => owner.records().length === 2)
+  await first.stop()
+  await group.refresh()
+  await group.passesUntil('all edits', async () => {
+    await group.confirmRepairs()
+    return owner.records().length === 4
+  })
+})

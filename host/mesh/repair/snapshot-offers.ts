@@ -99,12 +99,19 @@ export class SnapshotOffers {
     }
   }
 
-  /** The offer is made once for each: again when more history has gone, or when the peer has started anew. */
+  /**
+   * The offer is made once for each: again when more history has gone, when the peer has started anew, or when it has got
+   * some of the edits from another device.
+   */
   #announcementId(offer: SnapshotTransferRecord, missing: Frontier): string {
     const { incarnations, frontiers } = this.#mesh
+    const { peerId, snapshotId } = offer
     const { [incarnations.localOrigin()]: ownFloor = 0, ...orphans } = missing
     const floor = Math.min(ownFloor, this.#reach(offer))
-    const cause = [offer.snapshotId, floor, Object.keys(orphans).sort(), frontiers.greetedRun(offer.peerId)]
+    // Where it lacks edits of its own, its frontier goes on with each new one.
+    const { [incarnations.peerOrigin(peerId) ?? '']: _, ...held } = frontiers.stored(peerId)
+    const gaps = Object.keys(orphans).map((origin) => [origin, held[origin] ?? 0])
+    const cause = [snapshotId, floor, gaps.sort(), frontiers.greetedRun(peerId)]
     return `snapshot-offer-${canonicalSha256(cause)}`
   }
 
