@@ -1,6 +1,10 @@
 import { fields, isSafeInteger, SHA256, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
-import type { SnapshotManifest, SparseReceipts } from '../../../runtime/app-sync/snapshot-validator.mts'
+import {
+  type SnapshotManifest,
+  type SparseReceipts,
+  validateSnapshotReceipts,
+} from '../../../runtime/app-sync/snapshot-validator.mts'
 import { CoalescedRun } from '../../core/async/coalesced-run.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { type CompactionResult, parseSyncFrontier } from '../app-bridge/sync-bridge-protocol.ts'
@@ -53,12 +57,12 @@ export class PeerFrontiers {
   /** The peers that have lost edits of their own, which this device still has. */
   readonly #robbed = new Set<string>()
   /** What each peer has behind holes, which its frontier doesn't tell. Earlier versions don't say it. */
-  readonly #pastHoles = new Map<string, Frontier>()
+  readonly #pastHoles = new Map<string, SparseReceipts>()
   /** The peers whose program goes by what greetings say of the data. Earlier ones pass over that. */
   readonly #heeding = new Set<string>()
 
   /** How far this device's own app is, as it told last. */
-  #local: { generation: number; frontier: Frontier; pastHoles: Frontier } = {
+  #local: { generation: number; frontier: Frontier; pastHoles: SparseReceipts } = {
     generation: 0,
     frontier: {},
     pastHoles: {},
@@ -129,12 +133,15 @@ export class PeerFrontiers {
   }
 
   /** Takes a device's word on the data that it lacks where its frontier doesn't tell: its first, or edits of its own. */
-  noteAwaited({ senderDeviceId: peerId, createdAt }: MeshEnvelope, { capabilities }: Payload): void {
+  noteAwaited(
+    { senderDeviceId: peerId, createdAt }: MeshEnvelope,
+    { frontier, capabilities }: Payload,
+  ): void {
     const { db } = this.#mesh
     const { data } = fields(capabilities)
     if (data) this.#heeding.add(peerId)
-    const { awaited, lost, pastHoles } = fields(data)
-    if (pastHoles) this.#pastHoles.set(peerId, checkedFrontier(pastHoles))
+    const { awaited, lost, sparse } = fields(data)
+    if (sparse) this.#pastHoles.set(peerId, validateSnapshotReceipts(frontier, sparse).sparseReceipts)
     if (lost === true) this.#robbed.add(peerId)
     else if (data) this.#robbed.delete(peerId)
     const key = `awaits-data:${peerId}`
@@ -146,7 +153,7 @@ export class PeerFrontiers {
   /** The peer has taken a snapshot. */
   noteSupplied(peerId: string, createdAt: string, { sparseReceipts = {} }: SnapshotManifest): void {
     const pastHoles = this.#pastHoles.get(peerId)
-    if (pastHoles) Object.assign(pastHoles, lastPastHoles(sparseReceipts))
+    if (pastHoles) Object.assign(pastHoles, sparseReceipts)
     this.#supplied.set(peerId, timestampMs(createdAt))
     this.#mesh.db.setMeta(`awaits-data:${peerId}`, null)
   }
@@ -227,24 +234,20 @@ export class PeerFrontiers {
     return this.#local.generation === this.#mesh.currentGeneration() ? this.#local.frontier : {}
   }
 
-  /** The last edits that this device has and the peer lacks, by origin, be it with all before them or not. */
+  /** Of each origin of which the peer lacks edits that this device has, the last that is here. */
   aheadOf(peerId: string): Frontier {
-    const held = this.#pastHoles.has(peerId) ? { ...this.local, ...this.#local.pastHoles } : this.local
-    return Object.fromEntries(Object.entries(held).filter((last) => !this.#reaches(peerId, last)))
+    const pastHoles = this.#pastHoles.has(peerId) ? lastPastHoles(this.#local.pastHoles) : {}
+    const held = Object.entries({ ...this.local, ...pastHoles })
+    return Object.fromEntries(held.filter(([origin]) => !this.holds(peerId, origin)))
   }
 
-  /** True for a peer that has all of these edits. */
-  holds(peerId: string, edits: Frontier): boolean {
-    return Object.entries(edits).every((last) => this.#reaches(peerId, last))
-  }
-
-  /** Whether the peer has what this device has of the origin, up to this edit. */
-  #reaches(peerId: string, [origin, seq]: [string, number]): boolean {
+  /** True for a peer that has all edits of the origin that this device has. */
+  holds(peerId: string, origin: string): boolean {
     const known = this.stored(peerId)[origin] ?? 0
-    const inOrder = this.local[origin] ?? 0
-    // Behind a hole that this device has as well, the peer may have the same.
-    const isPastHole = seq > inOrder && known >= inOrder
-    return known >= seq || (isPastHole && (this.#pastHoles.get(peerId)?.[origin] ?? 0) >= seq)
+    if (known < (this.local[origin] ?? 0)) return false
+    const pastHoles = this.#pastHoles.get(peerId)
+    const theirs = new Set(pastHoles?.[origin])
+    return !pastHoles || !this.#local.pastHoles[origin]?.some((seq) => seq > known && !theirs.has(seq))
   }
 
   async recordLocalFrontier(): Promise<{ origin: string; seq: number }> {
@@ -252,7 +255,7 @@ export class PeerFrontiers {
     const { appBridge } = this.#mesh
     const status = await appBridge.syncStatus?.()
     const frontier = status?.frontier ?? (await appBridge.frontier())
-    this.#local = { generation, frontier, pastHoles: lastPastHoles(status?.receiptState.sparse ?? {}) }
+    this.#local = { generation, frontier, pastHoles: status?.receiptState.sparse ?? {} }
     const origin = this.#mesh.incarnations.localOrigin()
     this.#localFrontierMark = { origin, seq: frontier[origin] ?? 0 }
     return this.#localFrontierMark

@@ -179,8 +179,10 @@ export class Presence {
       shape: shapes.localAttestation() ?? undefined,
     }
     const lost = lostHistory.isWith(deviceId) || undefined
-    const pastHoles = lastPastHoles(receiptState.sparse)
-    return { ...self, awaited: status.waiting, lost, closed, pastHoles, scope: this.#told }
+    const { sparse } = receiptState
+    // Earlier versions go by the last edit behind a hole alone.
+    const pastHoles = lastPastHoles(sparse)
+    return { ...self, awaited: status.waiting, lost, closed, sparse, pastHoles, scope: this.#told }
   }
 
   async #send(deviceId: string, presence: Payload): Promise<void> {

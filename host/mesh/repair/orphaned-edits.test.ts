@@ -69,6 +69,21 @@ test('the edits of a removed device reach also a member that has a later one alr
   assert.equal(other.records().length, 4)
 })
 
+test('two members that lack different edits of a removed device give them to each other', async () => {
+  await using group = await MeshGroup.start(3)
+  const [owner, other, device] = group.abc
+  device.write(1)
+  await group.settle()
+  await group.writeCutOff(device, 4, [
+    [owner, 3, 3],
+    [owner, 5, 5],
+    [other, 4, 5],
+  ])
+  await group.remove(device)
+  await group.settleWithRepairs()
+  assert.deepEqual([owner.records().length, other.records().length], [4, 4])
+})
+
 test('the later edits of a lost device come too when the earlier ones have come from somebody else', async () => {
   await using group = await MeshGroup.start(4)
   const [owner, first, second] = group.abc

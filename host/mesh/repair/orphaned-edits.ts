@@ -45,7 +45,8 @@ export class OrphanedEdits {
     if (frontiers.hasLostEdits(peerId)) return false
     return peers.online().some(({ deviceId }) => {
       if (deviceId === peerId || authority.members.get(deviceId)?.role !== 'owner') return false
-      return frontiers.heedsGreetings(deviceId) && frontiers.holds(deviceId, missing)
+      const holdsAll = Object.keys(missing).every((origin) => frontiers.holds(deviceId, origin))
+      return frontiers.heedsGreetings(deviceId) && holdsAll
     })
   }
 
