@@ -24,6 +24,23 @@ async function getsAll(group: MeshGroup, device: MeshDevice, records: number): P
   })
 }
 
+/** The device has taken a snapshot of the owner, which hears nothing of that before a backup takes it again. */
+async function getsAgain(group: MeshGroup, device: MeshDevice, putBack: () => void): Promise<void> {
+  const [owner] = group.abc
+  const isSent = () => owner.mesh.snapshotTransfers.open(device.id).some(({ state }) => state === 'sending')
+  await group.passesUntil('the beginning', isSent)
+  group.network.fate = ({ from, envelope }) =>
+    from === device.id && envelope.type === 'sync-control' ? [] : [0]
+  await group.passesUntil('the snapshot', () => device.records().length === 3)
+  await group.until('its last answer', () => owner.mesh.diagnostics.summary().queues.outboxItems === 0)
+  await device.kill()
+  putBack()
+  group.network.fate = () => [0]
+  await device.start()
+  await group.settleWithRepairs()
+  assert.equal(device.records().length, 3)
+}
+
 const isSettled = (repair: RepairState) => repairPhase(repair) === 'settled'
 const isOffered = ({ mesh }: MeshDevice) => mesh.repairs.all().some(({ state }) => state === 'reset-required')
 
@@ -308,6 +325,40 @@ test('a snapshot arrives though a backup takes from its sender that it was asked
   await a.start()
   await group.settle()
   assert.equal(b.records().length, 3)
+})
+
+test('a repair comes again when a backup takes it before its sender has heard of its end', async () => {
+  await using group = await MeshGroup.start(2)
+  const [owner, device] = group.abc
+  using _noMail = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
+  await device.stop()
+  const putBack = device.backUp()
+  await device.start()
+  owner.write(3)
+  await group.settle()
+  await owner.mesh.frontiers.compactOutbound()
+  await device.stop()
+  putBack()
+  await device.start()
+  await group.passesUntil('the offer', () => isOffered(device))
+  await group.confirmRepairs()
+  await getsAgain(group, device, putBack)
+})
+
+test('first data comes again when a backup takes it before its sender has heard of its end', async () => {
+  await using group = await MeshGroup.start(1)
+  const [owner] = group.abc
+  using _noMail = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
+  owner.write(3)
+  const device = await group.join()
+  await device.start()
+  await device.stop()
+  const putBack = device.backUp()
+  const data = await owner.mesh.initialState.prepareInitialState()
+  await owner.mesh.initialState.sendPreparedInitialState(device.id, data)
+  group.endApproval(device)
+  await device.start()
+  await getsAgain(group, device, putBack)
 })
 
 test('a snapshot is offered anew when a backup has taken the offer from its sender', async () => {

@@ -90,13 +90,13 @@ export class InitialState {
   }
 
   async #send(peerId: string): Promise<void> {
-    const { shapes, snapshotTransfers, now } = this.#mesh
+    const { shapes, snapshotTransfers, snapshotSender, now } = this.#mesh
     const scope = shapes.assertActiveForPeer(peerId)
     const underWay = snapshotTransfers.open(peerId).filter(({ state }) => state === 'sending')
     const fits = ({ shapeJson }: SnapshotTransferRecord) =>
       scope ? sameVersion(JSON.parse(shapeJson ?? 'null'), scope) : true
-    if (underWay.some(fits)) return
-    // The peer refuses what was made under another Shape.
+    if (underWay.some((transfer) => fits(transfer) && !snapshotSender.wasLost(transfer))) return
+    // The peer has lost it, or refuses it since it was made under another Shape.
     for (const transfer of underWay) snapshotTransfers.reject(transfer)
     const { times = 0, until = 0 } = this.#sent.get(peerId) ?? {}
     if (isBackedOff(until, now(), SEND_AGAIN)) return

@@ -68,7 +68,7 @@ export class SnapshotOffers {
   }
 
   #openTransfer(peerId: string, missing: Frontier): SnapshotTransferRecord | undefined {
-    const { shapes, incarnations, snapshotTransfers } = this.#mesh
+    const { shapes, incarnations, snapshotTransfers, snapshotSender } = this.#mesh
     const shapeJson = JSON.stringify(shapes.assertActiveForPeer(peerId))
     const { [incarnations.localOrigin()]: _, ...orphans } = missing
     for (const transfer of snapshotTransfers.open(peerId)) {
@@ -78,7 +78,7 @@ export class SnapshotOffers {
       const isForeign = transfer.shapeJson !== shapeJson
       if (isOutdated || isForeign) snapshotTransfers.retireOffer(transfer)
       // What was made under another Shape can't be taken any more, if it ever could.
-      if (isForeign) snapshotTransfers.reject(transfer)
+      if (isForeign || snapshotSender.wasLost(transfer)) snapshotTransfers.reject(transfer)
     }
     return snapshotTransfers.open(peerId)[0]
   }

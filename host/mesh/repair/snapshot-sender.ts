@@ -3,6 +3,7 @@ import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { KeyedFlights } from '../../core/async/keyed-flights.ts'
 import { hasErrorCode } from '../../core/coded-error.ts'
 import { checkedEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
+import { outboxHolds } from '../database/queue-indexes.ts'
 import { answered, type Payload } from '../mesh-context.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { isQueued, type OutboxRow } from '../outbox/outbox-rows.ts'
@@ -11,11 +12,15 @@ import { invalidTransfer, type SnapshotTransferRecord, transferManifest } from '
 /** A receiver holds 8 MiB of one sender's control messages and drops the rest, which then waits for a retry. */
 const CHUNKS_IN_FLIGHT = 6
 const CHUNK_PATIENCE_MS = 15_000
+/** A peer that is online says within seconds that it has taken a snapshot. */
+const ANSWER_PATIENCE_MS = 60_000
 
 /** Sends a pinned snapshot: first its manifest and, once the peer has acknowledged that, the chunks. */
 export class SnapshotSender {
   readonly #mesh: MeshService
   readonly #pumps = new KeyedFlights<void>()
+  /** Since when nothing of a round is on its way any more, by the id of its manifest's message. */
+  readonly #arrivedAt = new Map<string | null, number>()
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
@@ -38,6 +43,19 @@ export class SnapshotSender {
       snapshotTransfers.startRound(transfer, outbox.queueDurable('sync-control', payload, peerId).id)
     })
     await outbox.flush()
+  }
+
+  /**
+   * For a snapshot that the peer lacks still. True when all of it arrived a while ago: a backup has taken it from the peer
+   * before that could say that it was there.
+   */
+  wasLost({ peerId, manifestDeliveryId }: SnapshotTransferRecord): boolean {
+    const { db, peers, now } = this.#mesh
+    if (!peers.get(peerId)?.link.online || outboxHolds(db, peerId, 'sync-control')) {
+      this.#arrivedAt.delete(manifestDeliveryId)
+      return false
+    }
+    return Math.abs(now() - this.#arrivedAt.getOrInsert(manifestDeliveryId, now())) > ANSWER_PATIENCE_MS
   }
 
   async onRequest(peerId: string, { snapshotId }: Payload): Promise<void> {
