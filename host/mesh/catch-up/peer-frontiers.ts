@@ -12,6 +12,9 @@ import type { Payload } from '../mesh-context.ts'
 import { meshRejected } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
 
+/** Of each origin, greetings name so many edits behind holes: the last ones. Of thousands, a device forgets the first. */
+const TOLD_PAST_HOLES = 500
+
 /** Longer than a greeting lives: later messages that arrive before it were sent in the same run. */
 const OVERTAKING_MS = 120_000
 
@@ -34,6 +37,12 @@ function checkedFrontier(value: unknown): Frontier {
 /** True when something that was there before is there no more, as after a backup was put back. */
 export function lacks(now: Frontier, before: Frontier): boolean {
   return Object.entries(before).some(([origin, seq]) => (now[origin] ?? 0) < seq)
+}
+
+export function toldPastHoles(sparse: SparseReceipts): SparseReceipts {
+  return Object.fromEntries(
+    Object.entries(sparse).map(([origin, numbers]) => [origin, numbers.slice(-TOLD_PAST_HOLES)]),
+  )
 }
 
 /** Of each origin with a hole in its history, the last edit behind it. */
@@ -245,9 +254,10 @@ export class PeerFrontiers {
   holds(peerId: string, origin: string): boolean {
     const known = this.stored(peerId)[origin] ?? 0
     if (known < (this.local[origin] ?? 0)) return false
-    const pastHoles = this.#pastHoles.get(peerId)
-    const theirs = new Set(pastHoles?.[origin])
-    return !pastHoles || !this.#local.pastHoles[origin]?.some((seq) => seq > known && !theirs.has(seq))
+    const theirs = this.#pastHoles.get(peerId)?.[origin] ?? []
+    const from = theirs.length < TOLD_PAST_HOLES ? known : (theirs[0] ?? known)
+    const ours = this.#pastHoles.has(peerId) ? (this.#local.pastHoles[origin] ?? []) : []
+    return ours.every((seq) => seq <= from || theirs.includes(seq))
   }
 
   async recordLocalFrontier(): Promise<{ origin: string; seq: number }> {
