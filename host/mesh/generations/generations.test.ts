@@ -92,15 +92,34 @@ test('a forged certificate or another baseline changes nothing', async () => {
   )
 })
 
-test('a device that joins in generation 3 verifies the way there, through an epoch that it never saw', async () => {
-  await using group = await MeshGroup.start(2, { options: generationRoles })
+/** An owner with two notes in generation 3, alone since it has removed the other device in generation 2. */
+async function startInGeneration3(): Promise<MeshGroup> {
+  const group = await MeshGroup.start(2, { options: generationRoles })
   const [owner, removed] = group.abc
   owner.write(2)
   await nextGeneration(group)
   await group.remove(removed)
   await group.passesUntil('the next epoch', () => owner.mesh.authority.workspace.epoch === 2)
   await nextGeneration(group)
+  return group
+}
 
+test('a joiner gets what was sent before the owner’s admission as soon as it has that', async () => {
+  await using group = await startInGeneration3()
+  const [owner] = group.abc
+  const joiner = await group.join()
+  const shapes: unknown[] = []
+  joiner.options = { handlers: { ...generationRoles(joiner).handlers, shape: (frame) => shapes.push(frame) } }
+  await joiner.start()
+  await owner.mesh.outbox.sendDurable('shape', {}, joiner.id)
+  const generationAdmission = await owner.mesh.verifier.prepareAdmission(joiner.id)
+  await owner.mesh.outbox.sendDurable('membership', { generationAdmission }, joiner.id)
+  await group.until('the version', () => shapes.length > 0)
+})
+
+test('a device that joins in generation 3 verifies the way there, through an epoch that it never saw', async () => {
+  await using group = await startInGeneration3()
+  const [owner] = group.abc
   const joiner = await group.join()
   await joiner.start()
   assert.deepEqual(

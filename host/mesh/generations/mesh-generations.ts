@@ -203,9 +203,13 @@ export class MeshGenerations {
 
   /** Takes the owner's word on the generations of earlier keys, and goes on to them. */
   acceptGenerationAdmission(value: unknown): GenerationAdmission {
-    const { verifier, currentGeneration, defer } = this.#mesh
+    const { verifier, presence, currentGeneration, defer } = this.#mesh
     const admission = verifier.acceptAdmission(value)
-    if (admission.generation > currentGeneration()) defer(() => this.#mesh.refreshAnew())
+    if (admission.generation > currentGeneration()) {
+      // Whatever else has come so far was refused.
+      presence.beginRun()
+      defer(() => this.#mesh.refreshAnew())
+    }
     return admission
   }
 

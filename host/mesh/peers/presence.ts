@@ -31,6 +31,11 @@ export class Presence {
     this.#mesh = mesh
   }
 
+  /** From the next greeting on, the peers send again what this device has not answered. */
+  beginRun(): void {
+    this.#run = randomUUID()
+  }
+
   async sendPresence(presence: Payload = { online: true }): Promise<void> {
     const { peers, report } = this.#mesh
     await Promise.all(
@@ -170,8 +175,7 @@ export class Presence {
     if (!status) return { awaited: handlers.initialEnrollmentPending?.() || undefined, closed, scope: null }
     const { frontier, receiptState } = status
     // Only the first greeting of a run lowers what peers know of this device.
-    if (this.#told.dataGeneration === dataGeneration && lacks(frontier, this.#told.frontier))
-      this.#run = randomUUID()
+    if (this.#told.dataGeneration === dataGeneration && lacks(frontier, this.#told.frontier)) this.beginRun()
     this.#told = { dataGeneration, frontier }
     frontiers.awaitsOwnData = status.waiting
     const self = {
