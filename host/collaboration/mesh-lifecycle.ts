@@ -126,7 +126,10 @@ export class MeshLifecycle {
 
   /** These restart the app themselves, and tell the Mesh what they have changed. */
   get #isReplacingApp(): boolean {
-    return this.#session.isRestoring || this.#shapeActivations > 0 || this.#bootstrap !== null
+    const { isRestoring } = this.#session
+    // A restore that met an app which was still starting has no run, and goes on with the app.
+    const restores = isRestoring && this.#options.generations.runs.size > 0
+    return restores || this.#shapeActivations > 0 || this.#bootstrap !== null
   }
 
   #build(appBridge: MeshAppBridge): void {

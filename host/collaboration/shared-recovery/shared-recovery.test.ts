@@ -216,6 +216,24 @@ test('a member that is killed as it finishes a restore, and misses the next one,
   await allHold([owner, member], ['early'])
 })
 
+test('a member whose app was starting when a restore came enters it at once, before the person writes', async (t) => {
+  const { owner, join, capture, eventually } = await shareApp(t)
+  const member = await join()
+  const { collaboration, life } = member
+  const mesh = collaboration.mesh ?? assert.fail('No Mesh')
+  const pointId = await capture()
+  const started = Promise.withResolvers<void>()
+  member.beforeStart = () => started.promise
+  void life.restart()
+  await owner.recovery.restore(pointId)
+  await eventually('the news', () => mesh.generationJobs.incomplete().length > 0)
+  await owner.close()
+  // The next pass, half a minute later, would make up for it.
+  t.mock.method(mesh, 'refresh', async () => {})
+  started.resolve()
+  await eventually('the restore', () => collaboration.runtimeSyncIdentity.dataGeneration === 2)
+})
+
 test('a point from before the app was shared is refused, and nothing changes', async (t) => {
   const { owner, join, capture } = await shareApp(t)
   const pointId = await capture()
