@@ -7,7 +7,7 @@ import type { SharingStatus } from '../core/records/sharing-records.ts'
 import type { SyncBridgeClient } from '../mesh/app-bridge/sync-bridge-client.ts'
 import { type MeshService, STOP_PATIENCE_MS } from '../mesh/mesh-service.ts'
 import type { RecoveryService } from '../recovery/recovery-service.ts'
-import { dropAppBridge, followRuntime } from './app-bridge.ts'
+import { dropAppBridge } from './app-bridge.ts'
 import type { MeshParts } from './build-mesh.ts'
 import {
   isShared,
@@ -137,8 +137,7 @@ export class WorkspaceCollaboration {
   connectAppBridge(): void {
     const session = this.#session
     if (this.bootstrap.pending || this.bootstrap.meshBootstrapping) {
-      // An app that has restarted while it waits for its first data is at another address.
-      session.inBackground('mesh', () => followRuntime(session).then(() => session.mesh?.refresh()))
+      session.inBackground('mesh', () => this.bootstrap.followApp())
       return
     }
     const connection = this.#meshes.connectAppBridge()

@@ -53,6 +53,39 @@ test('a joiner whose app restarts while it waits for its first data gets that da
   await allHold([joiner], ['early'])
 })
 
+test('a joiner whose app restarts in the moment in which its first data is in is ready when it is back', async (t) => {
+  const { approve, bootstrap, eventually, allHold } = await shareApp(t)
+  const joiner = await approve()
+  const { collaboration, life, diagnostics } = joiner
+  const started = bootstrap(joiner)
+  await eventually('the Mesh', () => collaboration.mesh)
+  collaboration.mesh!.on('operations', ({ snapshotApplied }) => {
+    if (!snapshotApplied) return
+    joiner.beforeStart = () =>
+      eventually('the vain question', () => diagnostics.includes('mesh: The app is not running'))
+    void life.restart()
+  })
+  await started
+  await allHold([joiner], ['early'])
+})
+
+test('a joiner whose app crashes while it waits for its first data goes on when the person starts it', async (t) => {
+  const { approve, bootstrap, eventually, allHold } = await shareApp(t)
+  const joiner = await approve()
+  const { collaboration, life } = joiner
+  const crash = async () => {
+    joiner.brokenVersion = 'first'
+    await life.restart()
+  }
+  t.mock.method(SyncBridgeClient.prototype, 'beginSnapshotImport', crash as never, { times: 1 })
+  const started = bootstrap(joiner)
+  await eventually('the crash', () => life.state.name === 'crashed')
+  joiner.brokenVersion = null
+  await collaboration.bootstrap.bootstrapSharedWorkspace()
+  await started
+  await allHold([joiner], ['early'])
+})
+
 test('a joiner on which the owner’s version can’t start says why', async (t) => {
   const { approve, eventually } = await shareApp(t)
   const joiner = await approve()

@@ -6,7 +6,7 @@ import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.t
 import { explainFailure } from '../../core/environment-fault.ts'
 import type { AppRuntimeStatus, SharedAppLate } from '../../core/records/runtime-records.ts'
 import type { SharingView } from '../../runtime/app-status.ts'
-import { createAppBridge, dropAppBridge, startApp } from '../app-bridge.ts'
+import { createAppBridge, dropAppBridge, followRuntime, startApp } from '../app-bridge.ts'
 import type { MeshLifecycle } from '../mesh-lifecycle.ts'
 import { shapeSourceDigest } from '../shapes/shape-bundle.ts'
 import { shapeWork } from '../shapes/shape-work.ts'
@@ -25,7 +25,9 @@ export interface SharedBootstrapOptions {
 }
 
 type Phase =
-  { name: 'idle' } | { name: 'running'; controller: AbortController } | { name: 'failed'; error: string }
+  | { name: 'idle' }
+  | { name: 'running'; controller: AbortController; firstData: PromiseWithResolvers<void> }
+  | { name: 'failed'; error: string }
 
 /** A joining device's first start: it waits for the owner's Shape, runs it, and waits for the first snapshot. */
 export class SharedBootstrap {
@@ -75,9 +77,17 @@ export class SharedBootstrap {
   }
 
   bootstrapSharedWorkspace({ timeoutMs = BOOTSTRAP_TIMEOUT_MS } = {}): Promise<AppRuntimeStatus> {
-    return this.#run.run(() =>
-      this.requiresSharedBootstrap ? this.#attempt(timeoutMs) : this.#session.life.start(),
-    )
+    const { life } = this.#session
+    // The app has crashed while it waited for its first data, and can't get that before it runs again.
+    if (this.meshBootstrapping && !this.#isBlank && life.state.name === 'crashed') return life.start()
+    return this.#run.run(() => (this.requiresSharedBootstrap ? this.#attempt(timeoutMs) : life.start()))
+  }
+
+  /** Call when the app has become ready, perhaps at another address. */
+  async followApp(): Promise<void> {
+    const session = this.#session
+    await followRuntime(session)
+    await Promise.all([this.#lookForData({ recovered: true }), session.mesh?.refresh()])
   }
 
   /** Resolves when the run has cleaned up after itself. */
@@ -103,9 +113,13 @@ export class SharedBootstrap {
       timeoutMs,
     )
     timer.unref()
-    this.#move({ name: 'running', controller })
+    const firstData = Promise.withResolvers<void>()
+    this.#move({ name: 'running', controller, firstData })
     try {
-      await untilAborted(this.#receive(controller.signal), controller.signal)
+      await untilAborted(
+        this.#receive(controller.signal).then(() => firstData.promise),
+        controller.signal,
+      )
       this.#options.onBootstrapped()
       this.#move({ name: 'idle' })
       return this.#session.life.status()
@@ -124,28 +138,14 @@ export class SharedBootstrap {
     const { meshes, onShaped } = this.#options
     shapeWork.startAhead()
     const bridge = new DeferredAppBridge(signal)
-    const initialState = Promise.withResolvers<void>()
-
-    const complete = (fields: Partial<SharedBootstrapMarker>) => {
-      if (signal.aborted) return
-      // Only from here on do the app's own edits reach the Mesh.
-      session.activeBridge.start()
-      this.#marker.walkTo('completed', fields)
-      initialState.resolve()
-    }
-    const dataArrived = async (fields: Partial<SharedBootstrapMarker>) => {
-      // A restore that has begun since the snapshot was made empties the app again, and brings data of its own.
-      await session.mesh?.remoteAuthority.checkControl().catch(() => {})
-      const isWaiting = async () => (await session.activeBridge.syncStatus()).waiting
-      if (session.openGenerationJobs.length === 0 && !(await isWaiting())) complete(fields)
-    }
     const attachApp = async (shapeId: string) => {
       this.#marker.walkTo('snapshot-pending', { shapeId })
       const opened = await createAppBridge(session)
       signal.throwIfAborted()
       if (!opened) throw new Error('Shared app started without its declared sync bridge')
       session.appBridge = bridge.setTarget(opened)
-      if ((await session.appBridge.syncStatus()).bootstrapInitialized) complete({ recovered: true })
+      // An earlier attempt may have got the data.
+      session.inBackground('mesh', () => this.#lookForData({ recovered: true }))
     }
 
     await meshes.stopMesh('Shared bootstrap is replacing the runtime bridge')
@@ -169,12 +169,28 @@ export class SharedBootstrap {
       onShapeFailed: (error) => {
         this.#shapeFailure = error
       },
-      onInitialStateApplied({ snapshotId, frontier }) {
+      onInitialStateApplied: ({ snapshotId, frontier }) => {
         const fields = { ...(snapshotId && { snapshotId }), snapshotFrontier: frontier ?? null }
-        session.inBackground('mesh', () => dataArrived(fields))
+        session.inBackground('mesh', () => this.#lookForData(fields))
       },
     })
-    await initialState.promise
+  }
+
+  /** Ends the waiting once the app holds its first data. Each start of the app asks too: it may have missed the news. */
+  async #lookForData(fields: Partial<SharedBootstrapMarker>): Promise<void> {
+    const session = this.#session
+    const { appBridge } = session
+    const phase = this.#phase
+    if (phase.name !== 'running' || !appBridge) return
+    // A restore that has begun since the snapshot was made empties the app again, and brings data of its own.
+    await session.mesh?.remoteAuthority.checkControl().catch(() => {})
+    const { bootstrapInitialized } = await appBridge.syncStatus()
+    if (!bootstrapInitialized || session.openGenerationJobs.length > 0 || phase.controller.signal.aborted)
+      return
+    // Only from here on do the app's own edits reach the Mesh.
+    appBridge.start()
+    this.#marker.walkTo('completed', fields)
+    phase.firstData.resolve()
   }
 
   async #giveUp(error: unknown): Promise<void> {
