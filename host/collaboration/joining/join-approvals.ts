@@ -6,7 +6,7 @@ import type { DesktopConnect } from '../../membership/desktop-connect.ts'
 import { parsePreparedJoinApproval } from '../../membership/members/join-approval.ts'
 import { peerSyncProtocol } from '../../mesh/app-bridge/sync-capability.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
-import type { InitialState } from '../../mesh/repair/initial-state.ts'
+import type { PreparedInitialState } from '../../mesh/repair/initial-state.ts'
 import type { ApprovalTransferJob, ApprovalTransferState } from '../../mesh/repair/transfer-jobs.ts'
 import type { ShapePublication } from '../shapes/shape-publication.ts'
 import { sendShapeBundle } from '../shapes/shape-transfer.ts'
@@ -18,7 +18,7 @@ type ApprovalPayload = {
   requestId: string
   approval: unknown
   shape: { shapeId: string; syncSchemaVersion: number; root: string }
-  initialState: Awaited<ReturnType<InitialState['prepareInitialState']>>
+  initialState: PreparedInitialState
 }
 
 interface Run {
@@ -54,6 +54,8 @@ export class JoinApprovals {
 
   /** Resolves once Connect has the new member and the roster is queued. Shape and data follow in the background. */
   async approveSharingJoin(requestId: string) {
+    // An app that restarts, as after a turn of the assistant or for a Recovery point, is back in a moment.
+    await this.#session.life.settled()
     const { openGenerationJobs, connect, mesh, authority, life } = this.#session
     if (!openGenerationJobs.every(onlyAwaitsMembers)) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before changing membership')
@@ -156,10 +158,15 @@ export class JoinApprovals {
     }
   }
 
-  async #pinInitialState() {
+  async #pinInitialState(): Promise<PreparedInitialState> {
+    const { life } = this.#session
+    const { state } = life
     try {
       return await this.#session.activeMesh.initialState.prepareInitialState()
     } catch (cause) {
+      // The app has restarted meanwhile.
+      await life.settled()
+      if (life.url !== null && life.state !== state) return this.#pinInitialState()
       const [tooLarge] = /The app’s data is too large to share, by .+/.exec(errorMessage(cause)) ?? []
       const error = new CodedError(
         'SHARING_DATA_UNAVAILABLE',

@@ -107,6 +107,21 @@ test('a joiner on which the owner’s version can’t start says why', async (t)
   })
 })
 
+test('an approval waits for an app that restarts, also while its data is being prepared', async (t) => {
+  const { devices, owner, enter, bootstrap, allHold } = await shareApp(t)
+  const device = devices.addDevice()
+  const requestId = await devices.requestJoin(device)
+  const restart = async () => {
+    void owner.life.restart()
+    throw new Error('The app is not running')
+  }
+  const pinned = t.mock.method(SyncBridgeClient.prototype, 'snapshotManifest', restart, { times: 1 })
+  void owner.life.restart()
+  await owner.collaboration.approveSharingJoin(requestId)
+  assert.equal(pinned.mock.callCount(), 1)
+  await allHold([await bootstrap(await enter(device, requestId))], ['early'])
+})
+
 test('an approval that Connect refuses for good is given up, and one whose answer was lost goes on', async (t) => {
   const { devices, owner, eventually } = await shareApp(t)
   const { collaboration } = owner
