@@ -181,19 +181,20 @@ export function applyMembershipTransition({
   transition: offered,
   identity,
   ownerWorkspace,
+  now = authority.now(),
 }: {
   authority: WorkspaceMeshAuthority
   transition: MembershipTransition
   identity: DeviceIdentity
   /** The new key, on the owner's device: no package is sealed to the owner. */
   ownerWorkspace?: WorkspaceKeyEpoch | null
+  now?: number
 }): WorkspaceMeshAuthority {
   if (holdsTransition(authority, offered)) return authority
   const {
     ownerPublicKeyPem,
     workspace: { workspaceId, epoch },
   } = authority
-  const now = authority.now()
   const transition = verifyMembershipTransition(offered, {
     ownerPublicKeyPem,
     expectedWorkspaceId: workspaceId,

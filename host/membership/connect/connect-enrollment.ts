@@ -50,6 +50,10 @@ export class ConnectEnrollment {
     return this.#http.clockIsWrong
   }
 
+  time(): number {
+    return this.#http.time()
+  }
+
   async status(): Promise<ConnectIdentity> {
     const { pinnedSigningKeyFingerprint, credentials } = this.#options
     const answer = await this.#http.request({ method: 'GET', path: '/v1/status', label: 'Connect status' })

@@ -69,8 +69,8 @@ export class ConnectHttp {
   readonly #origin: string
   readonly #options: Required<ConnectHttpOptions>
   readonly #disposal = new AbortController()
-  /** Judged by the service's own time. Devices refuse what is signed at another. */
-  clockIsWrong = false
+  /** By how much the service's clock is ahead of this device's, as of its last answer. */
+  #aheadMs = 0
   readonly #service = openLane()
   /** By operation: a mailbox that takes nothing more can still be read. */
   readonly #mailbox = new Map<string, Lane>()
@@ -84,6 +84,16 @@ export class ConnectHttp {
     } = options
     this.#origin = origin
     this.#options = { fetchImpl, now, random, requestTimeoutMs }
+  }
+
+  /** Devices refuse what is signed at another time than the service's. */
+  get clockIsWrong(): boolean {
+    return Math.abs(this.#aheadMs) > CONNECT_CLOCK_SKEW_MS
+  }
+
+  /** The service's time, also where this device's clock is wrong. */
+  time(): number {
+    return this.#options.now() + this.#aheadMs
   }
 
   async request(request: ConnectRequest): Promise<unknown> {
@@ -104,8 +114,7 @@ export class ConnectHttp {
     try {
       const exchange = async (signal: AbortSignal) => {
         response = await this.#send(request, body, signal)
-        const time = Date.parse(response.headers.get('date') ?? '')
-        this.clockIsWrong = Math.abs(this.#options.now() - time) > CONNECT_CLOCK_SKEW_MS
+        this.#aheadMs = Date.parse(response.headers.get('date') ?? '') - this.#options.now() || 0
         return readAnswer(response)
       }
       const label = request.label ?? `Connect ${operation}`

@@ -168,7 +168,8 @@ export class ControlRefresh {
 
   #apply(transition: MembershipTransition, ownerWorkspace: WorkspaceKeyEpoch | null): void {
     const [authority, { identity }] = [this.#authority, this.#context]
-    this.#authority = applyMembershipTransition({ authority, transition, identity, ownerWorkspace })
+    const now = this.#client.time()
+    this.#authority = applyMembershipTransition({ authority, transition, identity, ownerWorkspace, now })
   }
 
   #control(transitionId?: string): Promise<MembershipControl> {

@@ -156,6 +156,24 @@ test('a member cut off before its acknowledgement gives it at the next opening',
   assert.deepEqual(jobStates(devices), ['completed'])
 })
 
+test('a wrong clock, the owner’s or a member’s, keeps no device from being removed', async () => {
+  await using devices = await SharingDevices.start({ members: 1 })
+  const { owner, service } = devices
+  const kept = devices.member(0)
+  const hoursAhead: [owner: number, member: number][] = [
+    [-48, 0],
+    [48, 0],
+    [0, -48],
+    [0, 48],
+  ]
+  for (const [ownerHours, memberHours] of hoursAhead) {
+    await owner.restart({ now: () => service.now() + ownerHours * 3_600_000 })
+    await kept.restart({ now: () => service.now() + memberHours * 3_600_000 })
+    const { keyEpoch } = await remove(devices, await devices.addMember())
+    assert.equal((await openApp(kept)).authority.workspace.epoch, keyEpoch)
+  }
+})
+
 test('a device that missed 40 removals catches up at one opening', async () => {
   await using devices = await SharingDevices.start({ members: 1 })
   for (let count = 0; count < 40; count++) await remove(devices, await devices.addMember())

@@ -82,7 +82,7 @@ async function changeKey(
 }
 
 function planRemoval(
-  { identity: ownerIdentity, now }: WorkspaceControl,
+  { identity: ownerIdentity, client }: WorkspaceControl,
   entry: WorkspaceEntry,
   authority: WorkspaceMeshAuthority,
   activeDevices: ConnectMember[],
@@ -121,7 +121,8 @@ function planRemoval(
       activeDevices,
       removedDeviceId,
       revoked,
-      now,
+      // With a wrong clock it would be refused, by Connect or by the members.
+      now: () => client.time(),
     })
   } catch (error) {
     throw refusedRemoval(error)
