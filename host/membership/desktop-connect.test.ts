@@ -150,6 +150,8 @@ describe('access', () => {
     for (const minutes of [-6, -4, 4, 6]) {
       const now = () => service.now() + minutes * 60_000
       const connect = await owner.restart({ now })
+      const { expiresAt = '' } = await connect.createInvite(owner.workspace)
+      assert.equal(Math.round((Date.parse(expiresAt) - now()) / 60_000), INVITE_LIFETIME_MS / 60_000)
       errors.push((await connect.status(owner.workspace)).error)
       if (minutes === 6)
         await assert.rejects(devices.addDevice({ now }).connect.redeemCode('0000000000'), {

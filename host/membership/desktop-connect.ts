@@ -136,9 +136,13 @@ export class DesktopConnect {
     const entry = this.#resolve(record)
     const refusal = new Error('Only the workspace owner can invite devices')
     const invited = this.#workspaces.asOwner(entry, refusal, () => this.client.createInvite(entry))
-    return invited.catch((error) => {
+    const invite = await invited.catch((error) => {
       throw classifyConnectError(error) === 'rejected' ? notItsOwner(error) : error
     })
+    if (!invite.expiresAt) return invite
+    // Connect goes by its own clock, and the window by this computer's.
+    const lifetimeMs = Date.parse(invite.expiresAt) - this.client.time()
+    return { ...invite, expiresAt: new Date(this.#workspaces.now() + lifetimeMs).toISOString() }
   }
 
   async redeemCode(code: string): Promise<JoinResult> {
