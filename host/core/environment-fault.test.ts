@@ -25,6 +25,7 @@ test('a fault is found by its code or its text, however deep it lies', async () 
     [new TypeError('fetch failed', { cause: { code: 'EAI_AGAIN' } }), 'no-network'],
     [new Error('Install failed', { cause: new Error('npm error code ENOTFOUND') }), 'no-network'],
     [new CodedError('NO_KEYRING', 'technical'), 'locked-keyring'],
+    ['This computer’s clock is wrong by more than five minutes.', 'wrong-clock'],
     ['ENOSPC: System limit for number of file watchers reached', undefined],
     [new CodedError('ECONNREFUSED', 'connect ECONNREFUSED 127.0.0.1:3000'), undefined],
     [circular, undefined],

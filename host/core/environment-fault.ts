@@ -3,7 +3,7 @@ import type { RuntimeSetupStatus } from './records/runtime-records.ts'
 
 /** A condition of the computer that makes any operation fail, and that the person can end. */
 export interface EnvironmentFault {
-  kind: 'full-disk' | 'no-network' | 'locked-keyring'
+  kind: 'full-disk' | 'no-network' | 'locked-keyring' | 'wrong-clock'
   cause: string
   advice: string
   /** An error's `code`, or SQLite's own in `errcode`. */
@@ -41,6 +41,14 @@ const FAULTS: EnvironmentFault[] = [
     codes: ['ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'ENETDOWN'],
     text: /\b(?:ENOTFOUND|EAI_AGAIN|ENETUNREACH|ENETDOWN)\b|Temporary failure resolving/,
     said: /no network|can’t be reached/,
+  },
+  {
+    kind: 'wrong-clock',
+    cause: 'This computer’s clock is wrong.',
+    advice: 'Set it and try again.',
+    codes: ['CLOCK_WRONG'],
+    text: /this computer’s clock is wrong/i,
+    said: /clock is wrong/,
   },
 ]
 

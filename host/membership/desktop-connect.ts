@@ -6,7 +6,7 @@ import { syncCapability } from '../mesh/app-bridge/sync-capability.ts'
 import type { WorkspaceEntry, WorkspaceRegistry } from '../workspaces/registry/workspace-registry.ts'
 import type { WorkspaceMeshAuthority } from './authority/workspace-authority.ts'
 import type { ConnectClient } from './connect/connect-client.ts'
-import { classifyConnectError } from './connect/connect-errors.ts'
+import { classifyConnectError, WRONG_CLOCK } from './connect/connect-errors.ts'
 import { ConnectMeshAdapter, type MeshCallbacks } from './connect/connect-mesh-adapter.ts'
 import type { InviteResult, JoinResult } from './connect/connect-records.ts'
 import { RemovalCoordinator, type RemovalPass } from './connect/removal-coordinator.ts'
@@ -102,6 +102,16 @@ export class DesktopConnect {
         storedRestriction(entry, this.identity.deviceId) ??
         workspaceAccessState('WORKSPACE_CONTROL_UNAVAILABLE'),
     }
+  }
+
+  /** Devices refuse what is sent at a wrong time. The person may have set the clock since Connect last answered. */
+  async assertClock(): Promise<void> {
+    if (this.client.clockIsWrong) {
+      await this.client.status().catch(() => {
+        // Without an answer, the last one counts.
+      })
+    }
+    if (this.client.clockIsWrong) throw userError('CLOCK_WRONG', WRONG_CLOCK)
   }
 
   async prepareWorkspace(record: Workspace): Promise<WorkspaceMeshAuthority> {

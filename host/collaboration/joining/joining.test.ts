@@ -40,6 +40,20 @@ test('a joiner that gets no data in time says so, and its next start succeeds', 
   await assert.rejects(joiner.open(), /Shared bootstrap state is invalid/)
 })
 
+test('a joiner whose clock is wrong says so at once, and joins when it is set', async (t) => {
+  const { devices, owner, enter, bootstrap, allHold } = await shareApp(t)
+  const device = devices.addDevice()
+  const requestId = await devices.requestJoin(device)
+  await owner.collaboration.approveSharingJoin(requestId)
+  let aheadMs = 3_600_000
+  await device.restart({ now: () => Date.now() + aheadMs })
+  const joiner = await enter(device, requestId)
+  const { bootstrap: joining } = joiner.collaboration
+  await assert.rejects(joining.bootstrapSharedWorkspace(), { code: 'CLOCK_WRONG' })
+  aheadMs = 0
+  await allHold([await bootstrap(joiner)], ['early'])
+})
+
 test('a joiner whose app restarts while it waits for its first data gets that data', async (t) => {
   const { approve, bootstrap, allHold } = await shareApp(t)
   const joiner = await approve()

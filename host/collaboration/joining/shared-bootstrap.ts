@@ -116,6 +116,7 @@ export class SharedBootstrap {
     const firstData = Promise.withResolvers<void>()
     this.#move({ name: 'running', controller, firstData })
     try {
+      await this.#session.connect?.assertClock()
       await untilAborted(
         this.#receive(controller.signal).then(() => firstData.promise),
         controller.signal,
