@@ -209,6 +209,8 @@ export class WorkspaceCollaboration {
       throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before changing membership')
     }
 
+    // The others get the new key with all whom Connect has let in, and an approval counts only under the key of its time.
+    await this.#approvals.askConnectAgain()
     // What the closing of the app cuts off goes on at its next opening.
     const { signal } = this.#session.patience
     return this.#meshes.withoutMesh('Workspace membership is changing', async () => {

@@ -94,16 +94,26 @@ export class JoinApprovals {
   }
 
   /**
-   * Connect may have taken an approval whose answer was lost, and then lists no request to approve again. A shared
-   * restore drops the version that was on its way.
+   * Connect may have taken an approval whose answer was lost, and then lists no request to approve again. Resolves when
+   * it has answered, or can't.
    */
+  async askConnectAgain(): Promise<void> {
+    const { mesh, meshStopping, openApprovals } = this.#session
+    if (!mesh?.life.started || meshStopping) return
+    const runs = openApprovals
+      .filter(({ state }) => state === 'prepared' || state === 'connect-approved')
+      .map((job) => this.#runOf(job))
+    await Promise.allSettled(runs.map(({ membershipQueued, done }) => Promise.race([membershipQueued, done])))
+  }
+
+  /** A shared restore drops the version that was on its way. */
   async resumeStalledApprovals(): Promise<void> {
     const { mesh, meshStopping, openApprovals } = this.#session
     if (!mesh?.life.started || meshStopping) return
-    for (const job of openApprovals) {
-      if (job.state === 'prepared' || job.state === 'connect-approved') this.#runOf(job)
-      if (job.state === 'shape-queued' && mesh.shapeDeliveries.shapeDelivery(job.peerId) === null)
-        await this.#runAgain(mesh, job.peerId, 'The Shape was dropped')
+    void this.askConnectAgain()
+    for (const { state, peerId } of openApprovals) {
+      if (state === 'shape-queued' && mesh.shapeDeliveries.shapeDelivery(peerId) === null)
+        await this.#runAgain(mesh, peerId, 'The Shape was dropped')
     }
   }
 

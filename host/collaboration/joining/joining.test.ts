@@ -160,6 +160,21 @@ test('an approval that Connect refuses for good is given up, and one whose answe
   assert.equal((await owner.status()).members.length, 2)
 })
 
+test('an approval that Connect has not answered keeps nobody from being removed, and holds under the new key', async (t) => {
+  const { devices, owner, join, enter, bootstrap, allHold } = await shareApp(t)
+  const { collaboration } = owner
+  for (const fault of ['cut', 'lose-answer'] as const) {
+    const removed = await join()
+    const device = devices.addDevice()
+    const requestId = await devices.requestJoin(device)
+    devices.service.misbehave(APPROVE, fault, { times: 1 })
+    await assert.rejects(collaboration.approveSharingJoin(requestId))
+    await collaboration.removeSharingMember(removed.device.deviceId)
+    assert.equal((await collaboration.approveSharingJoin(requestId)).resumed, true)
+    await allHold([await bootstrap(await enter(device, requestId))], ['early'])
+  }
+})
+
 test('an approval that Connect has taken and forgotten can be given again', async (t) => {
   const { devices, owner, enter, bootstrap, allHold } = await shareApp(t)
   const { service } = devices

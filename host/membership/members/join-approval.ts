@@ -105,7 +105,8 @@ export async function commitJoinApproval(
   }
   const answer = await workspaces.client.approveJoin({ ...packageValue, approvalDigest })
   return workspaces.withPrepared(entry, async ({ authority }) => {
-    authority.addMember(certificate)
+    // A change of key since the approval has certified the device anew.
+    if (certificate.keyEpoch === authority.workspace.epoch) authority.addMember(certificate)
     return { ...answer, certificate, request, approvalDigest }
   })
 }
