@@ -58,8 +58,8 @@ test('a joiner whose app restarts while it waits for its first data gets that da
   const { approve, bootstrap, allHold } = await shareApp(t)
   const joiner = await approve()
   const restart = async () => {
-    await joiner.life.restart()
-    throw new Error('The app has restarted')
+    void joiner.life.restart()
+    throw new Error('The app is not running')
   }
   const begun = t.mock.method(SyncBridgeClient.prototype, 'beginSnapshotImport', restart, { times: 1 })
   await bootstrap(joiner)

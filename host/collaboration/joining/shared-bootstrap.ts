@@ -87,6 +87,8 @@ export class SharedBootstrap {
   async followApp(): Promise<void> {
     const session = this.#session
     await followRuntime(session)
+    // What has come while the app was away waits for the next pass, which is half a minute away.
+    session.mesh?.inbound.replaySoon()
     await Promise.all([this.#lookForData({ recovered: true }), session.mesh?.refresh()])
   }
 
