@@ -80,8 +80,8 @@ test('a removal restarts the Mesh of those who stay and ends that of the removed
   assert.equal(checks(), before + 1)
 
   await devices.owner.connect.removeMember(devices.owner.workspace, devices.member(1).deviceId)
-  for (const _ of [1, 2])
-    await assert.rejects(kept.assertControl(), { code: 'MESH_CONTROL_RESTART_REQUIRED' })
+  for (const call of [() => kept.heartbeat(ENDPOINT), () => kept.assertControl()])
+    await assert.rejects(call, { code: 'MESH_CONTROL_RESTART_REQUIRED' })
   assert.equal(onMembershipTransition.mock.callCount(), 2)
   await adapterOf(devices.member(0)).heartbeat(ENDPOINT)
   await assert.rejects(removed.assertControl(), { code: 'WORKSPACE_ACCESS_REMOVED' })

@@ -82,7 +82,7 @@ export class ConnectMeshAdapter {
     const endpoint = { transport: { [kind]: endpointInfo }, capabilities: { sync: syncCapability() } }
     const { deviceId } = this.#workspaces.identity
     const heartbeat = this.#client.heartbeat({ ...this.#scope(), deviceId, endpoint })
-    const { revocations } = await this.#answer(heartbeat)
+    const { revocations } = await this.#underKey(heartbeat)
     if (!revocations || !this.#authority.connectPublicKeyPem) return
     try {
       this.#authority.applyRevocations(revocations)
@@ -94,7 +94,7 @@ export class ConnectMeshAdapter {
   }
 
   async discover(): Promise<DiscoveredPeer[]> {
-    const peers = await this.#answer(this.#client.discover(this.#scope()))
+    const peers = await this.#underKey(this.#client.discover(this.#scope()))
     return peers.map(({ deviceId, endpoint }) => ({
       deviceId,
       transport: endpoint.transport,
@@ -153,7 +153,7 @@ export class ConnectMeshAdapter {
       envelope: Buffer.from(JSON.stringify(envelope)),
       idempotencyKey,
     })
-    return this.#answer(upload)
+    return this.#underKey(upload)
   }
 
   async listMailboxPage({
@@ -187,6 +187,14 @@ export class ConnectMeshAdapter {
 
   #answer<T>(call: Promise<T>): Promise<T> {
     return untilAborted(call, this.#disposal.signal)
+  }
+
+  /** The refusal of a call that names the key may be the first that this device hears of a new one. */
+  async #underKey<T>(call: Promise<T>): Promise<T> {
+    return this.#answer(call).catch(async (error) => {
+      if (hasErrorCode(error, 'MESH_CONTROL_RESTART_REQUIRED')) await this.assertControl()
+      throw error
+    })
   }
 
   #scope() {
