@@ -4,6 +4,7 @@ import { globSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
+import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import { enterClosedWorld } from '../../tests/support/closed-world.ts'
 import type { OpenApp } from './testing/open-app.ts'
 import { shareApp } from './testing/shared-app.ts'
@@ -106,6 +107,31 @@ test('a member whose backup is older than the last shared restore gets the prese
   for (const [id, app] of Object.entries({ owner, member, other })) app.store.create('notes', { id })
   await allHold([owner, member, other], ['early', 'late', 'owner', 'member', 'other'])
   await publish('third', [member, other])
+})
+
+test('a member that a backup takes out of a shared restore gets the present data', async (t) => {
+  const { owner, join, run, capture, allHold, eventually } = await shareApp(t)
+  const member = await join()
+  await member.close()
+  const putBack = member.backUp()
+  await run(await member.open())
+  const point = await capture()
+  const { transport, connect } = member.collaboration.mesh!
+  const send = transport.send.bind(transport)
+  // The owner doesn't hear that the member has arrived.
+  transport.send = async (to, message) =>
+    fields(fields(message).envelope).type === 'sync-control' ? { sent: true, bytes: 1 } : send(to, message)
+  connect!.uploadMailbox = () => Promise.reject(new Error('The mailbox is full'))
+  await owner.recovery.restore(point)
+  await eventually(
+    'the restored data',
+    () => member.collaboration.mesh?.currentGeneration() === 2 && member.notes?.length === 1,
+  )
+  await member.close()
+  await putBack()
+  owner.store.create('notes', { id: 'late' })
+  await run(await member.open())
+  await allHold([owner, member], ['early', 'late'])
 })
 
 test('an owner whose backup is older than an approval knows that device again, and gives it its data', async (t) => {

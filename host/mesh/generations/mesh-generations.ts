@@ -10,6 +10,7 @@ import { setAsideOldGeneration } from '../database/set-aside.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { OPEN_REPAIR_SQL } from '../repair/repair-rows.ts'
 import type { GenerationAdmission } from './generation-admission.ts'
+import type { SharedGenerationJob } from './generation-coordinator.ts'
 import {
   currentBaseline,
   normalizeGenerationCertificate,
@@ -187,8 +188,15 @@ export class MeshGenerations {
 
   /** True while a change of generation will bring this peer the baseline that was pinned for it. */
   awaitsBaseline(peerId: string): boolean {
+    const { generationJobs, snapshotTransfers, snapshotSender } = this.#mesh
+    // One that was put back to a backup meanwhile gets the present data.
+    const isComing = ({ detail }: SharedGenerationJob) => {
+      const transfer = snapshotTransfers.get(peerId, fields(detail.baseline).id)
+      const isLost = transfer && (transfer.state === 'rejected' || snapshotSender.wasLost(transfer))
+      return !detail.outdated && !isLost
+    }
     return (
-      this.#mesh.generationJobs.incomplete().some(({ detail }) => !detail.outdated) &&
+      generationJobs.incomplete().some(isComing) &&
       !this.acknowledgements().some(({ deviceId }) => deviceId === peerId)
     )
   }

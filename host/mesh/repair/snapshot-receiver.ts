@@ -235,8 +235,8 @@ class BaselineGate {
       throw notYet('Snapshot admission waits for the recipient generation transition')
     if (!isChunk) return
     const staged = repairs.of(senderId, baselineId)
-    if (!staged)
-      throw new MeshError('AWAITING_GENERATION_SNAPSHOT', 'Awaiting the signed generation snapshot manifest')
+    // Chunks follow the manifest's acknowledgement, so a backup has taken it since.
+    if (!staged) throw invalidTransfer('The signed generation snapshot manifest is lost')
     if (canonicalSha256(staged.manifest) !== baselineDigest) {
       throw meshRejected(
         'INVALID_GENERATION_SNAPSHOT',

@@ -50,9 +50,12 @@ export class SnapshotTransfers {
     return this.#select('peer_id = ? AND snapshot_id = ?', peerId, snapshotId)[0]
   }
 
-  /** Under the present key: a snapshot that was on its way when the key changed counts as not sent. */
+  /**
+   * Under the present key: a snapshot that was on its way when the key changed counts as not sent. One that the peer has
+   * refused can't be sent again.
+   */
   hasSent(peerId: string, snapshotId: string): boolean {
-    return ['sending', 'completed'].includes(this.get(peerId, snapshotId)?.state ?? '')
+    return ['sending', 'completed', 'rejected'].includes(this.get(peerId, snapshotId)?.state ?? '')
   }
 
   open(peerId: string): SnapshotTransferRecord[] {
