@@ -97,7 +97,7 @@ export class FlushPass {
   #dueRows(firstPage: boolean): RowKey[] {
     const { db, peers, now } = this.#mesh
     this.#dueBy = Math.min(this.#dueBy, now())
-    const taking = peers.ids().filter((deviceId) => peers.takesOperations(deviceId))
+    const taking = peers.ids().filter((deviceId) => this.#takesEdits(deviceId))
     const online = peers.online().map(({ deviceId }) => deviceId)
     const full = peers.ids().filter((deviceId) => peers.get(deviceId)?.link.isFull)
     return db.all(
@@ -115,6 +115,11 @@ export class FlushPass {
       Number(firstPage),
       JSON.stringify(online),
     )
+  }
+
+  #takesEdits(peerId: string): boolean {
+    const { peers } = this.#mesh
+    return peers.takesOperations(peerId) && !peers.get(peerId)?.link.isFullForEdits
   }
 
   /** A worker takes no more rows when its task has answered false. */
@@ -145,7 +150,7 @@ export class FlushPass {
       if (error) this.#scheduleOutboxRetry(row, { error })
       return
     }
-    if (row.type === 'operations' && !peers.takesOperations(peerId)) return
+    if (row.type === 'operations' && !this.#takesEdits(peerId)) return
     if (BULKY_TYPES.has(row.type) && peers.get(peerId)?.link.isFull) return
     if ((await this.#deliverOutboxRow(row)) && row.type === 'ack') this.#onAckLeft(row)
   }
@@ -172,7 +177,7 @@ export class FlushPass {
     const { peers, now } = this.#mesh
     const link = peers.get(row.peerId)?.link
     const { envelope, mailboxExpiresAt } = this.#resealIfStale(row)
-    const patienceMs = link?.noteSending(row.id, row.envelopeJson.length) ?? 0
+    const patienceMs = link?.noteSending(row) ?? 0
     // All other peers wait for the end of this attempt.
     const limitMs = Math.min(patienceMs, LONGEST_ATTEMPT_MS)
     const failure = await peers.sendDirect(row.peerId, meshMessage(envelope), limitMs).then(

@@ -5,6 +5,7 @@ import { SingleFlight } from '../../core/async/single-flight.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { MeshError } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
+import type { OutboxRow } from '../outbox/outbox-rows.ts'
 
 export type MeshMessage = { kind: 'mesh-envelope'; envelope: MeshEnvelope }
 
@@ -53,7 +54,7 @@ export class PeerLink {
   #leftAtMs: number | null = null
 
   /** By message id, what the peer has been sent and has not answered yet. */
-  readonly #unanswered = new Map<string, { bytes: number; sentAt: number; until: number }>()
+  readonly #unanswered = new Map<string, { type: string; bytes: number; sentAt: number; until: number }>()
   #window = WINDOW.first
 
   constructor(mesh: MeshService, deviceId: string) {
@@ -152,15 +153,22 @@ export class PeerLink {
     this.#leftAtMs = this.#mesh.now()
   }
 
-  get isFull(): boolean {
+  /** Edits wait for all that is on its way. */
+  get isFullForEdits(): boolean {
     return this.#bytesOnTheWay() >= this.#window
   }
 
+  /** The rest doesn't wait for edits: the peer may answer those only once it has its first data or a new version. */
+  get isFull(): boolean {
+    return this.#bytesOnTheWay({ withEdits: false }) >= this.#window
+  }
+
   /** Returns how long the line may need for this message and all before it. */
-  noteSending(id: string, bytes: number): number {
+  noteSending({ id, type, envelopeJson }: OutboxRow): number {
+    const bytes = envelopeJson.length
     const patienceMs = Math.ceil((this.#bytesOnTheWay() + bytes) / SLOWEST_LINE_BYTES_PER_MS)
     const sentAt = this.#mesh.now()
-    this.#unanswered.set(id, { bytes, sentAt, until: sentAt + patienceMs })
+    this.#unanswered.set(id, { type, bytes, sentAt, until: sentAt + patienceMs })
     return patienceMs
   }
 
@@ -168,12 +176,13 @@ export class PeerLink {
   noteAnswer(id: string): boolean {
     const message = this.#unanswered.get(id)
     if (!message) return false
-    const wasFull = this.isFull
+    const full = () => Number(this.isFull) + Number(this.isFullForEdits)
+    const before = full()
     const took = this.#mesh.now() - message.sentAt
     if (took < QUICK_ANSWER_MS) this.#window = Math.min(2 * this.#window, WINDOW.most)
     if (took > SLOW_ANSWER_MS) this.#window = Math.max(this.#window / 2, WINDOW.least)
     this.#unanswered.delete(id)
-    return wasFull && !this.isFull
+    return full() < before
   }
 
   /** The connection is gone, and all that was on its way. */
@@ -219,13 +228,13 @@ export class PeerLink {
     if ((await Promise.race([connect(), moved.promise])) === 'moved') await connect()
   }
 
-  #bytesOnTheWay(): number {
+  #bytesOnTheWay({ withEdits = true } = {}): number {
     const now = this.#mesh.now()
     let total = 0
-    for (const [id, { bytes, sentAt, until }] of this.#unanswered) {
+    for (const [id, { type, bytes, sentAt, until }] of this.#unanswered) {
       // Lost, or from before the clock was set back.
       if (now >= until || now < sentAt) this.#unanswered.delete(id)
-      else total += bytes
+      else if (withEdits || type !== 'operations') total += bytes
     }
     return total
   }

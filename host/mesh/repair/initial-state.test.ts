@@ -43,3 +43,24 @@ test('a new device gets its data although a new version or a removal comes in be
     assert.equal(owner.pins.size, 0)
   }
 })
+
+test('a new device gets its data although it is sent edits that it can’t take before', async () => {
+  const scope = shape('a')
+  await using group = await MeshGroup.start(2, {
+    clockStands: true,
+    options: () => ({ sourceShapeId: () => scope.shapeId }),
+  })
+  const [owner] = group.abc
+  const joiner = await group.join()
+  await joiner.start()
+  for (const { mesh } of group.running) mesh.announcements.localShapeAnnouncement(scope)
+  owner.write(5, { text: 'x'.repeat(200_000) })
+  const first = await owner.mesh.initialState.prepareInitialState()
+  await joiner.mesh.announcements.announceShapeActivation(scope)
+  await owner.mesh.shapes.waitForActivation(joiner.id, scope)
+  const isWaiting = () => joiner.mesh.diagnostics.inboundQueue().some(({ lastError }) => lastError)
+  await group.until('the edits at a device without data', isWaiting)
+  await owner.mesh.initialState.sendPreparedInitialState(joiner.id, first)
+  group.endApproval(joiner)
+  await group.until('the data', () => joiner.records().length === 5)
+})
