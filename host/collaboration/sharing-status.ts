@@ -41,7 +41,8 @@ export function completeSharingStatus(
           isOnline(member) === true && syncing.announcements.awaitingShapeConfirmation(member.deviceId),
       }),
   })
-  const repairs = access.detached ? [] : (mesh?.repairs.all() ?? [])
+  // First data and that of a restore come without a request for a repair.
+  const repairs = access.detached ? [] : (mesh?.repairs.all() ?? []).filter(({ request }) => request)
   return {
     ...base,
     members: base.members.map(memberView),

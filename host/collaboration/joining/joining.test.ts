@@ -100,6 +100,22 @@ test('a joiner whose app crashes while it waits for its first data goes on when 
   await allHold([joiner], ['early'])
 })
 
+test('a joiner’s first data is not shown as a repair', async (t) => {
+  const { approve, bootstrap } = await shareApp(t)
+  const joiner = await approve()
+  const seen: unknown[] = []
+  const { importSnapshotChunk } = SyncBridgeClient.prototype
+  t.mock.method(SyncBridgeClient.prototype, 'importSnapshotChunk', async function (
+    this: SyncBridgeClient,
+    chunk,
+  ) {
+    seen.push((await joiner.status()).repairs)
+    return importSnapshotChunk.call(this, chunk)
+  } satisfies typeof importSnapshotChunk)
+  await bootstrap(joiner)
+  assert.deepEqual(seen, [[]])
+})
+
 test('a joiner on which the owner’s version can’t start says why', async (t) => {
   const { approve, eventually } = await shareApp(t)
   const joiner = await approve()
