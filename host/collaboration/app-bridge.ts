@@ -35,9 +35,12 @@ export async function createAppBridge(session: SharingSession): Promise<SyncBrid
   const bridge = new SyncBridgeClient({ ...endpoint, token: session.syncBridgeToken, fetchImpl })
   bridge.on('open', () => {
     const { mesh } = session
+    // The Mesh asks this only once it can run.
+    session.inBackground('mesh', () => bridge.syncStatus())
     for (const peerId of mesh?.peers.ids() ?? [])
       session.inBackground('mesh', () => mesh?.catchUp.catchUpPeer(peerId))
   })
+  bridge.on('waiting', () => session.life.announce())
   return bridge.on('error', (error) => session.report('mesh', error))
 }
 

@@ -93,6 +93,9 @@ export class WorkspaceCollaboration {
       get joining() {
         return bootstrap.joining
       },
+      get awaitsData() {
+        return session.appBridge?.appIsWaiting ?? false
+      },
     }
   }
 

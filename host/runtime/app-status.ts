@@ -27,6 +27,8 @@ export interface SharingView {
   readonly runtimeAllowed: boolean
   /** The first start of an app that this device has joined: it runs, or has failed. */
   readonly joining: 'running' | { error: string } | null
+  /** The running app has been emptied by a restore, and its new data is still with another device. */
+  readonly awaitsData: boolean
 }
 
 const GETTING_DATA = {
@@ -55,6 +57,9 @@ export function shownStatus(status: AppRuntimeStatus, sharing: SharingView | nul
   if (joining === 'running') {
     return ['live', 'stopped', 'stopping'].includes(status.state) ? { ...status, ...GETTING_DATA } : status
   }
+  // An empty app would look as if all had been lost.
+  if (sharing?.awaitsData && status.state === 'live')
+    return { ...status, ...GETTING_DATA, phase: 'waiting for shared data' }
   if (joining && status.state === 'stopped') return { ...status, state: 'crashed', error: joining.error }
   return status
 }

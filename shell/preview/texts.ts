@@ -31,5 +31,6 @@ export const phaseTexts: Partial<Record<AppRuntimePhase, string>> = {
   'starting app process': 'Starting your app…',
   'preparing app': 'Getting your app ready…',
   'getting shared data': 'Getting the shared data…',
+  'waiting for shared data': 'Waiting for this app’s data from another device. Open “Share app…” for more.',
   'saving a recovery point': 'Saving a Recovery point…',
 }

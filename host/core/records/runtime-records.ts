@@ -29,6 +29,7 @@ export type AppRuntimePhase =
   | 'installing dependencies'
   | 'starting app process'
   | 'getting shared data'
+  | 'waiting for shared data'
   | 'saving a recovery point'
   | 'waiting for active app work'
   | 'checkpointing and replacing project'

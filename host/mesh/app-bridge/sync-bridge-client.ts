@@ -38,6 +38,8 @@ export interface SyncBridgeEvents {
   status: [data: unknown]
   /** The stream tells of edits from now on, and not of those before. */
   open: []
+  /** `appIsWaiting` has changed. */
+  waiting: []
   error: [error: unknown]
 }
 
@@ -55,6 +57,7 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
   readonly #options: Required<Omit<SyncBridgeClientOptions, 'baseUrl' | 'declaration' | 'token'>>
   #endpoints: Endpoints
   #controller: AbortController | null = null
+  #appIsWaiting = false
 
   constructor({
     baseUrl,
@@ -77,6 +80,11 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
   /** True while the event stream is kept open. */
   get running(): boolean {
     return this.#controller !== null
+  }
+
+  /** Whether the app waits for its shared data, as was heard last. */
+  get appIsWaiting(): boolean {
+    return this.#appIsWaiting
   }
 
   headers(): Headers {
@@ -150,7 +158,10 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
   }
 
   async syncStatus(): Promise<protocol.SyncStatus> {
-    return protocol.parseSyncStatus(await this.#json('applyUrl', get({}), { label: 'Sync frontier' }))
+    const answer = await this.#json('applyUrl', get({}), { label: 'Sync frontier' })
+    const status = protocol.parseSyncStatus(answer)
+    this.#noteWaiting(status.waiting)
+    return status
   }
 
   async frontier(): Promise<Frontier> {
@@ -200,7 +211,9 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
       { dataGeneration, replicaIncarnationId, preserveRecords, restoredFrom: restoredFrom ?? undefined },
     )
     const answer = await this.#json('applyUrl', request, { label: 'Sync generation activation' })
-    return protocol.parseGenerationActivation(answer)
+    const activation = protocol.parseGenerationActivation(answer)
+    this.#noteWaiting(!preserveRecords)
+    return activation
   }
 
   async activateReplicaIncarnation(
@@ -346,6 +359,12 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
   stop(): void {
     this.#controller?.abort()
     this.#controller = null
+  }
+
+  #noteWaiting(appIsWaiting: boolean): void {
+    if (appIsWaiting === this.#appIsWaiting) return
+    this.#appIsWaiting = appIsWaiting
+    this.emit('waiting')
   }
 
   #importStep(step: string, body: object): Promise<Buffer> {
