@@ -373,6 +373,19 @@ test('a version that arrives while a member saves a Recovery point waits for tha
   )
 })
 
+test('a member on which a new version doesn’t start says that others run a newer one', async (t) => {
+  const { join, publish, eventually } = await shareApp(t)
+  const member = await join()
+  member.brokenVersion = 'second'
+  await publish('second', [])
+  await eventually('the failed start', () => member.diagnostics.some((line) => /^mesh-shape/.test(line)))
+  await eventually('the word on it', async () => {
+    await member.collaboration.mesh?.refreshAnew()
+    const { state } = (await member.status()).sync ?? {}
+    return state === 'another device runs a newer version of this app than this one'
+  })
+})
+
 test('a member whose app can’t start gets the version that mends it', async (t) => {
   const { owner, join, publish, allHold } = await shareApp(t)
   const member = await join()

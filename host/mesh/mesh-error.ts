@@ -35,10 +35,13 @@ export function errorCodeOf(error: unknown): string {
 
 /**
  * The message or its sender is at fault, or the message has overtaken what it depends on and is applied later. Anyone
- * can send such a thing, so it is no failure of this device.
+ * can send such a thing, so it is no failure of this device. Neither is a version of the app that doesn't start here.
  */
 export function isMatterOfSender(error: unknown): boolean {
-  return isMeshRejected(error) || /^(AWAITING_|MESH_MEMBER_UNKNOWN$)/.test(errorCodeOf(error))
+  return (
+    isMeshRejected(error) ||
+    /^(AWAITING_|MESH_MEMBER_UNKNOWN$|PROJECT_ACTIVATION_FAILED$)/.test(errorCodeOf(error))
+  )
 }
 
 /** Runs a check of an incoming record: whatever it throws, other than a `MeshError`, rejects the record. */

@@ -54,12 +54,12 @@ export class StatusReporter {
 
   /** What there is to say while nothing fails. */
   #derivedState(): MeshState {
-    const { peers, transfers, frontiers, shapes, files, diagnostics } = this.#mesh
+    const { peers, transfers, frontiers, files, diagnostics } = this.#mesh
     if (peers.upgradeRequiredCount() > 0) return 'upgrade required'
     if (peers.repairRequiredCount() > 0) return 'repair required'
     if (transfers.countAwaitingActivation() > 0) return 'adding a device'
     // Before the wait for data: that comes only once the owner has shared a version.
-    if (this.#isOwner && peers.ids().some((peerId) => shapes.runsUnknownShape(peerId)))
+    if (peers.ids().some((peerId) => this.#isAhead(peerId)))
       return 'another device runs a newer version of this app than this one'
     if (frontiers.awaitsOwnData) return 'waiting for this app’s data from another device'
     const busy =
@@ -72,8 +72,10 @@ export class StatusReporter {
       : 'waiting for another device to come online'
   }
 
-  get #isOwner(): boolean {
-    const { authority, identity } = this.#mesh
-    return authority.members.get(identity.deviceId)?.role === 'owner'
+  /** Members get new versions from the owner alone. An owner may meet one that a backup has taken from it. */
+  #isAhead(peerId: string): boolean {
+    const { authority, identity, shapes } = this.#mesh
+    const isOwner = (deviceId: string) => authority.members.get(deviceId)?.role === 'owner'
+    return (isOwner(identity.deviceId) || isOwner(peerId)) && shapes.runsUnknownShape(peerId)
   }
 }
