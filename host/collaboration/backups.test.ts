@@ -166,6 +166,22 @@ test('an owner whose backup is older than its first approval meets that device a
   })
 })
 
+test('an owner whose backup lacks both a device and the version that it runs hears of that version', async (t) => {
+  const { owner, join, run, publish, eventually } = await shareApp(t)
+  await owner.close()
+  const putBack = owner.backUp()
+  await run(await owner.open())
+  const member = await join()
+  await publish('second', [member])
+  await owner.close()
+  await putBack()
+  await run(await owner.open())
+  await eventually('the word on it', async () => {
+    await Promise.all([owner, member].map(({ collaboration }) => collaboration.mesh?.refresh()))
+    return /newer version/.test(owner.collaboration.mesh?.diagnostics.status().state ?? '')
+  })
+})
+
 test('an owner whose backup is older than its last shared restore keeps that data, and takes the present from a member', async (t) => {
   const { owner, join, run, capture, publish, allHold, restoreEnded, eventually } = await shareApp(t)
   const member = await join()

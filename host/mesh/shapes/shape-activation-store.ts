@@ -197,10 +197,10 @@ export class ShapeActivationStore {
     return this.#rows.record(peerId)?.accepted === false
   }
 
-  /** The peer has left the Shape that it had confirmed for one that never ran here: this device may be the older one. */
+  /** The peer runs a Shape that never ran here, while others did: this device may be the older one. */
   runsUnknownShape(peerId: string): boolean {
     const record = this.#rows.record(peerId)
-    return record?.accepted === false && this.localState(record.shapeId) === null
+    return record !== null && this.activeShapeId() !== null && this.localState(record.shapeId) === null
   }
 
   assertActiveForPeer(peerId: string, scope: ShapeVersion | null = this.currentScope()): ShapeScope | null {
