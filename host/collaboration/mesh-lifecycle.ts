@@ -190,6 +190,9 @@ export class MeshLifecycle {
       throw error
     } finally {
       this.#shapeActivations--
+      // The version may have been what the app needed to start, and with that to enter a restore.
+      const { generations } = this.#options
+      this.#session.inBackground('mesh-generation', () => generations.resumeSharedGenerationJobs())
     }
   }
 

@@ -269,9 +269,13 @@ export class MemberGeneration {
     mesh.quiesceForGeneration()
     if (job.state === 'prepared') {
       const next = { dataGeneration: job.generation, replicaIncarnationId }
+      if (this.#session.life.url === null) {
+        this.#goAhead(mesh, job)
+        return
+      }
       const bridge = this.#session.activeBridge
       const status = await bridge.syncStatus()
-      if (status.dataGeneration === job.parentGeneration) {
+      if (status.dataGeneration < job.generation) {
         await bridge.activateGeneration(job.generation, { replicaIncarnationId, preserveRecords: false })
       } else if (!isSameReplica(status, next)) {
         throw new Error('Guest generation conflicts with incoming owner control')
@@ -293,6 +297,19 @@ export class MemberGeneration {
     for (const [from, to, patch] of phases) {
       if (jobs.require(jobId).state === from) jobs.advance(jobId, to, patch)
     }
+  }
+
+  /**
+   * Without its app, which follows when it runs. Perhaps that takes the restored version, and the version comes only in the
+   * new generation.
+   */
+  #goAhead(mesh: MeshService, { id, generation, detail }: RecipientJob): void {
+    if (mesh.currentGeneration() === generation) return
+    const jobs = mesh.generationJobs
+    // The app may have missed earlier restores, too.
+    const { dataGeneration, replicaIncarnationId } = runtimeSyncIdentity(this.#session, jobs.incomplete())
+    jobs.advance(id, 'prepared', { appReplica: { dataGeneration, replicaIncarnationId } })
+    mesh.generations.activate(detail)
   }
 
   async #withWaitingJob<T>(

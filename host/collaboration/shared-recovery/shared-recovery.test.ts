@@ -234,6 +234,35 @@ test('a member whose app was starting when a restore came enters it at once, bef
   await eventually('the restore', () => collaboration.runtimeSyncIdentity.dataGeneration === 2)
 })
 
+test('a restore brings a member whose app can’t start the version that does, also when it comes twice', async (t) => {
+  const { devices, owner, join, run, capture, publish, allHold, eventually } = await shareApp(t)
+  const member = await join()
+  const pointId = await capture()
+  await publish('second', [member])
+  member.store.create('notes', { id: 'dropped' })
+  await allHold([owner], ['early', 'dropped'])
+  await member.close()
+  member.brokenVersion = 'second'
+  const openMember = async () => {
+    await member.open()
+    await assert.rejects(member.life.start(), /crashed/)
+    await member.status()
+  }
+  devices.service.misbehave('POST /v1/mailbox', { status: 400 })
+  for (const generation of [2, 3]) {
+    await owner.recovery.restore(pointId)
+    await owner.close()
+    await openMember()
+    await eventually('the news', () => member.collaboration.mesh?.currentGeneration() === generation)
+    await member.close()
+    await run(await owner.open())
+  }
+  await openMember()
+  await allHold([owner, member], ['early'])
+  member.store.create('notes', { id: 'member' })
+  await allHold([owner, member], ['early', 'member'])
+})
+
 test('a point from before the app was shared is refused, and nothing changes', async (t) => {
   const { owner, join, capture } = await shareApp(t)
   const pointId = await capture()
