@@ -357,3 +357,20 @@ test('a device that joins while a member edits gets those edits without a repair
   await group.refresh(11 * minute)
   assert.equal(await dropped(), 1)
 })
+
+test('a device that joins is asked for no repair while its first data is on its way', async () => {
+  await using group = await MeshGroup.start(2)
+  const [owner, member] = group.abc
+  member.write(3)
+  await group.settle()
+  await member.mesh.frontiers.compactOutbound()
+  const joiner = await group.join()
+  await joiner.start()
+  await group.refresh()
+  await group.refresh(31_000)
+  assert.deepEqual([joiner.mesh.repairs.all(), member.pins.size], [[], 0])
+  await owner.mesh.initialState.sendInitialState(joiner.id)
+  group.endApproval(joiner)
+  await group.settle()
+  assert.equal(joiner.records().length, 3)
+})

@@ -61,10 +61,14 @@ export class SnapshotOffers {
     }
   }
 
-  /** A device that is being added, or is entering a generation, gets the snapshot that was pinned for that. */
+  /** It comes from the owner, who has pinned it for a device that is being added or enters a generation. */
   #awaitsFirstData(peerId: string): boolean {
-    const { transfers, generations } = this.#mesh
-    return transfers.isAdding(peerId) || generations.awaitsBaseline(peerId)
+    const { authority, frontiers, transfers, generations } = this.#mesh
+    if (transfers.isAdding(peerId) || generations.awaitsBaseline(peerId)) return true
+    // An owner that has lost its own can take it only from a member.
+    if (authority.members.get(peerId)?.role === 'owner') return false
+    // A device that has joined just now has not said anything yet.
+    return frontiers.awaitsData(peerId) || Object.keys(frontiers.stored(peerId)).length === 0
   }
 
   #openTransfer(peerId: string, missing: Frontier): SnapshotTransferRecord | undefined {
