@@ -294,6 +294,18 @@ test('a repair waits for the person, and takes a Recovery point before it change
   })
   captured.mock.mockImplementationOnce(() => assert.fail('disk full'))
   await assert.rejects(confirm(), /disk full/)
+
+  const repairs = () => member.collaboration.mesh?.repairs ?? assert.fail('No Mesh')
+  const offered = repairs().get(owner.device.deviceId) ?? assert.fail('No offer')
+  captured.mock.mockImplementationOnce(async (request: object) => {
+    const point = await capture(request)
+    // Another device has brought the same meanwhile.
+    repairs().update(offered, { state: 'completed' })
+    return point
+  })
+  await assert.rejects(confirm(), { code: 'REPAIR_NOT_NEEDED' })
+  repairs().update(offered, { state: 'reset-required' })
+
   const { evidenceId } = await confirm()
   assert.partialDeepStrictEqual(await member.recovery.list(), [{ id: evidenceId, kind: 'pre-destructive' }])
   await allHold([member], ['early', 'compacted away'])

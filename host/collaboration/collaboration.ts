@@ -239,13 +239,11 @@ export class WorkspaceCollaboration {
       throw userError('APP_NOT_RUNNING', 'Sync repair is unavailable until the workspace Mesh starts')
     if (!recovery)
       throw userError('SHARED_RECOVERY_UNAVAILABLE', 'Sync repair requires Recovery/state backup support')
-    if (
-      !session.mesh.repairs
-        .all()
-        .some((repair) => repair.peerId === peerId && repair.state === 'reset-required')
-    ) {
+    const assertNeeded = () => {
+      if (session.activeMesh.repairs.get(peerId)?.state === 'reset-required') return
       throw userError('REPAIR_NOT_NEEDED', 'Sync repair is no longer required')
     }
+    assertNeeded()
     const { id } = await recovery.capture({
       kind: 'pre-destructive',
       reason: `before-sync-frontier-reset:${peerId}`,
@@ -253,6 +251,8 @@ export class WorkspaceCollaboration {
     // The capture restarts the app.
     await session.life.settled()
     await this.connected()
+    // Another device may have brought the same meanwhile.
+    assertNeeded()
     const confirmation = await session.activeMesh.repairRequests.confirmRepair(peerId, {
       confirmed: true,
       evidenceId: id,
