@@ -100,7 +100,7 @@ export class OpenApp {
     this.life = life
     life.attach({
       installPackages: async () => {},
-      startServer: () => this.#serve(),
+      startServer: (signal) => this.#serve(signal),
       stopAll: () => this.#stopServer(),
       processStatus: () => ({}),
       outputTail: () => '',
@@ -191,11 +191,12 @@ export class OpenApp {
     await server?.stop()
   }
 
-  async #serve(): Promise<string> {
+  async #serve(signal: AbortSignal): Promise<string> {
     if (this.brokenVersion !== null && this.version === this.brokenVersion) {
       throw new Error('The app has crashed')
     }
     await this.beforeStart()
+    signal.throwIfAborted()
     const { collaboration, entry, device } = this
     const environment = guestAppEnvironment({
       workspaceId: entry.workspaceId,

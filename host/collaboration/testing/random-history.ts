@@ -1,4 +1,5 @@
 import assert from 'node:assert/strict'
+import { setTimeout } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { type Random, randomFrom } from '../../../runtime/app-sync/testing/random.ts'
 import { until } from '../../../tests/support/until.ts'
@@ -11,7 +12,7 @@ import { connectLies } from './connect-lies.ts'
 import { letTimePass } from './device-clocks.ts'
 import { Participant } from './participant.ts'
 
-const STEPS = 40
+const STEPS = 60
 const DAY_MS = 86_400_000
 const PATIENCE = { seconds: Number(process.env.PATIENCE ?? 120) }
 
@@ -27,6 +28,8 @@ class History {
   /** What a person has asked for and is not done yet. */
   readonly #underWay = new Set<Promise<void>>()
   readonly #connectFaults: { end(): void }[] = []
+  /** How long a message takes from one device to another. */
+  readonly #latencyMs: number
   /** Notes that no step since has excused from being everywhere at the end. */
   #owed = new Set<string>()
   readonly #bugs: Error[] = []
@@ -41,12 +44,15 @@ class History {
     [3, (participant) => this.#end(participant, 'is killed')],
     [3, (participant) => this.#backUp(participant)],
     [3, (participant) => this.#putBack(participant)],
+    [2, (participant) => this.#putBackOthers(participant)],
+    [5, (participant) => this.#confirmRepairs(participant)],
     [2, (participant) => this.#lose(participant)],
     [2, (participant) => this.#disturbClock(participant)],
     [2, ({ id }) => this.#disturbConnect(id)],
     [6, () => this.#lie()],
-    [3, () => this.#present.length < 5 && this.#approve()],
+    [3, () => this.#present.length < 4 && void this.#approve()],
     [3, () => this.#share()],
+    [1, (participant) => this.#changeApp(participant)],
     [2, (participant) => this.#remove(participant)],
     [2, () => this.#capture()],
     [2, () => this.#restore()],
@@ -57,16 +63,20 @@ class History {
   constructor(devices: SharingDevices, random: Random) {
     this.#devices = devices
     this.#random = random
+    this.#latencyMs = this.#pick([0, 5, 50, 200])
   }
 
   async play(): Promise<void> {
     try {
       await this.#begin()
-      const steps = this.#steps.flatMap(([weight, step]) => Array<typeof step>(weight).fill(step))
+      // Each history has only some of them, which then meet more often.
+      const drawn = this.#steps.filter((_, index) => index === 0 || this.#random(2) === 0)
+      const steps = drawn.flatMap(([weight, step]) => Array<typeof step>(weight).fill(step))
       for (let count = 0; count < STEPS; count++) {
         const participant = this.#pick(this.#present)
-        if (participant.isOpen) await this.#pick(steps)(participant)
-        else if (this.#random(2) === 0) await this.#open(participant)
+        const acting = this.#act(participant, this.#pick(steps))
+        // Two people may act in the same moment, and one while things are on their way.
+        await (this.#random(3) > 0 ? acting : setTimeout(this.#random(200)))
         this.#failEarly()
       }
       await this.#heal()
@@ -74,8 +84,17 @@ class History {
     } catch (cause) {
       throw new Error(`${errorMessage(cause)}\n${this.#describe()}`, { cause })
     } finally {
-      await Promise.all(this.#everyone.map((participant) => participant.close()))
+      await Promise.all(this.#everyone.map((participant) => this.#end(participant, 'closes')))
       await Promise.all(this.#underWay)
+    }
+  }
+
+  async #act(participant: Participant, step: (participant: Participant) => unknown): Promise<void> {
+    try {
+      if (participant.isOpen) await step(participant)
+      else if (this.#random(2) === 0) await this.#open(participant)
+    } catch (error) {
+      this.#bugs.push(error as Error)
     }
   }
 
@@ -102,9 +121,11 @@ class History {
   }
 
   async #begin(): Promise<void> {
+    this.#network.fate = () => [this.#latencyMs]
     const owner = this.#add(this.#devices.owner)
     owner.app.version = 'first'
     await this.#open(owner)
+    await this.#settle('the owner')
     this.#write(owner)
     const hostile = this.#random(3) === 0
     for (let count = 0; count < (hostile ? 3 : 2); count++) {
@@ -112,11 +133,14 @@ class History {
       await this.#settle('the first members')
     }
     if (hostile) this.#everyone.at(-1)!.isHostile = true
+    await Promise.all(this.#present.map((participant) => this.#backUp(participant)))
   }
 
   #add(device: Device): Participant {
     const name = this.#everyone.length === 0 ? 'owner' : `member ${this.#everyone.length}`
     const participant = new Participant(name, device, this.#network)
+    const startMs = this.#pick([0, 0, 100, 800])
+    participant.app.beforeStart = () => setTimeout(startMs)
     this.#everyone.push(participant)
     return participant
   }
@@ -166,21 +190,25 @@ class History {
     if (this.#bugs.length > 0) throw this.#bugs[0]
   }
 
-  async #open(participant: Participant): Promise<void> {
-    this.#tell(`${participant.name} opens`)
-    await participant.open()
+  #open(participant: Participant): Promise<void> {
+    return participant.inTurn(() => {
+      this.#tell(`${participant.name} opens`)
+      return participant.open()
+    })
   }
 
   #end(participant: Participant, how: 'closes' | 'is killed'): Promise<void> {
-    this.#tell(`${participant.name} ${how}`)
-    return how === 'closes' ? participant.close() : participant.kill(this.#devices)
+    return participant.inTurn(() => {
+      this.#tell(`${participant.name} ${how}`)
+      return how === 'closes' ? participant.close() : participant.kill(this.#devices)
+    })
   }
 
   #write(participant: Participant): void {
-    const { app, hasReturned } = participant
-    if (hasReturned || !app.notes || app.store.isWaiting()) return
+    const { app } = participant
+    if (!app.notes || app.store.isWaiting() || participant.repeatsNumbers) return
     const id = `note-${this.#count++}`
-    app.store.create('notes', { id })
+    participant.write(id)
     this.#tell(`${participant.name} writes ${id}`)
     // A restore drops what a device writes before it has heard of it, which takes as long as the owner is off.
     const isCurrent =
@@ -194,33 +222,44 @@ class History {
     if (!isolated.delete(id)) isolated.add(id)
   }
 
-  async #backUp(participant: Participant): Promise<void> {
-    if (participant.app.collaboration.bootstrap.requiresSharedBootstrap) return
-    this.#tell(`${participant.name} is backed up`)
-    await participant.close()
-    const putBack = participant.app.backUp()
-    const { held } = participant
-    participant.putBack = async () => {
-      await putBack()
-      participant.held = held
-    }
+  #backUp(participant: Participant): Promise<void> {
+    return participant.inTurn(async () => {
+      this.#tell(`${participant.name} is backed up`)
+      await participant.close()
+      const putBack = participant.app.backUp()
+      const { held } = participant
+      participant.putBack = async () => {
+        await putBack()
+        participant.held = held
+      }
+    })
   }
 
-  async #putBack(participant: Participant): Promise<void> {
-    if (!participant.putBack) return
-    await participant.close()
-    this.#tell(`${participant.name} is put back to its backup`)
-    await participant.putBack()
-    participant.hasReturned = true
-    this.#forgive()
+  #putBack(participant: Participant): Promise<void> {
+    return participant.inTurn(async () => {
+      if (!participant.putBack) return
+      await participant.close()
+      this.#tell(`${participant.name} is put back to its backup`)
+      await participant.putBack()
+      this.#forgive()
+    })
   }
 
-  async #lose(participant: Participant): Promise<void> {
-    if (participant === this.#owner || this.#present.length < 3) return
-    this.#tell(`${participant.name} is lost`)
-    await participant.close()
-    participant.isLost = true
-    this.#forgive()
+  /** This one alone has the latest data, and is off. */
+  async #putBackOthers(participant: Participant): Promise<void> {
+    await this.#end(participant, 'closes')
+    const others = this.#present.filter((other) => other !== participant)
+    await Promise.all(others.map((other) => this.#putBack(other)))
+  }
+
+  #lose(participant: Participant): Promise<void> {
+    return participant.inTurn(async () => {
+      if (participant === this.#owner || this.#present.length < 3) return
+      this.#tell(`${participant.name} is lost`)
+      await participant.close()
+      participant.isLost = true
+      this.#forgive()
+    })
   }
 
   /** Nobody can bring back what nobody has. */
@@ -229,10 +268,12 @@ class History {
     this.#owed = this.#owed.intersection(held)
   }
 
-  async #disturbClock(participant: Participant): Promise<void> {
-    await participant.close()
-    participant.skewMs = this.#pick([-400 * DAY_MS, -DAY_MS, -200_000, 200_000, 3_600_000, 3 * DAY_MS])
-    this.#tell(`${participant.name} has a clock that is ${participant.skewMs} ms ahead`)
+  #disturbClock(participant: Participant): Promise<void> {
+    return participant.inTurn(async () => {
+      await participant.close()
+      participant.skewMs = this.#pick([-400 * DAY_MS, -DAY_MS, -200_000, 200_000, 3_600_000, 3 * DAY_MS])
+      this.#tell(`${participant.name} has a clock that is ${participant.skewMs} ms ahead`)
+    })
   }
 
   async #lie(): Promise<void> {
@@ -281,10 +322,19 @@ class History {
     if (!this.#owner.isOpen) return
     const { app } = this.#owner
     const version = `version ${this.#count++}`
+    const [, ...members] = this.#present
+    // It can't start on one of them.
+    if (members.length > 0 && this.#random(4) === 0) this.#pick(members).app.brokenVersion = version
     void this.#ask(this.#owner, `shares ${version}`, () => {
       app.version = version
       return app.collaboration.publishSharingShape()
     })
+  }
+
+  /** A member's own version goes to nobody, and neither do its data until the owner has sent the present one again. */
+  #changeApp({ app, name }: Participant): void {
+    app.version = `${name}’s own ${this.#count++}`
+    this.#tell(`${name} changes the app`)
   }
 
   #remove(participant: Participant): void {
@@ -346,6 +396,8 @@ class History {
         })
       }),
     )
+    // Else messages would be out of date on arrival.
+    await setTimeout(2 * this.#latencyMs)
   }
 
   async #heal(): Promise<void> {
@@ -353,9 +405,9 @@ class History {
     this.#network.isolated.clear()
     for (const fault of this.#connectFaults.splice(0)) fault.end()
     for (const participant of this.#present) {
-      if (participant.skewMs !== 0) await participant.close()
+      if (participant.skewMs !== 0) await this.#end(participant, 'closes')
       participant.skewMs = 0
-      if (!participant.isOpen) await this.#open(participant)
+      await this.#open(participant)
     }
     await this.#removeBlocked()
     const culprit = this.#hostile
@@ -369,7 +421,7 @@ class History {
       this.#failEarly()
       if (this.#underWay.size === 0 && this.#inStep()) return true
       await this.#removeBlocked()
-      await this.#confirmRepairs()
+      for (const participant of this.#running) await this.#confirmRepairs(participant)
       await this.#restoreWhatNobodyHas()
       await this.#shareChanges()
       // What a lost device has left is offered by another only after a day.
@@ -377,9 +429,9 @@ class History {
       return false
     }
     await until(what, look, PATIENCE)
-    for (const participant of this.#present) participant.hasReturned = false
+    for (const participant of this.#present) participant.forgetNumbers()
     this.#restoring = 0
-    this.#tell(`in step: ${what}`)
+    this.#tell(`in step after ${passes} passes: ${what}`)
   }
 
   #inStep(): boolean {
@@ -387,13 +439,23 @@ class History {
     return (
       this.#present.every(({ isOpen, app }) => isOpen && app.notes && !app.store.isWaiting()) &&
       others.every((records) => isDeepStrictEqual(records, first)) &&
-      this.#owed.isSubsetOf(new Set(this.#owner.notes))
+      this.#owed.isSubsetOf(new Set(this.#owner.notes)) &&
+      (this.#lost.length > 0 || this.#hostile !== undefined || this.#present.every(isContent))
     )
   }
 
   /** Until then the owner's data waits, which the window says. */
   async #shareChanges(): Promise<void> {
     const { app } = this.#owner
+    const [, ...members] = this.#present
+    if (members.some((member) => member.app.brokenVersion === app.version)) app.version = 'mended'
+    for (const member of members) {
+      const { changedByMember } = await member.do(() => member.app.status())
+      if (changedByMember)
+        await this.#ask(this.#owner, `sends ${member.name} the version`, () =>
+          app.collaboration.resendSharingShape(member.id),
+        )
+    }
     const { unpublishedChanges } = await this.#owner.do(() => app.status())
     if (!unpublishedChanges) return
     await this.#removeLost()
@@ -406,14 +468,12 @@ class History {
     for (const lost of this.#lost) await this.#insist(`remove ${lost.name}`, () => this.#removeNow(lost))
   }
 
-  async #confirmRepairs(): Promise<void> {
-    for (const participant of this.#running) {
-      for (const { peerId, state } of participant.mesh?.repairs.all() ?? []) {
-        if (state !== 'reset-required') continue
-        await this.#ask(participant, `confirms a repair`, () =>
-          participant.app.collaboration.confirmSharingRepair(peerId),
-        )
-      }
+  async #confirmRepairs(participant: Participant): Promise<void> {
+    for (const { peerId, state } of participant.mesh?.repairs.all() ?? []) {
+      if (state !== 'reset-required') continue
+      await this.#ask(participant, 'confirms a repair', () =>
+        participant.app.collaboration.confirmSharingRepair(peerId),
+      )
     }
   }
 
@@ -478,12 +538,17 @@ class History {
     }
     const secret = `secret-${this.#count}`
     await must('write what no removed device may read', async () => {
-      app.store.create('notes', { id: secret })
+      this.#owner.write(secret)
       this.#owed.add(secret)
     })
     for (const { app, isRemoved } of this.#everyone) assert(!isRemoved || !app.notes?.includes(secret))
   }
 }
+
+/** Nothing is on its way any more, and its person is asked for nothing. */
+const isContent = ({ mesh }: Participant) =>
+  mesh?.diagnostics.status().state === 'up to date' &&
+  mesh.repairs.all().every(({ state }) => state !== 'reset-required')
 
 export async function playHistory(seed: number): Promise<void> {
   await using devices = await SharingDevices.start()
