@@ -40,7 +40,10 @@ export async function createAppBridge(session: SharingSession): Promise<SyncBrid
     for (const peerId of mesh?.peers.ids() ?? [])
       session.inBackground('mesh', () => mesh?.catchUp.catchUpPeer(peerId))
   })
-  bridge.on('waiting', () => session.life.announce())
+  bridge.on('waiting', () => {
+    session.mesh?.report.settle()
+    session.life.announce()
+  })
   return bridge.on('error', (error) => session.report('mesh', error))
 }
 

@@ -43,6 +43,8 @@ type Maybe<Answer> = Promise<Answer | null | undefined>
 export interface MeshAppBridge {
   /** False while there is no app to talk to. */
   readonly ready?: boolean
+  /** Whether the app waits for its shared data, as was heard last. */
+  readonly appIsWaiting?: boolean
   on(event: 'operations', listener: (batch: unknown) => void): unknown
   off(event: 'operations', listener: (batch: unknown) => void): unknown
   frontier(): Promise<Frontier>

@@ -4,7 +4,7 @@ import type { SyncBridgeClient } from '../../mesh/app-bridge/sync-bridge-client.
 import type { AppFileBridge } from '../../mesh/files/file-peers.ts'
 import type { MeshAppBridge } from '../../mesh/mesh-context.ts'
 
-type Call = Exclude<keyof MeshAppBridge | keyof AppFileBridge, 'ready' | 'on' | 'off'>
+type Call = Exclude<keyof MeshAppBridge | keyof AppFileBridge, 'ready' | 'appIsWaiting' | 'on' | 'off'>
 
 /** Lets a joining device's Mesh run before its app exists. Data calls wait for the app; file calls don't. */
 export class DeferredAppBridge extends EventEmitter implements MeshAppBridge, AppFileBridge {
@@ -49,6 +49,10 @@ export class DeferredAppBridge extends EventEmitter implements MeshAppBridge, Ap
 
   get ready(): boolean {
     return this.#target !== null
+  }
+
+  get appIsWaiting(): boolean {
+    return this.#target?.appIsWaiting ?? false
   }
 
   /** The first target stays, and is what this returns. */

@@ -77,8 +77,6 @@ export class PeerFrontiers {
     pastHoles: {},
   }
   #localFrontierMark: { origin: string; seq: number } | null = null
-  /** This device's own app waits for its first data. */
-  awaitsOwnData = false
 
   /** What all had confirmed at each compaction, oldest first. */
   #confirmations: { at: number; origin: string; seq: number }[] = []

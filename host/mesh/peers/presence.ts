@@ -166,8 +166,7 @@ export class Presence {
    * changed the app and not shared that yet. It is as much as anybody can tell without the app.
    */
   async #data(deviceId: string) {
-    const { appBridge, appReady, handlers, frontiers, incarnations, shapes, lostHistory, currentGeneration } =
-      this.#mesh
+    const { appBridge, appReady, handlers, incarnations, shapes, lostHistory, currentGeneration } = this.#mesh
     const dataGeneration = currentGeneration()
     await this.#mesh.prepareShapeScope()
     const closed = shapes.localUnverified()
@@ -177,7 +176,6 @@ export class Presence {
     // Only the first greeting of a run lowers what peers know of this device.
     if (this.#told.dataGeneration === dataGeneration && lacks(frontier, this.#told.frontier)) this.beginRun()
     this.#told = { dataGeneration, frontier }
-    frontiers.awaitsOwnData = status.waiting
     const self = {
       origin: incarnations.localOrigin(),
       shape: shapes.localAttestation() ?? undefined,

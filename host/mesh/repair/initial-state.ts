@@ -72,11 +72,12 @@ export class InitialState {
   }
 
   #isDue(peerId: string): boolean {
-    const { authority, identity, life, frontiers, shapes, transfers, generations, appReady } = this.#mesh
+    const { appBridge, authority, identity, life, frontiers, shapes, transfers, generations, appReady } =
+      this.#mesh
     return (
       frontiers.awaitsData(peerId) &&
       // An owner that was put back to a backup may wait for data itself.
-      !frontiers.awaitsOwnData &&
+      !appBridge.appIsWaiting &&
       // Members take first data from nobody else.
       authority.assertMemberActive(identity.deviceId).role === 'owner' &&
       life.started &&

@@ -54,14 +54,14 @@ export class StatusReporter {
 
   /** What there is to say while nothing fails. */
   #derivedState(): MeshState {
-    const { peers, transfers, frontiers, files, diagnostics } = this.#mesh
+    const { appBridge, peers, transfers, frontiers, files, diagnostics } = this.#mesh
     if (peers.upgradeRequiredCount() > 0) return 'upgrade required'
     if (peers.repairRequiredCount() > 0) return 'repair required'
     if (transfers.countAwaitingActivation() > 0) return 'adding a device'
     // Before the wait for data: that comes only once the owner has shared a version.
     if (peers.ids().some((peerId) => this.#isAhead(peerId)))
       return 'another device runs a newer version of this app than this one'
-    if (frontiers.awaitsOwnData) return 'waiting for this app’s data from another device'
+    if (appBridge.appIsWaiting) return 'waiting for this app’s data from another device'
     const busy =
       diagnostics.pendingCount() > 0 ||
       frontiers.unacknowledgedLocalEdits() ||
