@@ -31,7 +31,9 @@ async function play(seed: number): Promise<void> {
       }
       const lacks = (device: MeshDevice) =>
         written.difference(new Set(device.records().map(({ id }) => id))).size
-      return group.inStep && !honest.some(lacks)
+      // Each may have been sent others under the same numbers.
+      const forged = new Set(honest.map((device) => JSON.stringify(device.records('forged'))))
+      return group.inStep && !honest.some(lacks) && forged.size === 1
     })
 
   for (let step = 0; step < STEPS; step++) {

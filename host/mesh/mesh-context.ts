@@ -17,6 +17,7 @@ import type {
   CompactionResult,
   OperationPage,
   RangeExport,
+  RecordsDigest,
   SnapshotApplyResult,
   SnapshotCompletion,
   SnapshotFinalizeOutcome,
@@ -57,6 +58,7 @@ export interface MeshAppBridge {
   apply(operations: SyncOperation[], dataGeneration: number, origin: string): Promise<ApplyOutcome>
   compact(frontier: Frontier): Promise<CompactionResult>
   forgetReceipts?(origin: string): Promise<void>
+  recordsDigest?(): Promise<RecordsDigest>
   snapshot(): Maybe<SyncSnapshot>
   applySnapshot(snapshot: SyncSnapshot): Promise<SnapshotApplyResult>
   snapshotManifest?(): Maybe<SnapshotManifest>

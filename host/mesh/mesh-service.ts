@@ -29,6 +29,7 @@ import { InitialState } from './repair/initial-state.ts'
 import { LostHistory } from './repair/lost-history.ts'
 import { RepairRequests } from './repair/repair-requests.ts'
 import { RepairRows } from './repair/repair-rows.ts'
+import { SameRecords } from './repair/same-records.ts'
 import { SnapshotOffers } from './repair/snapshot-offers.ts'
 import { SnapshotReceiver } from './repair/snapshot-receiver.ts'
 import { SnapshotSender } from './repair/snapshot-sender.ts'
@@ -83,6 +84,7 @@ export class MeshService extends MeshContext {
   readonly repairs = new RepairRows(this)
   readonly repairRequests = new RepairRequests(this)
   readonly lostHistory = new LostHistory(this)
+  readonly sameRecords = new SameRecords(this)
   readonly transfers = new TransferJobStore(this)
   readonly initialState = new InitialState(this)
 

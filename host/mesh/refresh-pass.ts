@@ -33,7 +33,8 @@ export class RefreshPass {
   async #pass(replayInbound: boolean): Promise<void> {
     const { db, life, now, defer, report, handlers, generationJobs } = this.#mesh
     const { connect, remoteAuthority, transportLife, mailbox, inbound, outbox } = this.#mesh
-    const { frontiers, identities, offers, repairRequests, snapshotTransfers, files } = this.#mesh
+    const { frontiers, identities, offers, repairRequests, sameRecords, snapshotTransfers, files } =
+      this.#mesh
     const earlierFailure = report.failure
     /** Those after which the pass goes on. */
     const failures: unknown[] = []
@@ -62,6 +63,7 @@ export class RefreshPass {
         }
       },
       () => identities.forgetForgedReceipts().catch(report.noteError),
+      () => sameRecords.refresh().catch(report.noteError),
       () => this.#catchUpAll(failures),
       () => outbox.flush(),
       () => frontiers.compactOutbound(),

@@ -19,6 +19,7 @@ export class DeferredAppBridge extends EventEmitter implements MeshAppBridge, Ap
   readonly apply = this.#waiting('apply')
   readonly compact = this.#waiting('compact')
   readonly forgetReceipts = this.#waiting('forgetReceipts')
+  readonly recordsDigest = this.#waiting('recordsDigest')
   readonly snapshot = this.#waiting('snapshot')
   readonly applySnapshot = this.#waiting('applySnapshot')
   readonly snapshotManifest = this.#waiting('snapshotManifest')

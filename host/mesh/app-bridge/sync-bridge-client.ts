@@ -245,6 +245,11 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
     return protocol.parseSnapshot(answer)
   }
 
+  async recordsDigest(): Promise<protocol.RecordsDigest> {
+    const request = get({ 'x-quorlin-sync-snapshot': 'digest' })
+    return protocol.parseRecordsDigest(await this.#json('applyUrl', request, { label: 'Sync digest' }))
+  }
+
   /** Pins a snapshot in the app until `releaseSnapshot`. */
   async snapshotManifest(): Promise<SnapshotManifest> {
     const request = get({ 'x-quorlin-sync-snapshot': 'manifest' })

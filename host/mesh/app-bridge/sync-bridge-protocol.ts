@@ -161,6 +161,13 @@ function parseMissingRange(value: unknown): MissingRange {
   return { ...range, from, to }
 }
 
+export type RecordsDigest = { receiptState: ReceiptState; digest: string }
+
+export function parseRecordsDigest(value: unknown): RecordsDigest {
+  const { receiptState, digest } = appSyncObject(value)
+  return { receiptState: parseReceiptState(receiptState), digest: assertFileHash(appSyncText(digest)) }
+}
+
 export type SyncStatus = {
   dataGeneration: number
   replicaIncarnationId: string | null

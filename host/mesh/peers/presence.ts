@@ -148,8 +148,9 @@ export class Presence {
   }
 
   /** Takes from a greeting what the peer's own messages about it may have failed to tell. */
-  #learn(peerId: string, { origin, shape }: Payload): void {
-    const { incarnations, identities, shapes, report } = this.#mesh
+  #learn(peerId: string, { origin, shape, records }: Payload): void {
+    const { incarnations, identities, sameRecords, shapes, report } = this.#mesh
+    sameRecords.noteTold(peerId, records)
     try {
       if (typeof origin === 'string' && incarnations.peerOrigin(peerId) === null)
         identities.registerReplicaIncarnation(peerId, origin)
@@ -167,6 +168,7 @@ export class Presence {
    */
   async #data(deviceId: string) {
     const { appBridge, appReady, handlers, incarnations, shapes, lostHistory, currentGeneration } = this.#mesh
+    const records = this.#mesh.sameRecords.toTell ?? undefined
     const dataGeneration = currentGeneration()
     await this.#mesh.prepareShapeScope()
     const closed = shapes.localUnverified()
@@ -184,7 +186,7 @@ export class Presence {
     const sparse = toldPastHoles(receiptState.sparse)
     // Earlier versions go by the last edit behind a hole alone.
     const pastHoles = lastPastHoles(sparse)
-    return { ...self, awaited: status.waiting, lost, closed, sparse, pastHoles, scope: this.#told }
+    return { ...self, awaited: status.waiting, lost, closed, sparse, pastHoles, records, scope: this.#told }
   }
 
   async #send(deviceId: string, presence: Payload): Promise<void> {

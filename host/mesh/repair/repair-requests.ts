@@ -47,6 +47,7 @@ export class RepairRequests {
     const manifest = request.manifest
       ? withMeshError('INVALID_SNAPSHOT', () => validateSnapshotManifest(request.manifest, scope))
       : null
+    if (request.differs === true) this.#mesh.sameRecords.noteOffered(peerId)
     if (appReady()) {
       const { frontier, held } = await this.#readFrontier()
       if (this.#resetCovered(peerId, request, held)) return true
@@ -150,8 +151,9 @@ export class RepairRequests {
   #resetCovered(peerId: string, request: Payload, frontier: Frontier | null): boolean {
     // Restored data that nobody has edited since has only zeros in its frontier.
     if (!frontier) return false
-    const { incarnations, lostHistory } = this.#mesh
+    const { incarnations, lostHistory, sameRecords } = this.#mesh
     const { dataGeneration, originDeviceId, originReplicaIncarnationId, retainedFloor, missing } = request
+    if (request.differs === true) return sameRecords.areSameAs(peerId)
     if (missing && dataGeneration === this.#mesh.currentGeneration()) {
       if (lostHistory.isWith(peerId) && Object.hasOwn(fields(missing), incarnations.localOrigin()))
         return false

@@ -27,12 +27,13 @@ export class SnapshotOffers {
    * Returns the snapshot that will close the gap; null when none is needed.
    */
   async offer(peerId: string, requestId: unknown, retainedFloor: number): Promise<string | null> {
-    const { db, frontiers, incarnations, outbox } = this.#mesh
+    const { db, frontiers, incarnations, outbox, sameRecords } = this.#mesh
     const snapshotId = await this.#peers.run(peerId, async () => {
       const orphans = this.#orphans.toOffer(peerId)
       const missing = { ...orphans }
       if (frontiers.confirmed(peerId) < retainedFloor) missing[incarnations.localOrigin()] = retainedFloor
-      if (this.#awaitsFirstData(peerId) || Object.keys(missing).length === 0) return null
+      const isNeeded = Object.keys(missing).length > 0 || sameRecords.differFrom(peerId)
+      if (this.#awaitsFirstData(peerId) || !isNeeded) return null
       if (outboxShareIsUsed(db, peerId)) return null
       const transfer = this.#openTransfer(peerId, missing) ?? (await this.#pinSnapshotOffer(peerId))
       if (transfer.state === 'offered') this.#announce(transfer, requestId, missing)
@@ -45,16 +46,19 @@ export class SnapshotOffers {
   /** For edits that their own device can't send any more. */
   async offerOrphans(peerId: string): Promise<void> {
     const { appBridge, identity, incarnations, peers, shapes, life, appReady, currentGeneration } = this.#mesh
+    const { sameRecords } = this.#mesh
     if (!life.started || life.quiesced || !appReady() || !peers.compatible(peerId)) return
-    if (!shapes.activeForPeer(peerId) || Object.keys(this.#orphans.toOffer(peerId)).length === 0) return
+    const isNeeded = Object.keys(this.#orphans.toOffer(peerId)).length > 0 || sameRecords.differFrom(peerId)
+    if (!shapes.activeForPeer(peerId) || !isNeeded) return
     const retainedFloor = (await appBridge.syncStatus?.())?.retainedFloor[incarnations.localOrigin()] ?? 0
     await this.offer(peerId, `${currentGeneration()}:${identity.deviceId}:${peerId}:orphans`, retainedFloor)
   }
 
   /** Closes the offers whose peers have caught up by other means. */
   settle(): void {
-    const { snapshotTransfers, snapshotSender, frontiers } = this.#mesh
+    const { snapshotTransfers, snapshotSender, frontiers, sameRecords } = this.#mesh
     for (const offer of snapshotTransfers.offers()) {
+      if (sameRecords.differFrom(offer.peerId)) continue
       const missesNone = Object.keys(this.#orphans.missedBy(offer.peerId)).length === 0
       if (missesNone && frontiers.confirmed(offer.peerId) >= this.#reach(offer))
         snapshotSender.completeSnapshotTransfer(offer)
@@ -121,7 +125,7 @@ export class SnapshotOffers {
 
   /** A backup may have taken an earlier offer from a peer that has started anew. */
   #announce(offer: SnapshotTransferRecord, requestId: unknown, missing: Frontier): void {
-    const { db, identity, incarnations, frontiers, snapshotTransfers, outbox } = this.#mesh
+    const { db, identity, incarnations, frontiers, snapshotTransfers, outbox, sameRecords } = this.#mesh
     const { peerId } = offer
     const origin = incarnations.localOrigin()
     const { [origin]: ownFloor, ...orphans } = missing
@@ -134,6 +138,7 @@ export class SnapshotOffers {
       // Earlier versions drop an offer whose floor they have reached.
       retainedFloor: ownFloor || frontiers.confirmed(peerId) + 1,
       missing: Object.keys(orphans).length > 0 ? missing : undefined,
+      differs: sameRecords.differFrom(peerId) || undefined,
       manifest: transferManifest(offer),
     })
     db.transaction(() => {

@@ -124,7 +124,7 @@ export class SnapshotReceiver {
   }
 
   async #finish(from: string, snapshotId: string, progress: SnapshotImportProgress): Promise<void> {
-    const { appBridge, handlers, faults, outbox, repairs, lostHistory } = this.#mesh
+    const { appBridge, handlers, faults, outbox, repairs, lostHistory, sameRecords } = this.#mesh
     const outcome = await this.#finalize(from, snapshotId, progress)
     if (outcome.outcome !== 'committed') {
       this.#record(from, snapshotId, { state: 'retryable', progress: outcome })
@@ -135,6 +135,7 @@ export class SnapshotReceiver {
     this.#record(from, snapshotId, { state: 'snapshot-applied', progress: outcome })
     const manifest = repairs.of(from, snapshotId)?.manifest
     if (manifest) await lostHistory.noteReturned(from, manifest)
+    sameRecords.noteMerged()
     const frontier = await appBridge.frontier()
     await handlers.generationSnapshotApplied?.({ senderDeviceId: from, snapshotId, frontier })
     await outbox.sendDurable(

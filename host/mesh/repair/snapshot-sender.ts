@@ -74,11 +74,12 @@ export class SnapshotSender {
   }
 
   async onComplete(peerId: string, { snapshotId, frontier }: Payload, createdAt: string): Promise<void> {
-    const { snapshotTransfers, frontiers, faults } = this.#mesh
+    const { snapshotTransfers, frontiers, faults, sameRecords } = this.#mesh
     const transfer = snapshotTransfers.get(peerId, snapshotId)
     if (transfer?.state === 'sending') {
       if (frontier) frontiers.saveFrontier(peerId, frontier, createdAt)
       frontiers.noteSupplied(peerId, createdAt, transferManifest(transfer))
+      sameRecords.noteGiven(peerId)
       this.completeSnapshotTransfer(transfer)
       await faults.afterSnapshotCompletion?.()
     } else if (transfer?.state !== 'completed') {

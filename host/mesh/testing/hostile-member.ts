@@ -36,7 +36,11 @@ export async function sendLie(
     ...{ activationVersion: 1, activationRevision: 1 + number(), syncSchemaVersion: 1, runtimeReady: true },
     ...{ shapeId: 'e'.repeat(64), sourceDigest: 'e'.repeat(64), manifestDigest: 'e'.repeat(64) },
   }
-  const lacking = { awaited: pick([true, false]), lost: pick([true, false]), pastHoles: frontier(), shape }
+  const lacking = {
+    ...{ awaited: pick([true, false]), lost: pick([true, false]), pastHoles: frontier(), shape },
+    sparse: pick([frontier(), { [anyId()]: [number(), number()] }, { [anyId()]: [3, 5] }]),
+    records: { edits: 'e'.repeat(64), digest: 'd'.repeat(64), asks: true },
+  }
   const operations = { ...head, operations: [], frontier: frontier() }
   const seq = 1 + random(3_000)
   const clock = { lamport: 1 + number(), deviceId: hostile.id }

@@ -72,6 +72,7 @@ const REQUESTS: Record<string, Answer> = {
   'GET x-quorlin-sync-operations export': exportOperations,
   'GET x-quorlin-sync-range export': exportRange,
   'GET x-quorlin-sync-snapshot export': ({ exports }) => exports.whole(),
+  'GET x-quorlin-sync-snapshot digest': ({ exports }) => exports.digest(),
   'GET x-quorlin-sync-snapshot manifest': pinSnapshot,
   'GET x-quorlin-sync-snapshot chunk': ({ exports }, { headers }) =>
     exports.chunk(

@@ -1,4 +1,4 @@
-import { hash, randomUUID } from 'node:crypto'
+import { createHash, hash, randomUUID } from 'node:crypto'
 import { existsSync, rmSync } from 'node:fs'
 import { open, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -17,7 +17,7 @@ import type { FrozenDatabase } from './database.mts'
 import { syncFolder } from './files/content-folder.mts'
 import { snapshotTexts } from './record-state.mts'
 import { type Devices, type RecordRow, stateOf } from './record-table.mts'
-import type { Replica } from './replica.mts'
+import type { ReceiptState, Replica } from './replica.mts'
 import { judgeSnapshot, readChunk } from './snapshot-chunks.mts'
 import { SyncStoreError, storageError } from './store-error.mts'
 import { TimeSlice } from './time-slice.mts'
@@ -172,6 +172,22 @@ export class SnapshotExports {
       rmSync(this.#path(id), { force: true })
     }
     return { snapshotId: id, releasedChunks }
+  }
+
+  /** A digest of all records, and the edits that they consist of. Stores with the same edits have the same records. */
+  async digest(): Promise<{ receiptState: ReceiptState; digest: string }> {
+    const { memory, database } = this.#replica
+    this.#replica.assertNotWaiting(memory)
+    const receiptState = this.#replica.receiptState(memory)
+    const digest = createHash('sha256')
+    const slice = new TimeSlice()
+    await database.frozen(async (moment) => {
+      for (const text of recordTexts(moment, memory.devices)) {
+        digest.update(text)
+        if (slice.used) await slice.next()
+      }
+    })
+    return { receiptState, digest: digest.digest('hex') }
   }
 
   /** The JSON text of all records in one piece; larger ones have to be pinned. */

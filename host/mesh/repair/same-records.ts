@@ -1,0 +1,135 @@
+import { fields, matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
+import { canonicalSha256 } from '../../core/canonical-json.ts'
+import type { ReceiptState } from '../app-bridge/sync-bridge-protocol.ts'
+import { toldPastHoles } from '../catch-up/peer-frontiers.ts'
+import type { MeshService } from '../mesh-service.ts'
+import { repairPhase } from './repair-rows.ts'
+
+const LOOK_AGAIN_MS = 10 * 60_000
+
+/** `edits` stands for those that the records consist of. Only of the same ones must the records be the same. */
+type Records = { edits: string; digest: string }
+
+/** Who asks wants to hear the other's, too. */
+type Told = Records & { asks: boolean }
+
+/** `given`: the peer has merged all that is here. */
+type Comparison = 'same' | 'different' | 'given'
+
+/**
+ * A member can send each of the others another edit under the same number, which no frontier tells. So after a removal the
+ * owner and each member compare their records, until they have been the same once. Where they differ, each offers the
+ * other a snapshot, and merging both makes them the same.
+ */
+export class SameRecords {
+  readonly #mesh: MeshService
+  #own: Records | null = null
+  #lookedAt = Number.NEGATIVE_INFINITY
+  /** What the app's edits were at the last pass. */
+  #edits: string | null = null
+  readonly #told = new Map<string, Told>()
+
+  constructor(mesh: MeshService) {
+    this.#mesh = mesh
+  }
+
+  /** For a greeting. */
+  get toTell(): Told | null {
+    const asks = this.#open().length > 0
+    const isAsked = this.#told.values().some((told) => told.asks)
+    return this.#own && (asks || isAsked) ? { ...this.#own, asks } : null
+  }
+
+  /** True for a peer that is to be offered all records. */
+  differFrom(peerId: string): boolean {
+    return this.#comparison(peerId) === 'different'
+  }
+
+  areSameAs(peerId: string): boolean {
+    return this.#comparison(peerId) === 'same'
+  }
+
+  noteTold(peerId: string, records: unknown): void {
+    const { edits, digest, asks } = fields(records)
+    if (!matches(edits, SHA256) || !matches(digest, SHA256)) return void this.#told.delete(peerId)
+    this.#told.set(peerId, { edits, digest, asks: asks === true })
+    this.#compare(peerId)
+  }
+
+  /** The peer has found a difference. It may know better. */
+  noteOffered(peerId: string): void {
+    if (this.areSameAs(peerId)) this.#set(peerId, null)
+  }
+
+  /** The peer has taken a snapshot from here. */
+  noteGiven(peerId: string): void {
+    if (this.differFrom(peerId)) this.#set(peerId, 'given')
+  }
+
+  /** What has come in here with a snapshot, others may lack. */
+  noteMerged(): void {
+    this.#own = null
+    for (const peerId of this.#partners()) this.#set(peerId, null)
+  }
+
+  /** Reads all records, which takes a while: so only while no edits come in, and not often unless a peer waits for it. */
+  async refresh(): Promise<void> {
+    const { authority, appBridge, appReady, repairs, now } = this.#mesh
+    const asking = this.#told.values().filter((told) => told.asks)
+    const wanted = new Set(asking.map(({ edits }) => edits))
+    const isBusy = repairs.all().some((repair) => repairPhase(repair) === 'arriving')
+    if (authority.revoked.size === 0 || isBusy || !appReady()) return
+    if (wanted.size === 0 && this.#open().length === 0) return
+    const status = await appBridge.syncStatus?.()
+    if (!status || status.waiting) return
+    const edits = this.#editsOf(status.receiptState)
+    const isQuiet = edits === this.#edits
+    this.#edits = edits
+    const isDue = isQuiet && Math.abs(now() - this.#lookedAt) > LOOK_AGAIN_MS
+    if (this.#own?.edits === edits || !(wanted.has(edits) || isDue)) return
+    const records = await appBridge.recordsDigest?.()
+    if (!records) return
+    this.#lookedAt = now()
+    this.#own = { edits: this.#editsOf(records.receiptState), digest: records.digest }
+    for (const peerId of this.#partners()) this.#compare(peerId)
+  }
+
+  #compare(peerId: string): void {
+    const told = this.#told.get(peerId)
+    if (!this.#partners().includes(peerId) || !told || told.edits !== this.#own?.edits) return
+    if (told.digest === this.#own.digest) this.#set(peerId, 'same')
+    else if (this.#comparison(peerId) !== 'given') this.#set(peerId, 'different')
+  }
+
+  /** The partners that are there and have not been the same yet. */
+  #open(): string[] {
+    const { peers } = this.#mesh
+    return this.#partners().filter((peerId) => peers.get(peerId)?.link.online && !this.areSameAs(peerId))
+  }
+
+  /** All members are the same as the owner, and so as each other. */
+  #partners(): string[] {
+    const { authority, identity, peers } = this.#mesh
+    const isOwner = (deviceId: string) => authority.members.get(deviceId)?.role === 'owner'
+    return peers.ids().filter((peerId) => isOwner(peerId) || isOwner(identity.deviceId))
+  }
+
+  #editsOf({ frontier, sparse }: ReceiptState): string {
+    const written = Object.entries(frontier).filter(([, seq]) => seq > 0)
+    return canonicalSha256([written.sort(), Object.entries(toldPastHoles(sparse)).sort()])
+  }
+
+  #comparison(peerId: string): Comparison | null {
+    const [scope, comparison] = (this.#mesh.db.meta(`same-records:${peerId}`) ?? '').split(':')
+    return scope === this.#scope ? (comparison as Comparison) : null
+  }
+
+  #set(peerId: string, comparison: Comparison | null): void {
+    if (this.#comparison(peerId) === comparison) return
+    this.#mesh.db.setMeta(`same-records:${peerId}`, comparison && `${this.#scope}:${comparison}`)
+  }
+
+  get #scope(): string {
+    return `${this.#mesh.authority.workspace.epoch}.${this.#mesh.currentGeneration()}`
+  }
+}
