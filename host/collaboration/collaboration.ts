@@ -128,6 +128,11 @@ export class WorkspaceCollaboration {
     return this.bootstrap.pending
   }
 
+  /** Whether the app has to start without data, and wait for it. */
+  get startsEmpty(): boolean {
+    return this.bootstrap.pending || this.generations.isAheadOfApp
+  }
+
   isSharedWorkspace(): boolean {
     return isShared(this.#session.authority)
   }

@@ -39,8 +39,6 @@ export type RecipientDetail = {
   ownerDeviceId: string
   /** This device's incarnation until the baseline is imported. */
   replicaIncarnationId: string
-  /** What the app still is while the Mesh has gone ahead of it. */
-  appReplica?: { dataGeneration: number; replicaIncarnationId: string }
   replicaActivation?: ReplicaActivation
   /** What the owner sends in place of the baseline, which all others have taken long ago. */
   presentSnapshotId?: string

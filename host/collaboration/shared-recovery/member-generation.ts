@@ -300,16 +300,14 @@ export class MemberGeneration {
   }
 
   /**
-   * Without its app, which follows when it runs. Perhaps that takes the restored version, and the version comes only in the
-   * new generation.
+   * Without its app, which follows when it runs: it starts empty then, in the new generation. Perhaps it can't start before,
+   * for its data, or for want of the restored version.
    */
-  #goAhead(mesh: MeshService, { id, generation, detail }: RecipientJob): void {
+  #goAhead(mesh: MeshService, { generation, detail }: RecipientJob): void {
     if (mesh.currentGeneration() === generation) return
-    const jobs = mesh.generationJobs
-    // The app may have missed earlier restores, too.
-    const { dataGeneration, replicaIncarnationId } = runtimeSyncIdentity(this.#session, jobs.incomplete())
-    jobs.advance(id, 'prepared', { appReplica: { dataGeneration, replicaIncarnationId } })
     mesh.generations.activate(detail)
+    const { replicaIncarnationId } = detail
+    this.#session.replica = { dataGeneration: generation, replicaIncarnationId }
   }
 
   async #withWaitingJob<T>(

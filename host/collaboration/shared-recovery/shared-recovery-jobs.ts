@@ -58,6 +58,14 @@ export class SharedRecoveryJobs {
     return runtimeSyncIdentity(this.#session, this.openJobs())
   }
 
+  /** The Mesh has entered a restore while the app didn't run. */
+  get isAheadOfApp(): boolean {
+    const { dataGeneration } = this.#session.replica
+    return this.openJobs().some(
+      (job) => isRecipientJob(job) && job.state === 'prepared' && job.generation === dataGeneration,
+    )
+  }
+
   /** Also while no Mesh runs. */
   openJobs(): SharedGenerationJob[] {
     return this.#readJobs((jobs) => jobs.incomplete())

@@ -231,10 +231,10 @@ test('a member whose app was starting when a restore came enters it at once, bef
   // The next pass, half a minute later, would make up for it.
   t.mock.method(mesh, 'refresh', async () => {})
   started.resolve()
-  await eventually('the restore', () => collaboration.runtimeSyncIdentity.dataGeneration === 2)
+  await eventually('the restore', () => member.notes?.length === 0)
 })
 
-test('a restore brings a member whose app can’t start the version that does, also when it comes twice', async (t) => {
+test('a restore brings a member whose app can’t start what it needs to start: the version, and other data', async (t) => {
   const { devices, owner, join, run, capture, publish, allHold, eventually } = await shareApp(t)
   const member = await join()
   const pointId = await capture()
@@ -258,6 +258,13 @@ test('a restore brings a member whose app can’t start the version that does, a
     await run(await owner.open())
   }
   await openMember()
+  await allHold([owner, member], ['early'])
+
+  // The same version, which fails for its data.
+  const { collaboration } = member
+  member.beforeStart = () => assert.notEqual(collaboration.runtimeSyncIdentity.dataGeneration, 3, 'crashed')
+  await assert.rejects(member.life.restart(), /crashed/)
+  await owner.recovery.restore(pointId)
   await allHold([owner, member], ['early'])
   member.store.create('notes', { id: 'member' })
   await allHold([owner, member], ['early', 'member'])

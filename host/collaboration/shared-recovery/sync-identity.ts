@@ -55,11 +55,6 @@ export function runtimeSyncIdentity(
   if (activating.length > 1) throw new Error('Multiple recipient replica activations are pending')
   if (activating[0]) return { ...replica, replicaActivation: pendingActivation(session, activating[0]) }
 
-  const behind = openJobs
-    .filter(isRecipientJob)
-    .find(({ state, detail }) => state === 'prepared' && detail.appReplica)
-  if (behind?.detail.appReplica) return behind.detail.appReplica
-
   const restoring = openJobs
     .filter(isOwnerJob)
     .filter(({ publishedAt }) => publishedAt === null)

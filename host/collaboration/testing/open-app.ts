@@ -195,8 +195,6 @@ export class OpenApp {
     if (this.brokenVersion !== null && this.version === this.brokenVersion) {
       throw new Error('The app has crashed')
     }
-    await this.beforeStart()
-    signal.throwIfAborted()
     const { collaboration, entry, device } = this
     const environment = guestAppEnvironment({
       workspaceId: entry.workspaceId,
@@ -206,6 +204,8 @@ export class OpenApp {
       connectionsBridgeToken: '',
     })
     const token = collaboration.syncBridgeToken
+    await this.beforeStart()
+    signal.throwIfAborted()
     this.#server = await serveStore('', { directory: this.#stateDir, token, environment })
     return this.#server.url
   }

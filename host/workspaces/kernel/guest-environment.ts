@@ -3,10 +3,7 @@ import type { WorkspaceCollaboration } from '../../collaboration/collaboration.t
 export interface GuestEnvironmentOptions {
   workspaceId: string
   deviceId: string
-  collaboration: Pick<
-    WorkspaceCollaboration,
-    'runtimeSyncIdentity' | 'syncBridgeToken' | 'syncBootstrapPending'
-  >
+  collaboration: Pick<WorkspaceCollaboration, 'runtimeSyncIdentity' | 'syncBridgeToken' | 'startsEmpty'>
   appSyncRuntimeRoot: string
   connectionsBridgeToken: string
 }
@@ -32,9 +29,6 @@ export function guestAppEnvironment({
     QUORLIN_SYNC_BRIDGE_TOKEN: collaboration.syncBridgeToken,
     QUORLIN_CONNECTIONS_BRIDGE_TOKEN: connectionsBridgeToken,
     QUORLIN_APP_SYNC_RUNTIME_ROOT: appSyncRuntimeRoot,
-    ...optional(
-      'QUORLIN_SYNC_BOOTSTRAP',
-      collaboration.syncBootstrapPending ? 'initial-snapshot' : undefined,
-    ),
+    ...optional('QUORLIN_SYNC_BOOTSTRAP', collaboration.startsEmpty ? 'initial-snapshot' : undefined),
   }
 }

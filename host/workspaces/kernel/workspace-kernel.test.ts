@@ -279,7 +279,7 @@ test('an app learns who it is from its environment, and only while data is await
   const environment = (awaited: boolean) =>
     guestAppEnvironment({
       ...{ workspaceId: 'w', deviceId: 'd', appSyncRuntimeRoot: '/r', connectionsBridgeToken: 't' },
-      collaboration: { runtimeSyncIdentity, syncBridgeToken, syncBootstrapPending: awaited },
+      collaboration: { runtimeSyncIdentity, syncBridgeToken, startsEmpty: awaited },
     })
   const alone = {
     QUORLIN_WORKSPACE_ID: 'w',
