@@ -230,6 +230,19 @@ test('right after a removal the owner isn’t called offline', async (t) => {
   assert.match(sync?.state ?? 'no Mesh', /^(syncing|up to date)$/)
 })
 
+test('a version on its way to a device that is away goes out again after a removal, whose new key ends the first attempt', async (t) => {
+  const { owner, join, run, publish, eventually } = await shareApp(t)
+  const [removed, away] = [await join(), await join()]
+  await away.close()
+  await publish('second', [removed])
+  await owner.collaboration.removeSharingMember(removed.device.deviceId)
+  const isShared = async () => (await owner.status()).unpublishedChanges === false
+  await eventually('the owner has nothing to share', isShared)
+  await owner.close()
+  await run(await away.open())
+  await eventually('the second version', () => away.version === 'second')
+})
+
 test('a device can be removed while the owner’s Mesh can’t run', async (t) => {
   const { owner, join } = await shareApp(t)
   const { device } = await join()

@@ -128,11 +128,15 @@ export class ShapeRows {
     this.#mesh.db.setMeta(this.#recordKey(deviceId), JSON.stringify(record))
   }
 
+  /** With the earlier key the Shapes end that were on their way. Their receivers still run what they ran before. */
   keepPeerRecords(earlierEpoch: number): void {
     const { db, peers } = this.#mesh
     for (const peerId of peers.ids()) {
       const said = db.meta(this.#recordKey(peerId, earlierEpoch))
-      if (said !== null) db.setMeta(this.#recordKey(peerId), said)
+      if (said === null) continue
+      const isCutOff = this.barrier(peerId)?.state === 'expected'
+      const record = isCutOff ? JSON.stringify({ ...JSON.parse(said), accepted: false }) : said
+      db.setMeta(this.#recordKey(peerId), record)
     }
   }
 
