@@ -92,14 +92,17 @@ export class PeerFrontiers {
     { frontier, capabilities }: Payload,
   ): void {
     const { db, currentGeneration, replay, catchUp } = this.#mesh
-    const { run } = fields(fields(capabilities).direct)
+    const { direct, data } = fields(capabilities)
+    const { run } = fields(direct)
     if (typeof run !== 'string') return void this.saveFrontier(peerId, frontier, createdAt)
     const reported = checkedFrontier(frontier)
     const sentAt = timestampMs(createdAt)
     const greeted = this.#greeted(peerId)
+    const { origin } = fields(data)
     if (greeted.run === run) {
       // Its clock may have been set back, and its later messages must count.
-      if (sentAt < greeted.sentAt) this.#setGreeted(peerId, run, sentAt)
+      if (sentAt < greeted.sentAt || origin !== greeted.origin)
+        this.#setGreeted(peerId, { run, sentAt: Math.min(sentAt, greeted.sentAt), origin })
       this.#raise(peerId, reported)
       return
     }
@@ -115,7 +118,7 @@ export class PeerFrontiers {
         peerId,
         currentGeneration(),
       )
-      this.#setGreeted(peerId, run, sentAt)
+      this.#setGreeted(peerId, { run, sentAt, origin })
       this.#raise(peerId, reported)
       if (overtook) this.#raise(peerId, last.frontier)
     })
@@ -220,6 +223,11 @@ export class PeerFrontiers {
     return timestampMs(createdAt) < this.#greeted(peerId).sentAt
   }
 
+  /** Under which incarnation the peer has said last that it writes. Earlier versions don't say it. */
+  greetedOrigin(peerId: string): unknown {
+    return this.#greeted(peerId).origin
+  }
+
   greetedRun(peerId: string): unknown {
     return this.#greeted(peerId).run ?? null
   }
@@ -278,14 +286,14 @@ export class PeerFrontiers {
     return this.#compactions.run()
   }
 
-  #greeted(peerId: string): { run: unknown; sentAt: number } {
-    const { run, sentAt } = fields(JSON.parse(this.#mesh.db.meta(`greeting:${peerId}`) ?? '{}'))
-    return { run, sentAt: Number(sentAt ?? 0) }
+  #greeted(peerId: string): { run?: unknown; sentAt: number; origin?: unknown } {
+    const { run, sentAt, origin } = fields(JSON.parse(this.#mesh.db.meta(`greeting:${peerId}`) ?? '{}'))
+    return { run, sentAt: Number(sentAt ?? 0), origin }
   }
 
-  #setGreeted(peerId: string, run: string, sentAt: number): void {
+  #setGreeted(peerId: string, greeting: { run: string; sentAt: number; origin: unknown }): void {
     const { db } = this.#mesh
-    db.unsynced(() => db.setMeta(`greeting:${peerId}`, JSON.stringify({ run, sentAt })))
+    db.unsynced(() => db.setMeta(`greeting:${peerId}`, JSON.stringify(greeting)))
   }
 
   #raise(peerId: string, reported: Frontier): Frontier {

@@ -113,10 +113,11 @@ export class ReplicaIdentities {
   }
 
   #bind(deviceId: string, payload: Payload, createdAt: string, failure: string): void {
-    const { incarnations, frontiers } = this.#mesh
+    const { frontiers } = this.#mesh
     const { replicaIncarnationId, replicaActivation } = payload
-    // A backup may have taken that incarnation from the peer since.
-    if (incarnations.peerOrigin(deviceId) && frontiers.precedesRun(deviceId, createdAt)) return
+    const greeted = frontiers.greetedOrigin(deviceId) ?? replicaIncarnationId
+    // A backup has taken that incarnation from the peer since.
+    if (greeted !== replicaIncarnationId && frontiers.precedesRun(deviceId, createdAt)) return
     if (!replicaActivation) {
       this.registerReplicaIncarnation(deviceId, String(replicaIncarnationId))
       return
