@@ -1,4 +1,5 @@
 import type { MembershipCertificate } from '../../runtime/app-sync/protocol/membership.mts'
+import { EarlyRetry } from '../core/async/early-retry.ts'
 import { SingleFlight } from '../core/async/single-flight.ts'
 import { untilAborted } from '../core/async/until-aborted.ts'
 import { userError } from '../core/coded-error.ts'
@@ -49,6 +50,8 @@ export class WorkspaceCollaboration {
   readonly #session: SharingSession
   readonly #options: CollaborationOptions
   readonly #refresh = new SingleFlight<void>()
+  /** Connect may have missed one request only, and without its answer there is no Mesh. */
+  readonly #retry = new EarlyRetry(() => this.#refreshInBackground())
   #refreshTimer: NodeJS.Timeout | undefined
 
   /** Fails for a damaged authority file or bootstrap marker, but never because Connect is away. */
@@ -159,13 +162,11 @@ export class WorkspaceCollaboration {
   }
 
   startAuthorityRefresh(): void {
-    const session = this.#session
-    if (!session.connect) return
-    const refresh = () =>
-      session.inBackground('mesh', () => this.#refresh.run(() => this.#refreshAuthority()))
-    this.#refreshTimer = setInterval(refresh, AUTHORITY_REFRESH_MS).unref()
-    // It opened without asking Connect.
-    if (!this.isSharedWorkspace()) refresh()
+    const { connect, access } = this.#session
+    if (!connect) return
+    this.#refreshTimer = setInterval(() => this.#refreshInBackground(), AUTHORITY_REFRESH_MS).unref()
+    // It opened without asking Connect, or without its answer.
+    if (!this.isSharedWorkspace() || !access.remoteSyncAllowed) this.#refreshInBackground()
   }
 
   async reconcileSharingStatus(base: SharingStatus): Promise<SharingStatus> {
@@ -270,6 +271,7 @@ export class WorkspaceCollaboration {
   async pause(): Promise<void> {
     this.#session.paused = true
     clearInterval(this.#refreshTimer)
+    this.#retry.end()
     await Promise.all([
       this.bootstrap.cancelSharedBootstrap(),
       this.generations.runs.drainGenerationRuns(CLOSING),
@@ -305,11 +307,17 @@ export class WorkspaceCollaboration {
       throw userError('WORKSPACE_ACCESS_RESTRICTED', message)
   }
 
+  #refreshInBackground(): void {
+    this.#session.inBackground('mesh', () => this.#refresh.run(() => this.#refreshAuthority()))
+  }
+
   async #refreshAuthority(): Promise<void> {
     const session = this.#session
     if (!session.connect || session.access.detached) return
     const { access } = await session.connect.prepareWorkspaceForSession(session.record)
     if (session.paused) return
+    if (access.code === 'WORKSPACE_CONTROL_UNAVAILABLE') this.#retry.failed()
+    else this.#retry.end()
     this.#meshes.followKeyChange()
     this.#observeAccess(access)
     if (access.remoteSyncAllowed)

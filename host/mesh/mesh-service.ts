@@ -172,6 +172,11 @@ export class MeshService extends MeshContext {
     return this.#passes.run(options)
   }
 
+  /** After a failure that the next pass may find gone. */
+  refreshSoon(): void {
+    this.#passes.retry.failed()
+  }
+
   /** For news that a pass under way may have missed. */
   refreshAnew(): Promise<void> {
     return this.#passes.runAnew()

@@ -1,5 +1,7 @@
+import { EarlyRetry } from '../core/async/early-retry.ts'
 import { SingleFlight } from '../core/async/single-flight.ts'
 import type { ConnectMeshAdapter } from '../membership/connect/connect-mesh-adapter.ts'
+import { OFFLINE_STATE } from '../membership/connect/service-status.ts'
 import type { MeshStore } from './database/mesh-store.ts'
 import { outboxHolds } from './database/queue-indexes.ts'
 import type { MeshService } from './mesh-service.ts'
@@ -7,6 +9,8 @@ import { awaitsAdmission } from './peers/remote-authority.ts'
 
 /** All that the Mesh does by the clock. Every step can be repeated, so a pass that fails costs only time. */
 export class RefreshPass {
+  /** Connect may have missed one request only, on which messages of either direction wait for a pass. */
+  readonly retry = new EarlyRetry(() => this.run())
   readonly #mesh: MeshService
   readonly #flight = new SingleFlight<void>()
   #connectUnreachable = false
@@ -86,6 +90,7 @@ export class RefreshPass {
       if (!replayed) await inbound.replayInbound().catch(() => {})
       report.fail(error)
     }
+    if (report.failure?.state !== OFFLINE_STATE) this.retry.end()
     defer(() => generationJobs.incomplete().length > 0 && handlers.generationMaintenance?.())
   }
 

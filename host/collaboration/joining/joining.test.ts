@@ -54,6 +54,25 @@ test('a joiner whose clock is wrong says so at once, and joins when it is set', 
   await allHold([await bootstrap(joiner)], ['early'])
 })
 
+for (const [moment, operation] of [
+  ['as it opens', 'GET /v1/membership-transitions'],
+  ['as its Mesh starts', 'POST /v1/endpoints'],
+  ['as it hears from the owner', 'GET /v1/data-generation'],
+] as const) {
+  test(`a joiner that misses an answer of Connect ${moment} gets its data in the same half minute`, async (t) => {
+    const { devices, owner, enter, allHold } = await shareApp(t)
+    const device = devices.addDevice()
+    const requestId = await devices.requestJoin(device)
+    await owner.collaboration.approveSharingJoin(requestId)
+    const { deviceId } = device
+    using _lost = devices.service.misbehave(operation, 'lose-answer', { deviceId, times: 2 })
+    const joiner = await enter(device, requestId)
+    joiner.collaboration.startAuthorityRefresh()
+    await joiner.collaboration.bootstrap.bootstrapSharedWorkspace({ timeoutMs: 25_000 })
+    await allHold([joiner], ['early'])
+  })
+}
+
 test('a joiner whose app restarts while it waits for its first data gets that data', async (t) => {
   const { approve, bootstrap, allHold } = await shareApp(t)
   const joiner = await approve()

@@ -40,6 +40,7 @@ export class StatusReporter {
   readonly fail = (error: unknown): void => {
     this.failure = { state: isOfflineLike(error) ? OFFLINE_STATE : 'error', error }
     this.settle()
+    if (this.failure.state === OFFLINE_STATE) this.#mesh.refreshSoon()
   }
 
   settle(error?: unknown): void {
