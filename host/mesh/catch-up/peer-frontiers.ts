@@ -46,7 +46,7 @@ export function toldPastHoles(sparse: SparseReceipts): SparseReceipts {
 }
 
 /** Of each origin with a hole in its history, the last edit behind it. */
-export function lastPastHoles(sparse: SparseReceipts): Frontier {
+function lastPastHoles(sparse: SparseReceipts): Frontier {
   return Object.fromEntries(Object.entries(sparse).map(([origin, numbers]) => [origin, numbers.at(-1) ?? 0]))
 }
 

@@ -4,7 +4,7 @@ import { type Frontier, SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/
 import { withDeadline } from '../../core/async/deadline.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import { peerSyncProtocol, syncCapability } from '../app-bridge/sync-capability.ts'
-import { lacks, lastPastHoles, toldPastHoles } from '../catch-up/peer-frontiers.ts'
+import { lacks, toldPastHoles } from '../catch-up/peer-frontiers.ts'
 import type { Payload } from '../mesh-context.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { makeOutboxDue } from '../outbox/outbox-rows.ts'
@@ -184,9 +184,7 @@ export class Presence {
     }
     const lost = lostHistory.isWith(deviceId) || undefined
     const sparse = toldPastHoles(receiptState.sparse)
-    // Earlier versions go by the last edit behind a hole alone.
-    const pastHoles = lastPastHoles(sparse)
-    return { ...self, awaited: status.waiting, lost, closed, sparse, pastHoles, records, scope: this.#told }
+    return { ...self, awaited: status.waiting, lost, closed, sparse, records, scope: this.#told }
   }
 
   async #send(deviceId: string, presence: Payload): Promise<void> {

@@ -37,7 +37,7 @@ export async function sendLie(
     ...{ shapeId: 'e'.repeat(64), sourceDigest: 'e'.repeat(64), manifestDigest: 'e'.repeat(64) },
   }
   const lacking = {
-    ...{ awaited: pick([true, false]), lost: pick([true, false]), pastHoles: frontier(), shape },
+    ...{ awaited: pick([true, false]), lost: pick([true, false]), shape },
     sparse: pick([frontier(), { [anyId()]: [number(), number()] }, { [anyId()]: [3, 5] }]),
     records: { edits: 'e'.repeat(64), digest: 'd'.repeat(64), asks: true },
   }
