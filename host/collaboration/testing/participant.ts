@@ -96,9 +96,14 @@ export class Participant {
   async #start(): Promise<void> {
     // With a wrong clock it fails, and the person is told.
     await this.app.status().catch(() => {})
+    if (this.app.collaboration.bootstrap.requiresSharedBootstrap) this.join()
+    else await this.app.life.start().catch(() => {})
+  }
+
+  /** Who reads that it has failed presses Start again. */
+  join(): void {
     const { bootstrap } = this.app.collaboration
     if (bootstrap.requiresSharedBootstrap) void bootstrap.bootstrapSharedWorkspace().catch(() => {})
-    else await this.app.life.start().catch(() => {})
   }
 
   async close(): Promise<void> {

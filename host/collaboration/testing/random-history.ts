@@ -421,7 +421,10 @@ class History {
       this.#failEarly()
       if (this.#underWay.size === 0 && this.#inStep()) return true
       await this.#removeBlocked()
-      for (const participant of this.#running) await this.#confirmRepairs(participant)
+      for (const participant of this.#running) {
+        participant.do(() => participant.join())
+        await this.#confirmRepairs(participant)
+      }
       await this.#restoreWhatNobodyHas()
       await this.#shareChanges()
       // What a lost device has left is offered by another only after a day.
