@@ -72,13 +72,16 @@ class History {
       // Each history has only some of them, which then meet more often.
       const drawn = this.#steps.filter((_, index) => index === 0 || this.#random(2) === 0)
       const steps = drawn.flatMap(([weight, step]) => Array<typeof step>(weight).fill(step))
+      const acts: Promise<void>[] = []
       for (let count = 0; count < STEPS; count++) {
         const participant = this.#pick(this.#present)
         const acting = this.#act(participant, this.#pick(steps))
+        acts.push(acting)
         // Two people may act in the same moment, and one while things are on their way.
         await (this.#random(3) > 0 ? acting : setTimeout(this.#random(200)))
         this.#failEarly()
       }
+      await Promise.all(acts)
       await this.#heal()
       await this.#showThatNothingIsFrozen()
     } catch (cause) {
