@@ -42,8 +42,11 @@ export interface BatchScope {
 
 export type PendingOperation = { operationId: string; operationJson: string; frontierJson: string }
 
-/** The same operations for the same peer always get the same id, so a batch that is formed twice is applied once. */
-function batchId(scope: BatchScope, operationIds: string[]): string {
+/**
+ * The same operations for the same peer always get the same id, so a batch that is formed twice is applied once. Their own
+ * ids don't do: after a backup, a device gives the numbers of lost ones to others.
+ */
+function batchId(scope: BatchScope, operations: PendingOperation[]): string {
   const { workspaceId, senderDeviceId, peerId, generation, requiredShape } = scope
   const identity = {
     protocol: SYNC_PROTOCOL_VERSION,
@@ -52,7 +55,7 @@ function batchId(scope: BatchScope, operationIds: string[]): string {
     peerId,
     generation,
     requiredShape,
-    operationIds,
+    operations: operations.map(({ operationJson }) => operationJson),
   }
   return `sync-batch-${hash('sha256', JSON.stringify(identity))}`
 }
@@ -83,7 +86,7 @@ export function formBatch(scope: BatchScope, pending: Iterable<PendingOperation>
   }
   const operationIds = taken.map(({ operationId }) => operationId)
   const operations: SyncOperation[] = taken.map(({ operationJson }) => JSON.parse(operationJson))
-  return { operationIds, payload: { ...head, batchId: batchId(scope, operationIds), operations, frontier } }
+  return { operationIds, payload: { ...head, batchId: batchId(scope, taken), operations, frontier } }
 }
 
 function raisedFrontier(frontier: Frontier, otherJson: string): Frontier {

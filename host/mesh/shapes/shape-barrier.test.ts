@@ -143,6 +143,31 @@ test('edits under a Shape that a backup has taken from the owner come once their
   await group.passesUntil('the edit', () => owner.records().length === 1)
 })
 
+test('a refused edit that a backup has taken from its writer makes room for the next under its number', async () => {
+  await using group = await MeshGroup.start(2, { options })
+  const [a, b] = group.abc
+  for (const device of group.devices) await run(device, shape('a'))
+  await group.settle()
+  await a.stop()
+  const putBack = a.backUp()
+  await a.start()
+  group.network.fate = ({ from }) => (from === b.id ? [] : [0])
+  await run(b, shape('b'))
+  a.write(1)
+  await group.until('the refusal', () => b.reasons().includes('stale-shape-scope'))
+  await a.stop()
+  putBack()
+  group.network.fate = () => [0]
+  await a.start()
+  await run(b, shape('a'))
+  a.write(1, { text: 'next' })
+  await group.settle()
+  assert.deepEqual(
+    b.records().map(({ text }) => text),
+    ['next'],
+  )
+})
+
 test('a snapshot under a Shape that a backup has taken from its receiver gives way to one under the next', async () => {
   await using group = await MeshGroup.start(2, { options })
   const [a, b] = group.abc
