@@ -35,6 +35,15 @@ test('a restore brings everyone to the point: a member, one that was away, and o
   await allHold([owner, present, away, late], ['early', 'meanwhile', 'away', 'late'])
 })
 
+test('a version that is shared right after a restore brings its data along, without the clock’s next pass', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] })
+  const { owner, join, capture, publish, allHold } = await shareApp(t)
+  const members = [await join(), await join()]
+  await owner.recovery.restore(await capture())
+  await publish('second', members)
+  await allHold(members, ['early'])
+})
+
 test('a failure before publication leaves all as it was, and one after it is made up for', async (t) => {
   const { devices, owner, join, capture, publish, allHold } = await shareApp(t)
   const member = await join()

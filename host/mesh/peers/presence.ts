@@ -65,6 +65,13 @@ export class Presence {
     })
   }
 
+  async greetOnline(): Promise<void> {
+    const { peers, report } = this.#mesh
+    await Promise.all(
+      peers.online().map(({ deviceId }) => this.sendCapability(deviceId).catch(report.noteError)),
+    )
+  }
+
   /** Greets a device that is out of reach through the mailbox: the two may never be on together. */
   async leaveGreeting(deviceId: string): Promise<void> {
     const { db, connect, crypto, identity, peers, shapes, now } = this.#mesh
@@ -88,7 +95,8 @@ export class Presence {
   }
 
   async receive(envelope: MeshEnvelope, payload: Payload): Promise<void> {
-    const { peers, frontiers, generations, catchUp, report, currentGeneration, defer } = this.#mesh
+    const { peers, frontiers, generations, catchUp, initialState, report, currentGeneration, defer } =
+      this.#mesh
     const { senderDeviceId: senderId } = envelope
     if (payload.online === false) {
       peers.get(senderId)?.link.noteGoodbye()
@@ -111,6 +119,7 @@ export class Presence {
     else if (Number(payload.dataGeneration) < currentGeneration())
       defer(() => generations.vouchTo(senderId), report.noteError)
     if (peers.noteClosed(senderId, fields(fields(payload.capabilities).data).closed)) catchUp.resume(senderId)
+    defer(() => initialState.supply(senderId), report.noteError)
     this.#mesh.emit('presence', { ...payload, deviceId: senderId })
     const { transport, run } = fields(fields(payload.capabilities).direct)
     const arrived = typeof run === 'string' && peers.recipient(senderId).link.noteGreeting({ transport, run })

@@ -39,10 +39,12 @@ export class ShapeAnnouncements {
   }
 
   async announceShapeActivation(value: unknown): Promise<ShapeScope & { recipients: string[] }> {
-    const { peers, outbox } = this.#mesh
+    const { appBridge, peers, outbox, presence, defer } = this.#mesh
     const scope = checkShapeScope(value, true)
     const recipients = peers.ids()
     await outbox.sendToAll('sync-control', this.#announcement(scope), recipients)
+    // Whoever can give it its data does so only now that both run the same version.
+    if (appBridge.appIsWaiting) defer(() => presence.greetOnline())
     return { recipients, ...scope }
   }
 
