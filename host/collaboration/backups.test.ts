@@ -42,6 +42,24 @@ test('a member whose backup is older than the last version gets that version and
   })
 })
 
+test('a member whose backup lacks its own last edits is offered them without the clock’s next pass', async (t) => {
+  t.mock.timers.enable({ apis: ['setInterval'] })
+  const { owner, join, run, allHold, eventually } = await shareApp(t)
+  const [member, other] = [await join(), await join()]
+  await member.close()
+  const putBack = member.backUp()
+  await run(await member.open())
+  member.store.create('notes', { id: 'lost' })
+  await allHold([owner, member, other], ['early', 'lost'])
+  await member.close()
+  await putBack()
+  await run(await member.open())
+  await eventually('the edit', async () => {
+    await confirmRepairs(member)
+    return member.notes?.length === 2
+  })
+})
+
 test('a version arrives although a power cut has emptied the parts that had come', async (t) => {
   const { owner, join: bringIn, run, eventually } = await shareApp(t)
   const member = await bringIn()

@@ -43,9 +43,15 @@ export class LostHistory {
 
   /** Takes how many edits of this device a peer has, before that changes with what it is sent. */
   noteStanding(peerId: string, seq: number, { lost }: OperationPage): void {
-    if (isLost(seq, lost)) this.#mesh.db.setMeta(keyOf(peerId), this.#noted(seq))
+    const { db, defer } = this.#mesh
+    if (isLost(seq, lost)) {
+      const isNews = db.meta(keyOf(peerId)) !== this.#noted(seq)
+      db.setMeta(keyOf(peerId), this.#noted(seq))
+      // By the end of a pass under way it is known who has most of them, and the next one's greetings ask that peer.
+      if (isNews) defer(() => this.#mesh.refreshAnew())
+    }
     // A backup has taken them from the peer too.
-    else if (lost && seq <= lost.after) this.#mesh.db.setMeta(keyOf(peerId), null)
+    else if (lost && seq <= lost.after) db.setMeta(keyOf(peerId), null)
   }
 
   /** Notes that a peer has this edit, but not all before it. Another peer may have those, and is asked as well. */
