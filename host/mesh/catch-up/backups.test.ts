@@ -28,9 +28,8 @@ async function getsAll(group: MeshGroup, device: MeshDevice, records: number): P
 async function getsAgain(group: MeshGroup, device: MeshDevice, putBack: () => void): Promise<void> {
   const [owner] = group.abc
   const isSent = () => owner.mesh.snapshotTransfers.open(device.id).some(({ state }) => state === 'sending')
-  await group.passesUntil('the beginning', isSent)
   group.network.fate = ({ from, envelope }) =>
-    from === device.id && envelope.type === 'sync-control' ? [] : [0]
+    from === device.id && envelope.type === 'sync-control' && isSent() ? [] : [0]
   await group.passesUntil('the snapshot', () => device.records().length === 3)
   await group.until('its last answer', () => owner.mesh.diagnostics.summary().queues.outboxItems === 0)
   await device.kill()
