@@ -119,7 +119,7 @@ function openApp(t: TestContext, device: Device, files: Tree) {
     openApprovals: [] as { peerId: string; state: string }[],
     isRestoring: false,
     openGenerationJobs: [],
-    restoredShape: undefined,
+    restoredShape: undefined as { shapeId: string } | undefined,
     life,
     getProject: () => project,
   }
@@ -187,6 +187,15 @@ test('a device whose approval has yet to queue its first Shape is owed no change
   session.openApprovals.push(...session.peerIds.map((peerId) => ({ peerId, state: 'prepared' })))
   assert.equal(await shapes.unpublishedChanges(), false)
   session.openApprovals.length = 0
+  assert.equal(await shapes.unpublishedChanges(), true)
+})
+
+test('a version that members get with a restore is no unpublished change, and an edit since then is one', async (t) => {
+  const { shapes, session, mesh, write } = openApp(t, owner, { 'app.js': 'restored' })
+  mesh.generations.awaitsBaseline = () => true
+  session.restoredShape = await shapes.publishLocally()
+  assert.equal(await shapes.unpublishedChanges(), false)
+  write({ 'app.js': 'edited' })
   assert.equal(await shapes.unpublishedChanges(), true)
 })
 

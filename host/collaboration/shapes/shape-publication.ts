@@ -130,7 +130,10 @@ export class ShapePublication {
     const shapeId = await this.sourceDigest()
     const mesh = this.#runningMesh
     if (!mesh) return false
-    const isJoining = (peerId: string) => this.#session.openApprovals.some((job) => job.peerId === peerId)
+    const { openApprovals, restoredShape } = this.#session
+    const isJoining = (peerId: string) => openApprovals.some((job) => job.peerId === peerId)
+    const comesWithRestore = (peerId: string) =>
+      restoredShape?.shapeId === shapeId && mesh.generations.awaitsBaseline(peerId)
     return peerIds.some((peerId) => {
       // Its approval is about to queue its first Shape.
       if (isJoining(peerId) && mesh.shapeDeliveries.shapeDelivery(peerId) === null) return false
@@ -138,7 +141,8 @@ export class ShapePublication {
       if (!shapeId || mesh.shapes.runsUnknownShape(peerId)) return true
       const barrier = mesh.shapes.peerState(peerId)
       const runsIt = barrier?.state === 'active' && barrier.shapeId === shapeId
-      const hasIt = runsIt || mesh.shapeDeliveries.shapeDelivery(peerId) === shapeId
+      const hasIt =
+        runsIt || mesh.shapeDeliveries.shapeDelivery(peerId) === shapeId || comesWithRestore(peerId)
       // A backup can have taken from this device that it shared the version. Until it does so again, no data flows.
       return !hasIt || mesh.shapes.localUnverified()
     })
