@@ -6,6 +6,7 @@ import { test } from 'node:test'
 import { setTimeout } from 'node:timers/promises'
 import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import { enterClosedWorld } from '../../tests/support/closed-world.ts'
+import { SyncBridgeClient } from '../mesh/app-bridge/sync-bridge-client.ts'
 import type { OpenApp } from './testing/open-app.ts'
 import { shareApp } from './testing/shared-app.ts'
 
@@ -215,14 +216,27 @@ test('an owner whose backup is older than its last shared restore keeps that dat
   await putBack()
   // An app in its guest is still starting when the Recovery point is done.
   owner.beforeStart = () => setTimeout(500)
+  let failures = 0
+  const activation = t.mock.method(SyncBridgeClient.prototype, 'activateGeneration', async () => {
+    failures++
+    if (failures === 3) owner.store.create('notes', { id: 'meanwhile' })
+    throw new Error('The app is busy')
+  })
   await run(await owner.open())
-  await eventually('the offer', () =>
-    owner.collaboration.mesh?.repairs.all().some(({ state }) => state === 'reset-required'),
-  )
+  await eventually('some attempts', async () => {
+    await owner.collaboration.mesh?.refresh()
+    return failures >= 3
+  })
+  activation.mock.restore()
+  await eventually('the offer', async () => {
+    await owner.collaboration.mesh?.refresh()
+    return owner.collaboration.mesh?.repairs.all().some(({ state }) => state === 'reset-required')
+  })
   assert.match(owner.collaboration.mesh?.diagnostics.status().state ?? '', /^waiting for this app’s data/)
   assert.equal(owner.life.shownStatus().phase, 'waiting for shared data')
   const points = await owner.recovery.list()
-  assert(points.some(({ reason }) => reason === 'before-shared-generation:2'))
+  // One for the backup's data, and one for the edit made between two attempts.
+  assert.equal(points.filter(({ reason }) => reason === 'before-shared-generation:2').length, 2)
   await confirmRepairs(owner)
   await allHold([owner, member], ['early', 'late'])
   for (const [id, app] of Object.entries({ owner, member })) app.store.create('notes', { id })

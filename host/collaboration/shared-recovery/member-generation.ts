@@ -1,9 +1,13 @@
+import { isDeepStrictEqual } from 'node:util'
 import { validateReplicaActivation } from '../../../runtime/app-sync/protocol/data-generation.mts'
 import type { GenerationBaseline } from '../../../runtime/app-sync/protocol/generation-baseline.mts'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { canonicalSha256, stableStringify } from '../../core/canonical-json.ts'
-import type { SnapshotFinalizeOutcome } from '../../mesh/app-bridge/sync-bridge-protocol.ts'
-import type { GenerationJobState } from '../../mesh/generations/generation-coordinator.ts'
+import type { ReceiptState, SnapshotFinalizeOutcome } from '../../mesh/app-bridge/sync-bridge-protocol.ts'
+import type {
+  GenerationJobState,
+  SharedGenerationJob,
+} from '../../mesh/generations/generation-coordinator.ts'
 import type { Payload } from '../../mesh/mesh-context.ts'
 import { meshRejected } from '../../mesh/mesh-error.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
@@ -186,7 +190,7 @@ export class MemberGeneration {
     mesh: MeshService,
     transition: Transition & { transitionDigest: string },
   ): Promise<void> {
-    const { runs, getRecovery } = this.#options
+    const { runs } = this.#options
     const { certificate, baseline } = transition
     const { transitionId, parentGeneration, generation, ownerReplicaIncarnationId } = certificate
     const jobs = mesh.generationJobs
@@ -201,14 +205,9 @@ export class MemberGeneration {
       if (jobs.require(transitionId).state === 'complete') return
       const next = { dataGeneration: generation, replicaIncarnationId: ownerReplicaIncarnationId }
       mesh.quiesceForGeneration()
-      if ((await this.#session.activeBridge.syncStatus()).dataGeneration === parentGeneration) {
-        const reason = `before-shared-generation:${generation}`
-        const point = await getRecovery()?.capture({ kind: 'pre-destructive', reason })
-        if (!point) throw new Error('An owner that returns from a backup needs Recovery to keep its data')
-        jobs.advance(transitionId, 'prepared', { rollbackId: point.id })
-        // The capture restarts the app.
-        await this.#session.life.settled()
-        await followRuntime(this.#session)
+      const { dataGeneration, receiptState } = await this.#session.activeBridge.syncStatus()
+      if (dataGeneration === parentGeneration) {
+        await this.#keepData(mesh, jobs.require(transitionId), receiptState)
         assertCurrent()
         await this.#session.activeBridge.activateGeneration(generation, {
           replicaIncarnationId: ownerReplicaIncarnationId,
@@ -238,6 +237,22 @@ export class MemberGeneration {
       mesh.resumeAfterGeneration()
       this.#session.appBridge?.start()
     })
+  }
+
+  /** One Recovery point serves all attempts, until somebody edits the data. */
+  async #keepData(
+    mesh: MeshService,
+    { id, state, generation, detail }: SharedGenerationJob,
+    receipts: ReceiptState,
+  ): Promise<void> {
+    if (isDeepStrictEqual(detail.keptReceipts, receipts)) return
+    const reason = `before-shared-generation:${generation}`
+    const point = await this.#options.getRecovery()?.capture({ kind: 'pre-destructive', reason })
+    if (!point) throw new Error('An owner that returns from a backup needs Recovery to keep its data')
+    mesh.generationJobs.advance(id, state, { rollbackId: point.id, keptReceipts: receipts })
+    // The capture restarts the app.
+    await this.#session.life.settled()
+    await followRuntime(this.#session)
   }
 
   /** A joining device gets its data from the owner's present snapshot, so it needs no baseline. */
