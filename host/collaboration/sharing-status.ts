@@ -20,13 +20,17 @@ export function completeSharingStatus(
 ): SharingStatus {
   const syncing = access.remoteSyncAllowed ? mesh : null
   const restoring = openGenerationJobs.find(isOwnerJob)
-  /** It has come back and taken the new key, but not the owner's word on a restore from before that key. */
+  /**
+   * It has come back and taken the new key, but not the owner's word on a restore from before that key. Earlier versions,
+   * which don't say who they write as, never take it; all others do as soon as their app runs.
+   */
   const missedRestore = ({ deviceId }: SharingMember) =>
     mesh !== null &&
     restoring !== undefined &&
     restoring.detail.membershipKeyEpoch < keyEpoch &&
     !base.membershipControl.awaitingAcknowledgements.includes(deviceId) &&
     membersBehind(mesh).includes(deviceId) &&
+    mesh.frontiers.greetedOrigin(deviceId) === undefined &&
     outboxHolds(mesh.db, deviceId, 'membership')
   const isOnline = ({ deviceId, online }: SharingMember) =>
     online && !syncing?.peers.get(deviceId)?.link.hasJustLeft

@@ -177,23 +177,28 @@ test('a device that was approved before a restore, and arrives after it, gets th
   await allHold([owner, member, joiner], ['early', 'since', 'joiner'])
 })
 
-test('a device that can’t take a restore from before a new key is told to join again, which works', async (t) => {
+test('only a device that can’t take a restore from before a new key is told to join again, which works', async (t) => {
   const { devices, owner, join, enter, bootstrap, run, capture, allHold, eventually, restoreEnded } =
     await shareApp(t)
-  const [lost, old] = [await join(), await join()]
+  const [lost, old, away] = [await join(), await join(), await join()]
   const pointId = await capture()
-  await Promise.all([lost.close(), old.close()])
+  await Promise.all([lost, old, away].map((app) => app.close()))
+  const { device, entry } = old
+  // As after greetings of an earlier version.
+  owner.collaboration.mesh?.db.setMeta(`greeting:${device.deviceId}`, null)
   await owner.recovery.restore(pointId)
   await owner.collaboration.removeSharingMember(lost.device.deviceId)
 
-  const { device, entry } = old
-  const unread = devices.service.misbehave('GET /v1/mailbox', { status: 500 }, { deviceId: device.deviceId })
-  await run(await old.open())
-  const stateOf = async () =>
-    (await owner.status()).members.find(({ deviceId }) => deviceId === device.deviceId)?.state
-  await eventually('the owner reads it', async () => /^must join again/.test((await stateOf()) ?? ''))
+  // Both take the new key. Neither app runs yet.
+  for (const app of [away, old]) await (await app.open()).status()
+  await eventually('the owner reads it', async () => {
+    const { members } = await owner.status()
+    const told = members.filter(({ state }) => state?.startsWith('must join again'))
+    assert(told.every(({ deviceId }) => deviceId === device.deviceId))
+    return told.length === 1
+  })
+  await run(away)
   await old.close()
-  unread.end()
   device.registry.trash(entry.localWorkspaceId)
   await device.registry.permanentlyDelete(entry.localWorkspaceId)
   const requestId = await devices.requestJoin(device)
@@ -201,7 +206,7 @@ test('a device that can’t take a restore from before a new key is told to join
   const back = await bootstrap(await enter(device, requestId))
   await restoreEnded()
   back.store.create('notes', { id: 'back' })
-  await allHold([owner, back], ['early', 'back'])
+  await allHold([owner, away, back], ['early', 'back'])
 })
 
 test('a member that is killed as it finishes a restore, and misses the next one, gets that later', async (t) => {
