@@ -294,7 +294,7 @@ test('an owner whose backup lacks a shared restore and a later version gets its 
   const state = () => owner.collaboration.mesh?.diagnostics.status().state
   await eventually('what the owner has to do', async () => {
     await pass()
-    return /newer version/.test(state() ?? '')
+    return /^press “Share changes”/.test(state() ?? '')
   })
   // Under that version, the data could not come in.
   assert.deepEqual(owner.collaboration.mesh?.repairs.all(), [])

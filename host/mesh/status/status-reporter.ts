@@ -13,6 +13,7 @@ export type MeshState =
   | 'syncing'
   | 'waiting for this app’s data from another device'
   | 'another device runs a newer version of this app than this one'
+  | 'press “Share changes” to get this app’s data from another device'
   | 'waiting for another device to come online'
   | 'up to date'
 
@@ -55,13 +56,16 @@ export class StatusReporter {
 
   /** What there is to say while nothing fails. */
   #derivedState(): MeshState {
-    const { appBridge, peers, transfers, frontiers, files, diagnostics } = this.#mesh
+    const { appBridge, identity, peers, transfers, frontiers, files, diagnostics } = this.#mesh
     if (peers.upgradeRequiredCount() > 0) return 'upgrade required'
     if (peers.repairRequiredCount() > 0) return 'repair required'
     if (transfers.countAwaitingActivation() > 0) return 'adding a device'
-    // Before the wait for data: that comes only once the owner has shared a version.
-    if (peers.ids().some((peerId) => this.#isAhead(peerId)))
-      return 'another device runs a newer version of this app than this one'
+    if (peers.ids().some((peerId) => this.#isAhead(peerId))) {
+      // Data comes only under a version that both have, and nobody sends one to the owner.
+      return appBridge.appIsWaiting && this.#isOwner(identity.deviceId)
+        ? 'press “Share changes” to get this app’s data from another device'
+        : 'another device runs a newer version of this app than this one'
+    }
     if (appBridge.appIsWaiting) return 'waiting for this app’s data from another device'
     const busy =
       diagnostics.pendingCount() > 0 ||
@@ -75,8 +79,11 @@ export class StatusReporter {
 
   /** Members get new versions from the owner alone. An owner may meet one that a backup has taken from it. */
   #isAhead(peerId: string): boolean {
-    const { authority, identity, shapes } = this.#mesh
-    const isOwner = (deviceId: string) => authority.members.get(deviceId)?.role === 'owner'
-    return (isOwner(identity.deviceId) || isOwner(peerId)) && shapes.runsUnknownShape(peerId)
+    const { identity, shapes } = this.#mesh
+    return (this.#isOwner(identity.deviceId) || this.#isOwner(peerId)) && shapes.runsUnknownShape(peerId)
+  }
+
+  #isOwner(deviceId: string): boolean {
+    return this.#mesh.authority.members.get(deviceId)?.role === 'owner'
   }
 }
