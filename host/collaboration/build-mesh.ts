@@ -8,6 +8,7 @@ import {
   applyMembershipAnnouncement,
   distributeMembershipRosterUpgrade,
   parseSharedNames,
+  queueMembershipFor,
   type SharedNames,
 } from './joining/membership-messages.ts'
 import type { ShapePublication } from './shapes/shape-publication.ts'
@@ -118,10 +119,14 @@ function buildHandlers(
         Number(fields(payload.generationAdmission).generation) >= mesh.currentGeneration()
       )
         mesh.generations.acceptGenerationAdmission(payload.generationAdmission)
+      const isForgotten =
+        session.isOwner && !session.authority.members.has(String(fields(payload.certificate).deviceId))
       // A backup from before the first approval has taken the shared version too, without which no data travels.
       if (session.isOwner && mesh.shapes.activeShapeId() === null)
         await shapes.publishLocally().catch((error) => session.report('mesh-shape', error))
-      applyMembershipAnnouncement(mesh, payload)
+      const { deviceId } = applyMembershipAnnouncement(mesh, payload)
+      // A backup has taken from this owner that it knew the device, and perhaps before the others had heard of it.
+      if (isForgotten) session.inBackground('mesh-membership', () => queueMembershipFor(session, deviceId))
     },
     deliveryPolicy: (policy) => getMesh().authority.adoptDeliveryPolicy(policy),
     'data-generation': (payload) => generations.member.acceptDataGeneration(payload),

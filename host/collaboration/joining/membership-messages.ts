@@ -139,10 +139,11 @@ function parseSharedDeviceNames({ deviceNames }: Payload, fromOwner: boolean) {
 export function applyMembershipAnnouncement(
   { authority, peers }: MeshService,
   { syncProtocol, certificate }: Payload,
-): void {
+): MembershipCertificate {
   if (syncProtocol !== SYNC_PROTOCOL_VERSION || !certificate) {
     throw meshRejected('INVALID_MEMBERSHIP', 'Membership announcement is incompatible or incomplete')
   }
-  const { deviceId } = authority.addMember(certificate)
-  peers.memberAdded(deviceId, syncProtocol, 'owner-membership')
+  const added = authority.addMember(certificate)
+  peers.memberAdded(added.deviceId, syncProtocol, 'owner-membership')
+  return added
 }
