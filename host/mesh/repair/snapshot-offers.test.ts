@@ -34,7 +34,10 @@ test('an offer that is overtaken or lost doesn’t keep a device from its data',
     assert.deepEqual([offered()?.manifest?.id, offered()?.request?.retainedFloor], [manifest.id, 3])
   }
 
-  await a.bridge.releaseSnapshot(manifest.id)
+  // Without a pass: whoever confirms the next offer must not be too late for that one as well.
+  await assert.rejects(a.mesh.snapshotSender.onRequest(b.id, { snapshotId: older.id }), /unavailable/)
+  await group.until('the next offer', () => offered()?.manifest?.id !== manifest.id)
+  await a.bridge.releaseSnapshot(offered()!.manifest!.id)
   await group.settleWithRepairs()
   assert.deepEqual([b.records().length, a.pins.size], [3, 0])
 })

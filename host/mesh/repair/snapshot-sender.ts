@@ -59,11 +59,16 @@ export class SnapshotSender {
   }
 
   async onRequest(peerId: string, { snapshotId }: Payload): Promise<void> {
-    const { shapes, snapshotTransfers } = this.#mesh
+    const { shapes, snapshotTransfers, catchUp, offers, report, defer } = this.#mesh
     const offer = snapshotTransfers.get(peerId, snapshotId)
     if (offer?.state !== 'offered' && offer?.state !== 'sending') {
-      // The next pass offers what there is now, also when a backup has brought back an offer that the peer has replaced.
+      // A backup may have brought back an offer that the peer has replaced. The next one must be there before the person
+      // confirms again: that would be refused once more.
       for (const earlier of snapshotTransfers.open(peerId)) snapshotTransfers.retireOffer(earlier)
+      defer(async () => {
+        await catchUp.catchUpPeer(peerId)
+        await offers.offerOrphans(peerId)
+      }, report.noteError)
       throw invalidTransfer('Pinned sync snapshot offer is unavailable')
     }
     const scope = shapes.assertActiveForPeer(peerId)
