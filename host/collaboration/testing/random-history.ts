@@ -25,6 +25,8 @@ class History {
   readonly #network = new FaultyNetwork()
   readonly #everyone: Participant[] = []
   readonly #story: string[] = []
+  /** They have asked to join, and know of no answer. */
+  readonly #unheard: Device[] = []
   /** What a person has asked for and is not done yet. */
   readonly #underWay = new Set<Promise<void>>()
   readonly #connectFaults: { end(): void }[] = []
@@ -314,10 +316,11 @@ class History {
     await this.#ask(this.#owner, 'approves a device', async () => {
       const { app } = this.#owner
       const requestId = await this.#devices.requestJoin(device)
+      this.#unheard.push(device)
       await app.collaboration.approveSharingJoin(requestId)
       await device.completeJoin(requestId)
-      const joiner = this.#add(device)
-      await this.#open(joiner)
+      this.#unheard.splice(this.#unheard.indexOf(device), 1)
+      await this.#open(this.#add(device))
     })
   }
 
@@ -354,7 +357,17 @@ class History {
   }
 
   async #removeNow(participant: Participant): Promise<void> {
-    await this.#owner.app.collaboration.removeSharingMember(participant.id)
+    const { collaboration } = this.#owner.app
+    const remove = () => collaboration.removeSharingMember(participant.id)
+    await remove().catch(async (error) => {
+      // Connect took its approval, of which nobody has heard. The owner reads that it has to go first.
+      const unheard = this.#unheard.find(({ deviceId }) =>
+        errorMessage(error).includes(`“Device ${deviceId.slice(0, 8)}” as a member`),
+      )
+      if (!unheard) throw error
+      await collaboration.removeSharingMember(unheard.deviceId)
+      await remove()
+    })
     participant.isRemoved = true
     this.#forgive()
   }
