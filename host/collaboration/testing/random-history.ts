@@ -453,13 +453,18 @@ class History {
     this.#tell(`in step after ${passes} passes: ${what}`)
   }
 
+  /** Somebody is missing, or the owner waits for a device whose approval nobody heard of. */
+  get #isIncomplete(): boolean {
+    return this.#lost.length > 0 || this.#hostile !== undefined || this.#unheard.length > 0
+  }
+
   #inStep(): boolean {
     const [first, ...others] = this.#present.map(({ app }) => app.notes && app.store.list('notes'))
     return (
       this.#present.every(({ isOpen, app }) => isOpen && app.notes && !app.store.isWaiting()) &&
       others.every((records) => isDeepStrictEqual(records, first)) &&
       this.#owed.isSubsetOf(new Set(this.#owner.notes)) &&
-      (this.#lost.length > 0 || this.#hostile !== undefined || this.#present.every(isContent))
+      (this.#isIncomplete || this.#present.every(isContent))
     )
   }
 
