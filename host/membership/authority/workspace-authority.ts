@@ -128,6 +128,10 @@ export class WorkspaceMeshAuthority implements AuthorityState {
     return returning.length > 0
   }
 
+  isOwner(deviceId: string): boolean {
+    return this.members.get(deviceId)?.role === 'owner'
+  }
+
   /** Another certificate for this device itself must leave it its role. */
   addMember(value: unknown): MembershipCertificate {
     const certificate = withMeshError('INVALID_MEMBERSHIP', () => this.#verify(value))

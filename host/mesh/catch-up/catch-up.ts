@@ -34,14 +34,22 @@ export class CatchUp {
 
   /** Sends a peer all that was held back from it. */
   resume(peerId: string): void {
-    const { refusedPages, outbox, initialState, offers, frontiers, defer } = this.#mesh
+    const { refusedPages, outbox, defer } = this.#mesh
     defer(async () => {
       refusedPages.retryNow(peerId)
       await Promise.all([outbox.flush(), this.catchUpPeer(peerId)])
-      await initialState.supply(peerId)
-      // Others may yet get what they lack from its own device, which has perhaps just woken too.
-      if (frontiers.awaitsData(peerId)) await offers.offerOrphans(peerId)
+      await this.supplyAwaited(peerId)
     })
+  }
+
+  /**
+   * Gives a peer what it says itself that it has lost or never had. Whatever else it lacks may yet come from its own device,
+   * which has perhaps just woken too.
+   */
+  async supplyAwaited(peerId: string): Promise<void> {
+    const { initialState, offers, frontiers } = this.#mesh
+    await initialState.supply(peerId)
+    if (frontiers.awaitsData(peerId) || frontiers.hasLostEdits(peerId)) await offers.offerOrphans(peerId)
   }
 
   /** Whether a catch-up is due now that the peer has answered. */

@@ -95,8 +95,7 @@ export class Presence {
   }
 
   async receive(envelope: MeshEnvelope, payload: Payload): Promise<void> {
-    const { peers, frontiers, generations, catchUp, initialState, offers, report } = this.#mesh
-    const { currentGeneration, defer } = this.#mesh
+    const { peers, frontiers, generations, catchUp, report, currentGeneration, defer } = this.#mesh
     const { senderDeviceId: senderId } = envelope
     if (payload.online === false) {
       peers.get(senderId)?.link.noteGoodbye()
@@ -119,11 +118,7 @@ export class Presence {
     else if (Number(payload.dataGeneration) < currentGeneration())
       defer(() => generations.vouchTo(senderId), report.noteError)
     if (peers.noteClosed(senderId, fields(fields(payload.capabilities).data).closed)) catchUp.resume(senderId)
-    defer(async () => {
-      await initialState.supply(senderId)
-      // No message that is still on its way to it can bring those back.
-      if (frontiers.hasLostEdits(senderId)) await offers.offerOrphans(senderId)
-    }, report.noteError)
+    defer(() => catchUp.supplyAwaited(senderId), report.noteError)
     this.#mesh.emit('presence', { ...payload, deviceId: senderId })
     const { transport, run } = fields(fields(payload.capabilities).direct)
     const arrived = typeof run === 'string' && peers.recipient(senderId).link.noteGreeting({ transport, run })

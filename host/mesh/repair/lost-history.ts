@@ -96,7 +96,7 @@ export class LostHistory {
 
   #heeds(peerId: string): boolean {
     const { db, authority, peers, now } = this.#mesh
-    if (authority.members.get(peerId)?.role === 'owner') return true
+    if (authority.isOwner(peerId)) return true
     const lastAt = db.meta(this.#heededKeyOf(peerId))
     if (lastAt === null) return true
     const sinceMs = Math.abs(now() - timestampMs(lastAt))

@@ -22,7 +22,7 @@ export class OrphanedEdits {
     if (frontiers.awaitsData(peerId)) {
       // The owner gives all others their first data. An owner that has lost its own can take it only from a member, and
       // lacks also what its frontier names: it counts on from the number of its own edits that others have seen.
-      return authority.members.get(peerId)?.role === 'owner' ? { ...frontiers.local } : {}
+      return authority.isOwner(peerId) ? { ...frontiers.local } : {}
     }
     const orphaned = Object.entries(frontiers.aheadOf(peerId)).filter(([origin]) =>
       this.#isOrphaned(origin, peerId),
@@ -44,7 +44,7 @@ export class OrphanedEdits {
     const { authority, peers, frontiers } = this.#mesh
     if (frontiers.hasLostEdits(peerId)) return false
     return peers.online().some(({ deviceId }) => {
-      if (deviceId === peerId || authority.members.get(deviceId)?.role !== 'owner') return false
+      if (deviceId === peerId || !authority.isOwner(deviceId)) return false
       const holdsAll = Object.keys(missing).every((origin) => frontiers.holds(deviceId, origin))
       return frontiers.heedsGreetings(deviceId) && holdsAll
     })

@@ -110,8 +110,7 @@ export class SameRecords {
   /** All members are the same as the owner, and so as each other. */
   #partners(): string[] {
     const { authority, identity, peers } = this.#mesh
-    const isOwner = (deviceId: string) => authority.members.get(deviceId)?.role === 'owner'
-    return peers.ids().filter((peerId) => isOwner(peerId) || isOwner(identity.deviceId))
+    return peers.ids().filter((peerId) => authority.isOwner(peerId) || authority.isOwner(identity.deviceId))
   }
 
   #editsOf({ frontier, sparse }: ReceiptState): string {

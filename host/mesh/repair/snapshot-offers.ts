@@ -70,7 +70,7 @@ export class SnapshotOffers {
     const { authority, frontiers, transfers, generations } = this.#mesh
     if (transfers.isAdding(peerId) || generations.awaitsBaseline(peerId)) return true
     // An owner that has lost its own can take it only from a member.
-    if (authority.members.get(peerId)?.role === 'owner') return false
+    if (authority.isOwner(peerId)) return false
     // A device that has joined just now has not said anything yet.
     return frontiers.awaitsData(peerId) || Object.keys(frontiers.stored(peerId)).length === 0
   }

@@ -125,7 +125,7 @@ export class ShapeActivationStore {
     const said = this.localAttestation()
     if (!said || refused.activationRevision !== said.activationRevision) return false
     // An owner also refuses the Shapes that it has replaced.
-    const isOwner = this.#mesh.authority.members.get(peerId)?.role === 'owner'
+    const isOwner = this.#mesh.authority.isOwner(peerId)
     return !isOwner || sameScope(this.#rows.record(peerId), said)
   }
 

@@ -56,13 +56,13 @@ export class StatusReporter {
 
   /** What there is to say while nothing fails. */
   #derivedState(): MeshState {
-    const { appBridge, identity, peers, transfers, frontiers, files, diagnostics } = this.#mesh
+    const { appBridge, authority, identity, peers, transfers, frontiers, files, diagnostics } = this.#mesh
     if (peers.upgradeRequiredCount() > 0) return 'upgrade required'
     if (peers.repairRequiredCount() > 0) return 'repair required'
     if (transfers.countAwaitingActivation() > 0) return 'adding a device'
     if (peers.ids().some((peerId) => this.#isAhead(peerId))) {
       // Data comes only under a version that both have, and nobody sends one to the owner.
-      return appBridge.appIsWaiting && this.#isOwner(identity.deviceId)
+      return appBridge.appIsWaiting && authority.isOwner(identity.deviceId)
         ? 'press “Share changes” to get this app’s data from another device'
         : 'another device runs a newer version of this app than this one'
     }
@@ -79,11 +79,9 @@ export class StatusReporter {
 
   /** Members get new versions from the owner alone. An owner may meet one that a backup has taken from it. */
   #isAhead(peerId: string): boolean {
-    const { identity, shapes } = this.#mesh
-    return (this.#isOwner(identity.deviceId) || this.#isOwner(peerId)) && shapes.runsUnknownShape(peerId)
-  }
-
-  #isOwner(deviceId: string): boolean {
-    return this.#mesh.authority.members.get(deviceId)?.role === 'owner'
+    const { authority, identity, shapes } = this.#mesh
+    return (
+      (authority.isOwner(identity.deviceId) || authority.isOwner(peerId)) && shapes.runsUnknownShape(peerId)
+    )
   }
 }
