@@ -5,6 +5,7 @@ import { untilAborted } from '../../core/async/until-aborted.ts'
 import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { explainFailure } from '../../core/environment-fault.ts'
 import type { AppRuntimeStatus, SharedAppLate } from '../../core/records/runtime-records.ts'
+import type { SyncBridgeClient } from '../../mesh/app-bridge/sync-bridge-client.ts'
 import type { SharingView } from '../../runtime/app-status.ts'
 import { createAppBridge, dropAppBridge, followRuntime, startApp } from '../app-bridge.ts'
 import type { MeshLifecycle } from '../mesh-lifecycle.ts'
@@ -146,6 +147,7 @@ export class SharedBootstrap {
       const opened = await createAppBridge(session)
       signal.throwIfAborted()
       if (!opened) throw new Error('Shared app started without its declared sync bridge')
+      await this.#followRestores(opened)
       session.appBridge = bridge.setTarget(opened)
       // An earlier attempt may have got the data.
       session.inBackground('mesh', () => this.#lookForData({ recovered: true }))
@@ -177,6 +179,15 @@ export class SharedBootstrap {
         session.inBackground('mesh', () => this.#lookForData(fields))
       },
     })
+  }
+
+  /** Without an app, this device skips to the owner's generation. It may have done so while the app was starting. */
+  async #followRestores(app: SyncBridgeClient): Promise<void> {
+    const session = this.#session
+    while ((await app.syncStatus()).dataGeneration < session.replica.dataGeneration) {
+      const { dataGeneration, replicaIncarnationId } = session.replica
+      await app.activateGeneration(dataGeneration, { replicaIncarnationId, preserveRecords: false })
+    }
   }
 
   /** Ends the waiting once the app holds its first data. Each start of the app asks too: it may have missed the news. */

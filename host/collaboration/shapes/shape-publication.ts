@@ -186,6 +186,14 @@ export class ShapePublication {
     })
   }
 
+  /** For devices that may still wait for a restore: from now on they get this version, and the present data. */
+  async #publishPresent(recipients: string[]): Promise<PublishedShape> {
+    const shape = await this.publishLocally(recipients)
+    const { restoredShape } = this.#session
+    if (restoredShape && restoredShape.shapeId !== shape.shapeId) await this.#neighbours.outdateRestore()
+    return shape
+  }
+
   /** Signs a saved Shape anew where the key has changed since: members take none of an earlier key. */
   renewShape(root: string): Promise<PublishedShape> {
     const { paths, record, identity, certificate } = this.#session
@@ -204,9 +212,7 @@ export class ShapePublication {
     return this.#sharedPublications.run(async () => {
       const { peerIds } = this.#session
       this.#assertPublishable(peerIds)
-      const shape = await this.publishLocally(peerIds)
-      const { restoredShape } = this.#session
-      if (restoredShape && restoredShape.shapeId !== shape.shapeId) await this.#neighbours.outdateRestore()
+      const shape = await this.#publishPresent(peerIds)
       if (peerIds.length > 0) await this.#send(shape, peerIds)
       await this.#removeEarlier(shape.shapeId).catch(() => {
         // The next publication tries again.
@@ -228,7 +234,7 @@ export class ShapePublication {
     this.#shapeResendRunning = true
     try {
       await this.#neighbours.syncMembershipFor(deviceId)
-      const shape = await this.publishLocally([deviceId])
+      const shape = await this.#publishPresent([deviceId])
       const transfer = await sendShapeBundle({
         mesh: session.activeMesh,
         peerIds: [deviceId],

@@ -1,5 +1,8 @@
 import { isDeepStrictEqual } from 'node:util'
-import { validateReplicaActivation } from '../../../runtime/app-sync/protocol/data-generation.mts'
+import {
+  type ReplicaActivation,
+  validateReplicaActivation,
+} from '../../../runtime/app-sync/protocol/data-generation.mts'
 import type { GenerationBaseline } from '../../../runtime/app-sync/protocol/generation-baseline.mts'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { canonicalSha256, stableStringify } from '../../core/canonical-json.ts'
@@ -106,18 +109,25 @@ export class MemberGeneration {
     const mesh = runs.requireMesh()
     const [waiting] = mesh.generationJobs.incomplete().filter(isRecipientJob)
     if (!waiting) {
-      if (replicaActivation) await this.#joinAnew(mesh, replicaActivation)
+      if (replicaActivation && (await this.#awaitsData())) await this.#joinAnew(mesh, replicaActivation)
       return
     }
     if (waiting.state !== 'waiting-for-peers' || waiting.detail.ownerDeviceId !== senderDeviceId) return
     if ([waiting.detail.baseline.id, waiting.detail.presentSnapshotId].includes(snapshotId)) return
     await runs.run(waiting.id, async ({ mesh }) => {
+      const { id, state, generation } = mesh.generationJobs.require(waiting.id)
+      if (state !== 'waiting-for-peers' || !(await this.#awaitsData())) return
       if (replicaActivation) mesh.incarnations.resumeActivation(replicaActivation)
       const replicaIncarnationId = mesh.incarnations.localOrigin()
       const progress = { presentSnapshotId: snapshotId, replicaIncarnationId, replicaActivation: undefined }
-      mesh.generationJobs.advance(waiting.id, waiting.state, progress)
-      this.#session.replica = { dataGeneration: waiting.generation, replicaIncarnationId }
+      mesh.generationJobs.advance(id, state, progress)
+      this.#session.replica = { dataGeneration: generation, replicaIncarnationId }
     })
+  }
+
+  /** An offer may come late. An app that has its data goes on as the replica that this has made it. */
+  async #awaitsData(): Promise<boolean> {
+    return (await this.#session.activeBridge.syncStatus()).waiting
   }
 
   /**
@@ -153,6 +163,9 @@ export class MemberGeneration {
         if (outcome.outcome === 'committed') await this.#complete(run, waiting, source.senderDeviceId)
         return outcome
       }
+      if (!sameVersion(mesh.shapes.currentScope(), waiting.detail.certificate)) {
+        throw new Error('Generation baseline completed before its required Shape')
+      }
       const job = source.progress.completed ? waiting : this.#withActivation(mesh, waiting)
       const { replicaActivation } = runtimeSyncIdentity(session, [job])
       const result = await session.activeBridge.finalizeSnapshotImport(source.snapshotId, {
@@ -168,11 +181,7 @@ export class MemberGeneration {
             : 'Snapshot replica activation has no durable recipient intent',
         )
       }
-      if (replicaActivation) {
-        mesh.identities.commitReplicaActivation(replicaActivation)
-        const { dataGeneration, replicaIncarnationId } = replicaActivation
-        session.replica = { dataGeneration, replicaIncarnationId }
-      }
+      if (replicaActivation) this.#commitActivation(mesh, replicaActivation)
       await this.#complete(run, job, source.senderDeviceId)
       return result
     })
@@ -180,6 +189,25 @@ export class MemberGeneration {
 
   async completeIncomingGeneration(source: BaselineSource): Promise<void> {
     await this.#withWaitingJob(source, (run, job) => this.#complete(run, job, source.senderDeviceId))
+  }
+
+  /**
+   * The data may have come in just before a change of the key. That has stopped the Mesh, and dropped the messages with
+   * which the owner would have asked again.
+   */
+  async endWaiting(jobId: string): Promise<void> {
+    const session = this.#session
+    await this.#options.runs.run(jobId, async (run) => {
+      const job = run.mesh.generationJobs.require(jobId) as RecipientJob
+      if (job.state !== 'waiting-for-peers' || session.life.url === null) return
+      const { waiting, dataGeneration, replicaIncarnationId } = await session.activeBridge.syncStatus()
+      run.assertCurrent()
+      if (waiting || dataGeneration !== job.generation) return
+      const { replicaActivation, ownerDeviceId } = job.detail
+      if (replicaActivation?.replicaIncarnationId === replicaIncarnationId)
+        this.#commitActivation(run.mesh, replicaActivation)
+      await this.#complete(run, job, ownerDeviceId)
+    })
   }
 
   /**
@@ -367,17 +395,18 @@ export class MemberGeneration {
     return mesh.generationJobs.advance(job.id, job.state, { replicaActivation }) as RecipientJob
   }
 
+  #commitActivation(mesh: MeshService, replicaActivation: ReplicaActivation): void {
+    mesh.identities.commitReplicaActivation(replicaActivation)
+    const { dataGeneration, replicaIncarnationId } = replicaActivation
+    this.#session.replica = { dataGeneration, replicaIncarnationId }
+  }
+
   async #complete(
     { mesh, assertCurrent }: GenerationRun,
     job: RecipientJob,
     senderDeviceId: string,
   ): Promise<void> {
     const { certificate, baseline, ownerDeviceId, transitionDigest, replicaActivation = null } = job.detail
-    // The owner's present data comes under the present version.
-    const isBaseline = job.detail.presentSnapshotId === undefined
-    if (isBaseline && !sameVersion(mesh.shapes.currentScope(), certificate)) {
-      throw new Error('Generation baseline completed before its required Shape')
-    }
     const { replicaIncarnationId } = replicaActivation ?? job.detail
     if (senderDeviceId !== ownerDeviceId || mesh.incarnations.localOrigin() !== replicaIncarnationId) {
       throw new Error('Generation completion does not match its committed recipient identity')

@@ -122,7 +122,8 @@ export class SharedRecoveryJobs {
       if (running) this.#resumeAfter(running)
       else if (isOwnerJob(job)) await this.#runAsOwner(job.id)
       else if (job.detail.role === 'returned-owner') await this.member.acceptDataGeneration(job.detail)
-      else if (isRecipientJob(job) && job.state !== 'waiting-for-peers') {
+      else if (isRecipientJob(job) && job.state === 'waiting-for-peers') await this.member.endWaiting(job.id)
+      else if (isRecipientJob(job)) {
         await this.member.acceptDataGeneration({ ...job.detail, digest: job.detail.transitionDigest })
       }
     }

@@ -162,6 +162,42 @@ test('while a restore waits for a member that is away, the owner shares a versio
   assert.equal(away.version, 'first')
 })
 
+test('an offer of the present data that comes too late changes nothing for a member that has the restored data', async (t) => {
+  const { devices, owner, join, capture, allHold, eventually, restoreEnded } = await shareApp(t)
+  const member = await join()
+  const pointId = await capture()
+  owner.store.create('notes', { id: 'dropped' })
+  await allHold([owner, member], ['early', 'dropped'])
+  const { deviceId } = member.device
+  const acknowledgement = 'POST /v1/data-generation/ack'
+  const unacknowledged = devices.service.misbehave(acknowledgement, { status: 503 }, { deviceId })
+  await owner.recovery.restore(pointId)
+  await allHold([member], ['early'])
+  const mesh = member.collaboration.mesh!
+  const isWaiting = () => mesh.generationJobs.incomplete()[0]?.state === 'waiting-for-peers'
+  await eventually('the data without the end of the restore', isWaiting)
+  const senderDeviceId = owner.device.deviceId
+  await mesh.handlers.presentDataOffered?.({ senderDeviceId, snapshotId: 'late', replicaActivation: null })
+  unacknowledged[Symbol.dispose]()
+  await restoreEnded()
+  member.store.create('notes', { id: 'since' })
+  await allHold([owner, member], ['early', 'since'])
+})
+
+test('a restore ends when a member has its data, whatever a change of the key has dropped meanwhile', async (t) => {
+  const { owner, join, capture, restoreEnded } = await shareApp(t)
+  const { mesh } = (await join()).collaboration
+  const pointId = await capture()
+  // The member's word that it has arrived.
+  t.mock.method(mesh!.generations, 'sendActivated', async () => {})
+  await owner.recovery.restore(pointId)
+  await restoreEnded()
+  // What would have told the member that its data is in.
+  mesh!.db.run("UPDATE recovery_generation_jobs SET state = 'waiting-for-peers'")
+  await mesh!.refresh()
+  await restoreEnded()
+})
+
 test('a device that was approved before a restore, and arrives after it, gets the restored version and data', async (t) => {
   const { owner, join, approve, bootstrap, capture, publish, allHold, restoreEnded } = await shareApp(t)
   const member = await join()
@@ -175,6 +211,37 @@ test('a device that was approved before a restore, and arrives after it, gets th
   assert.equal(joiner.version, 'first')
   joiner.store.create('notes', { id: 'joiner' })
   await allHold([owner, member, joiner], ['early', 'since', 'joiner'])
+})
+
+test('a restore that begins while a new device starts the app for the first time reaches it', async (t) => {
+  const { owner, join, approve, bootstrap, capture, eventually, allHold, restoreEnded } = await shareApp(t)
+  const member = await join()
+  const pointId = await capture()
+  const joiner = await approve()
+  joiner.beforeStart = async () => {
+    joiner.beforeStart = () => {}
+    await owner.recovery.restore(pointId)
+    await eventually('the restore', () => joiner.collaboration.mesh?.currentGeneration() === 2)
+  }
+  await bootstrap(joiner)
+  await restoreEnded()
+  joiner.store.create('notes', { id: 'joiner' })
+  await allHold([owner, member, joiner], ['early', 'joiner'])
+})
+
+test('a device that has missed a restore can be sent a later version alone', async (t) => {
+  const { owner, join, run, capture, allHold, restoreEnded } = await shareApp(t)
+  const member = await join()
+  const pointId = await capture()
+  await member.close()
+  await owner.recovery.restore(pointId)
+  owner.version = 'second'
+  await owner.collaboration.resendSharingShape(member.device.deviceId)
+  await run(await member.open())
+  await restoreEnded()
+  assert.equal(member.version, 'second')
+  member.store.create('notes', { id: 'since' })
+  await allHold([owner, member], ['early', 'since'])
 })
 
 test('only a device that can’t take a restore from before a new key is told to join again, which works', async (t) => {

@@ -145,15 +145,16 @@ export class PeerFrontiers {
   /** Takes a device's word on the data that it lacks where its frontier doesn't tell: its first, or edits of its own. */
   noteAwaited(
     { senderDeviceId: peerId, createdAt }: MeshEnvelope,
-    { frontier, capabilities }: Payload,
+    { dataGeneration, frontier, capabilities }: Payload,
   ): void {
-    const { db } = this.#mesh
+    const { db, generations, currentGeneration } = this.#mesh
     const { data } = fields(capabilities)
     if (data) this.#heeding.add(peerId)
     const { awaited, lost, sparse } = fields(data)
     if (sparse) this.#pastHoles.set(peerId, validateSnapshotReceipts(frontier, sparse).sparseReceipts)
     if (lost === true) this.#robbed.add(peerId)
     else if (data) this.#robbed.delete(peerId)
+    if (awaited === false && dataGeneration === currentGeneration()) generations.noteArrived(peerId)
     const key = `awaits-data:${peerId}`
     if (typeof awaited !== 'boolean' || awaited === (db.meta(key) !== null)) return
     if (awaited && timestampMs(createdAt) <= (this.#supplied.get(peerId) ?? 0)) return

@@ -154,6 +154,15 @@ export class MeshGenerations {
     })
   }
 
+  /** For a peer that says that it has its data. A change of the key may have dropped its own word on having arrived. */
+  noteArrived(deviceId: string): void {
+    const { authority, identity, generationJobs, handlers, currentGeneration, defer } = this.#mesh
+    if (!authority.isOwner(identity.deviceId) || generationJobs.incomplete().length === 0) return
+    if (this.acknowledgements().some((one) => one.deviceId === deviceId)) return
+    this.acknowledge(currentGeneration(), deviceId)
+    defer(() => handlers.generationAcknowledged?.({ senderDeviceId: deviceId }))
+  }
+
   /** Pins the owner's baseline in the app again. */
   async retainBaseline(transition: GenerationTransition): Promise<SnapshotManifest> {
     const { db, appBridge, identity, verifier, incarnations } = this.#mesh
