@@ -102,11 +102,9 @@ export class OperationsHandler {
       const code = 'SHAPE_SCOPE_REQUIRED'
       return refuse(code, 'missing-or-invalid-shape-scope', meshRejected(code, errorMessage(error)))
     }
-    const state = shapes.requiredScopeState(required, scope)
+    const state = shapes.requiredScopeState(from, required, scope)
     if (state === 'current') return null
-    // A backup may have taken a later Shape from this device, and the sender has since gone back to this one too.
-    if (state === 'stale' || shapes.activeForPeer(from, scope))
-      return refuse('STALE_SHAPE_SCOPE', 'stale-shape-scope')
+    if (state === 'stale') return refuse('STALE_SHAPE_SCOPE', 'stale-shape-scope')
     return wait('AWAITING_SHAPE_ACTIVATION', 'awaiting-shape-activation')
   }
 

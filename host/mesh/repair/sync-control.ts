@@ -53,7 +53,7 @@ export class SyncControl {
     try {
       // One in whose place another is offered must not wait for its Shape.
       if (kind === 'snapshot-manifest') this.#mesh.snapshotReceiver.assertConfirmed(senderDeviceId, payload)
-      if (isSnapshot) this.#checkSnapshotShape(payload.requiredShape)
+      if (isSnapshot) this.#checkSnapshotShape(senderDeviceId, payload.requiredShape)
       const taken = await HANDLERS[kind](this.#mesh, senderDeviceId, payload, createdAt)
       return taken === false ? { outcome: 'retryable', note: 'repair-in-progress' } : { outcome: 'committed' }
     } catch (error) {
@@ -89,13 +89,13 @@ export class SyncControl {
     )
   }
 
-  #checkSnapshotShape(requiredShape: unknown): void {
+  #checkSnapshotShape(senderId: string, requiredShape: unknown): void {
     const { shapes } = this.#mesh
     const scope = shapes.currentScope()
     if (shapes.localUnverified(scope))
       throw awaitingShape('Snapshot is waiting for the local Shape to be verified again')
     const required = scope && withMeshError('SHAPE_SCOPE_REQUIRED', () => checkShapeScope(requiredShape))
-    const state = scope && required ? shapes.requiredScopeState(required, scope) : 'current'
+    const state = scope && required ? shapes.requiredScopeState(senderId, required, scope) : 'current'
     if (state === 'stale')
       throw meshRejected('STALE_SHAPE_SCOPE', 'Snapshot requires a retired or older Shape')
     if (state === 'awaiting') throw awaitingShape('Snapshot is waiting for its required Shape activation')

@@ -226,12 +226,19 @@ export class ShapeActivationStore {
     )
   }
 
-  /** How the Shape that received data requires relates to the one that runs here. */
-  requiredScopeState(required: ShapeVersion, current: ShapeVersion): 'current' | 'stale' | 'awaiting' {
+  /** How the Shape that a peer's data requires relates to the one that runs here. */
+  requiredScopeState(
+    peerId: string,
+    required: ShapeVersion,
+    current: ShapeVersion,
+  ): 'current' | 'stale' | 'awaiting' {
     if (sameVersion(required, current)) return 'current'
-    return this.#retired(required) || required.syncSchemaVersion < current.syncSchemaVersion
-      ? 'stale'
-      : 'awaiting'
+    const isStale =
+      this.#retired(required) ||
+      required.syncSchemaVersion < current.syncSchemaVersion ||
+      // A backup may have taken a later Shape from this device, and the peer has since left that one too.
+      this.activeForPeer(peerId, current)
+    return isStale ? 'stale' : 'awaiting'
   }
 
   #retired({ shapeId }: ShapeVersion): boolean {
