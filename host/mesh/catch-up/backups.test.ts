@@ -420,3 +420,52 @@ test('the edits that a backup took come from the device that still has them, tho
   await group.settleWithRepairs()
   assert.equal(device.records().length, 3)
 })
+
+test('the edits that a backup took come back from a device that finds them in its mailbox only later', async (t) => {
+  await using group = await MeshGroup.start(3)
+  const [device, away, teller] = group.abc
+  await away.stop()
+  await putBackAfter(device, async () => {
+    device.write(3)
+    await group.passesUntil('the edits', () => teller.records().length === 3)
+  })
+  await device.start()
+  await group.passesUntil('the loss', () => device.reasons().includes('claimed-later-edits-of-this-device'))
+  await teller.stop()
+  await group.refresh()
+  // The snapshot that waits for it is there before the next catch-up.
+  const busy = t.mock.method(device.mesh.catchUp, 'catchUpPeer', async () => ({ skipped: true }))
+  await away.start()
+  await group.passesUntil('the snapshot', async () => {
+    await group.confirmRepairs([away])
+    return away.mesh.repairs.all().some(({ state }) => state === 'snapshot-applied')
+  })
+  busy.mock.restore()
+  await getsAll(group, device, 3)
+})
+
+test('a device that is put back to a backup twice gets back what it wrote each time, from different devices', async () => {
+  await using group = await MeshGroup.start(3)
+  const [device, first, second] = group.abc
+  using _noMail = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
+  await second.stop()
+  await putBackAfter(device, async () => {
+    device.write(1)
+    await group.until('the first edit', () => first.records().length === 1)
+  })
+  await putBackAfter(device, async () => {
+    await group.passesUntil('the loss', () => device.reasons().includes('claimed-later-edits-of-this-device'))
+    await first.stop()
+    await second.start()
+    device.write(1)
+    await group.passesUntil('the second edit', async () => {
+      await group.confirmRepairs([second])
+      return second.records().length === 1
+    })
+  })
+  await device.start()
+  await getsAll(group, device, 1)
+  await first.start()
+  await group.settleWithRepairs()
+  assert.equal(device.records().length, 2)
+})

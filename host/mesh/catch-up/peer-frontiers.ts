@@ -7,7 +7,11 @@ import {
 } from '../../../runtime/app-sync/snapshot-validator.mts'
 import { CoalescedRun } from '../../core/async/coalesced-run.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
-import { type CompactionResult, parseSyncFrontier } from '../app-bridge/sync-bridge-protocol.ts'
+import {
+  type CompactionResult,
+  type OperationPage,
+  parseSyncFrontier,
+} from '../app-bridge/sync-bridge-protocol.ts'
 import type { Payload } from '../mesh-context.ts'
 import { meshRejected } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
@@ -71,11 +75,11 @@ export class PeerFrontiers {
   readonly #heeding = new Set<string>()
 
   /** How far this device's own app is, as it told last. */
-  #local: { generation: number; frontier: Frontier; pastHoles: SparseReceipts } = {
-    generation: 0,
-    frontier: {},
-    pastHoles: {},
-  }
+  #local: Pick<OperationPage, 'lost'> & {
+    generation: number
+    frontier: Frontier
+    pastHoles: SparseReceipts
+  } = { generation: 0, frontier: {}, pastHoles: {}, lost: null }
   #localFrontierMark: { origin: string; seq: number } | null = null
 
   /** What all had confirmed at each compaction, oldest first. */
@@ -250,6 +254,11 @@ export class PeerFrontiers {
     return this.#local.generation === this.#mesh.currentGeneration() ? this.#local.frontier : {}
   }
 
+  /** Which of this device's numbers a backup has taken in the present generation, as the app told it last. */
+  get lostNumbers(): OperationPage['lost'] {
+    return this.#local.generation === this.#mesh.currentGeneration() ? this.#local.lost : null
+  }
+
   /** Of each origin of which the peer lacks edits that this device has, the last that is here. */
   aheadOf(peerId: string): Frontier {
     const pastHoles = this.#pastHoles.has(peerId) ? lastPastHoles(this.#local.pastHoles) : {}
@@ -272,7 +281,8 @@ export class PeerFrontiers {
     const { appBridge } = this.#mesh
     const status = await appBridge.syncStatus?.()
     const frontier = status?.frontier ?? (await appBridge.frontier())
-    this.#local = { generation, frontier, pastHoles: status?.receiptState.sparse ?? {} }
+    const { receiptState, lost = null } = status ?? {}
+    this.#local = { generation, frontier, pastHoles: receiptState?.sparse ?? {}, lost }
     const origin = this.#mesh.incarnations.localOrigin()
     this.#localFrontierMark = { origin, seq: frontier[origin] ?? 0 }
     return this.#localFrontierMark
@@ -298,7 +308,9 @@ export class PeerFrontiers {
   }
 
   #raise(peerId: string, reported: Frontier): Frontier {
-    const { db, currentGeneration, timestamp } = this.#mesh
+    const { db, currentGeneration, incarnations, lostHistory, timestamp } = this.#mesh
+    // A snapshot may come to the peer before its catch-up, and raises it above all numbers that were lost.
+    lostHistory.noteStanding(peerId, reported[incarnations.localOrigin()] ?? 0, { lost: this.lostNumbers })
     const known = this.stored(peerId)
     const raised = Object.entries(reported).map(([origin, seq]) => [
       origin,

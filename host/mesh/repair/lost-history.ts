@@ -42,7 +42,7 @@ export class LostHistory {
   }
 
   /** Takes how many edits of this device a peer has, before that changes with what it is sent. */
-  noteStanding(peerId: string, seq: number, { lost }: OperationPage): void {
+  noteStanding(peerId: string, seq: number, { lost }: Pick<OperationPage, 'lost'>): void {
     const { db, defer } = this.#mesh
     if (isLost(seq, lost)) {
       const isNews = db.meta(keyOf(peerId)) !== this.#noted(seq)

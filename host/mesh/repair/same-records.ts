@@ -17,9 +17,11 @@ type Told = Records & { asks: boolean }
 type Comparison = 'same' | 'different' | 'given'
 
 /**
- * A member can send each of the others another edit under the same number, which no frontier tells. So after a removal the
- * owner and each member compare their records, until they have been the same once. Where they differ, each offers the
- * other a snapshot, and merging both makes them the same.
+ * Devices may hold other records although no frontier tells it. A member can send each of the others another edit under the
+ * same number. And who was put back to backups more than once has lost edits of several histories: whoever has the highest
+ * numbers of them needn't have the others. So after a removal and after a set-back the owner and each member compare their
+ * records, until they have been the same once. Where they differ, each offers the other a snapshot, and merging both makes
+ * them the same.
  */
 export class SameRecords {
   readonly #mesh: MeshService
@@ -35,7 +37,7 @@ export class SameRecords {
 
   /** For a greeting. */
   get toTell(): Told | null {
-    const asks = this.#open().length > 0
+    const asks = this.#mayDiffer && this.#open().length > 0
     const isAsked = this.#told.values().some((told) => told.asks)
     return this.#own && (asks || isAsked) ? { ...this.#own, asks } : null
   }
@@ -74,12 +76,12 @@ export class SameRecords {
 
   /** Reads all records, which takes a while: so only while no edits come in, and not often unless a peer waits for it. */
   async refresh(): Promise<void> {
-    const { authority, appBridge, appReady, repairs, now } = this.#mesh
+    const { appBridge, appReady, repairs, now } = this.#mesh
     const asking = this.#told.values().filter((told) => told.asks)
     const wanted = new Set(asking.map(({ edits }) => edits))
     const isBusy = repairs.all().some((repair) => repairPhase(repair) === 'arriving')
-    if (authority.revoked.size === 0 || isBusy || !appReady()) return
-    if (wanted.size === 0 && this.#open().length === 0) return
+    if (isBusy || !appReady()) return
+    if (wanted.size === 0 && !(this.#mayDiffer && this.#open().length > 0)) return
     const status = await appBridge.syncStatus?.()
     if (!status || status.waiting) return
     const edits = this.#editsOf(status.receiptState)
@@ -92,6 +94,11 @@ export class SameRecords {
     this.#lookedAt = now()
     this.#own = { edits: this.#editsOf(records.receiptState), digest: records.digest }
     for (const peerId of this.#partners()) this.#compare(peerId)
+  }
+
+  get #mayDiffer(): boolean {
+    const { authority, frontiers } = this.#mesh
+    return authority.revoked.size > 0 || frontiers.lostNumbers !== null
   }
 
   #compare(peerId: string): void {
@@ -129,6 +136,7 @@ export class SameRecords {
   }
 
   get #scope(): string {
-    return `${this.#mesh.authority.workspace.epoch}.${this.#mesh.currentGeneration()}`
+    const { authority, frontiers, currentGeneration } = this.#mesh
+    return [authority.workspace.epoch, currentGeneration(), frontiers.lostNumbers?.upTo ?? 0].join('.')
   }
 }
