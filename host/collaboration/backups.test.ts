@@ -7,10 +7,12 @@ import { setTimeout } from 'node:timers/promises'
 import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import { enterClosedWorld } from '../../tests/support/closed-world.ts'
 import { SyncBridgeClient } from '../mesh/app-bridge/sync-bridge-client.ts'
+import { installDeviceClocks, letTimePass } from './testing/device-clocks.ts'
 import type { OpenApp } from './testing/open-app.ts'
 import { shareApp } from './testing/shared-app.ts'
 
 await enterClosedWorld()
+installDeviceClocks()
 
 /** Confirms the repairs that the devices offer each other, as the person does. */
 async function confirmRepairs({ collaboration }: OpenApp): Promise<void> {
@@ -150,6 +152,12 @@ test('a member that a backup takes out of a shared restore gets the present data
   await putBack()
   owner.store.create('notes', { id: 'late' })
   await run(await member.open())
+  // The owner waits a minute for an answer before it takes the baseline for lost.
+  await eventually('the present data', async () => {
+    letTimePass(31_000)
+    for (const { collaboration } of [owner, member]) await collaboration.mesh?.refresh()
+    return member.notes?.includes('late')
+  })
   await allHold([owner, member], ['early', 'late'])
 })
 

@@ -151,6 +151,8 @@ export class OpenApp {
     const waiting = mesh?.diagnostics.inboundQueue().filter(({ state }) => state === 'received')
     return {
       notes: this.notes,
+      app: this.life.state.name,
+      joining: this.collaboration.bootstrap.joining,
       diagnostics: [...new Set(this.diagnostics)],
       sync: mesh?.diagnostics.status(),
       jobs: mesh?.generationJobs.incomplete().map(({ state, lastError }) => [state, lastError]),
@@ -159,13 +161,18 @@ export class OpenApp {
     }
   }
 
-  /** Copies all of the app's files, and returns what puts them back and starts Quorlin anew. The app must be closed. */
+  /**
+   * Copies all of the app's files and what the registry says of them, and returns what puts them back and starts Quorlin
+   * anew. The app must be closed.
+   */
   backUp(): () => Promise<void> {
-    const { workspaceRoot } = this.entry.paths
+    const { localWorkspaceId, paths, sourceState } = this.device.workspace
+    const { workspaceRoot } = paths
     const copy = mkdtempSync(join(this.device.root, 'backup-'))
     replaceFolder(workspaceRoot, copy)
     return async () => {
       replaceFolder(copy, workspaceRoot)
+      this.device.registry.setSourceState(localWorkspaceId, sourceState)
       await this.device.restart()
     }
   }
