@@ -39,6 +39,7 @@ function offlineMesh() {
     authority: { assertMemberActive() {} },
     currentGeneration: () => 1,
     generations: { awaitsBaseline: () => false },
+    peers: { get: () => undefined },
     announcements: {
       localShapeAnnouncement(_, { outbid }) {
         outbids.push(outbid)
@@ -237,6 +238,9 @@ test('only to a device that may know of a later version is one sent above all th
   mesh.shapes.expect = () => ({ state: 'active' })
   assert.equal(await publishAgain(), false)
   mesh.shapes.runsUnknownShape = (peerId) => peerId === 'tablet'
+  assert.equal(await publishAgain(), true)
+  mesh.shapes.runsUnknownShape = () => false
+  mesh.peers.get = (peerId) => ({ closed: peerId === 'tablet' })
   assert.equal(await publishAgain(), true)
 })
 

@@ -125,6 +125,7 @@ type Delivery = { id: string; peerId: string }
 
 export interface ShapeSendingMesh {
   currentGeneration(): number
+  peers: { get(peerId: string): { closed?: boolean } | undefined }
   shapes: {
     expect(peerId: string, scope: ShapeTransferManifest): { state: string }
     runsUnknownShape(peerId: string): boolean
@@ -203,7 +204,7 @@ export function sendShapeBundle({
     // Digesting a long manifest and sealing it are a turn of the loop each.
     await setTimeout()
     const { shapeId, syncSchemaVersion, manifestDigest } = manifest
-    const { shapes, shapeDeliveries } = mesh
+    const { peers, shapes, shapeDeliveries } = mesh
     const unconfirmed = new Set(
       peerIds.filter((peerId) => shapes.expect(peerId, manifest).state === 'expected'),
     )
@@ -212,7 +213,10 @@ export function sendShapeBundle({
     const needing = new Set(peerIds.filter((peerId) => !isWaiting(peerId)))
     // It may know of a later publication, which a backup has taken from this device, and pass over this one.
     const mayKnowLater = (peerId: string) =>
-      shapes.runsUnknownShape(peerId) || (wasSent(peerId) && unconfirmed.has(peerId))
+      shapes.runsUnknownShape(peerId) ||
+      // Nor does a device say so whose app is no version that it can name.
+      peers.get(peerId)?.closed === true ||
+      (wasSent(peerId) && unconfirmed.has(peerId))
     const outbid = [...needing].some(mayKnowLater)
     const announcement = mesh.announcements.localShapeAnnouncement(manifest, { outbid })
     for (const peerId of needing) shapeDeliveries.dropShapeFrames(peerId)
