@@ -598,8 +598,10 @@ test('detached for a restore it is idle and unavailable; afterwards a new chat t
   assert.equal(stored().runs[0]?.status, 'cancelled')
   await assistant.abort()
   await assert.rejects(assistant.prompt({ text: 'Two' }), { code: 'SESSION_UNAVAILABLE' })
+  const chats = assistant.conversationList()
 
   await assistant.reloadAfterRecovery()
+  assert.equal((await chats).length, 1, 'a window that opens meanwhile gets them')
   const { id, name } = await assistant.beginPostRestoreConversation({ createdAt: '2026-03-15T12:00:00Z' })
   assert.match(name ?? '', /^Restored .*2026/)
   const { messages } = await assistant.conversationLoad(id)

@@ -51,6 +51,11 @@ export class AssistantService {
   #session: ConversationSession | null = null
   /** Requests that were refused in the open conversation, each with its error: only a run is stored. */
   #refused: ShownMessage[] = []
+  /**
+   * Pending while Recovery replaces the conversations. The window may open in the middle of that, as after a kill, and asks
+   * for its chats at once.
+   */
+  #reopening: PromiseWithResolvers<void> | null = null
   /** Opened again after Recovery: the page goes on showing it. */
   #detachedId: string | undefined
   #closing: Promise<void> | null = null
@@ -97,6 +102,7 @@ export class AssistantService {
     const session = await ConversationSession.open(store, options, this.#detachedId)
     if (this.#disposed) return
     this.#session = session
+    this.#endReopening()
     if (models.current && !session.conversation.provider) session.select(models.current)
   }
 
@@ -164,6 +170,7 @@ export class AssistantService {
   }
 
   async conversationList(): Promise<ConversationInfo[]> {
+    if (this.#reopening) await this.#reopening.promise
     const { store, conversation } = this.#open
     const working = this.#runs.running ? conversation.id : null
     // A run that waits isn't in its file yet, and the end of one may have failed to get there.
@@ -211,6 +218,7 @@ export class AssistantService {
 
   /** Resolves when the run has ended, the engine has exited and the conversation is on disk. */
   detachForRecovery(): Promise<void> {
+    this.#reopening ??= Promise.withResolvers()
     return this.#detach('recovery-restore')
   }
 
@@ -221,7 +229,13 @@ export class AssistantService {
 
   dispose(): Promise<void> {
     this.#disposed = true
+    this.#endReopening()
     return this.#detach('closed-app')
+  }
+
+  #endReopening(): void {
+    this.#reopening?.resolve()
+    this.#reopening = null
   }
 
   async #detach(by: Interruption): Promise<void> {
@@ -234,6 +248,7 @@ export class AssistantService {
   }
 
   async #change<T>(change: (session: ConversationSession) => Promise<T>): Promise<T> {
+    if (this.#reopening) await this.#reopening.promise
     const session = this.#open
     const { id } = session.conversation
     const result = await change(session)
