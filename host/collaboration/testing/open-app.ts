@@ -149,6 +149,10 @@ export class OpenApp {
   describe() {
     const { mesh } = this.collaboration
     const waiting = mesh?.diagnostics.inboundQueue().filter(({ state }) => state === 'received')
+    const unsent = mesh?.db.all(
+      'SELECT peer_id, type, count(*) AS count, max(last_error) AS last_error FROM mesh_outbox GROUP BY peer_id, type',
+      { peer_id: 'text', type: 'text', count: 'integer', last_error: 'text?' },
+    )
     return {
       notes: this.notes,
       app: this.life.state.name,
@@ -156,6 +160,7 @@ export class OpenApp {
       diagnostics: [...new Set(this.diagnostics)],
       sync: mesh?.diagnostics.status(),
       jobs: mesh?.generationJobs.incomplete().map(({ state, lastError }) => [state, lastError]),
+      unsent,
       waiting: waiting?.map(({ lastError }) => lastError),
       refused: mesh?.diagnostics.quarantine().map(({ reason }) => reason),
     }
