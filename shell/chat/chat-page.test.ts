@@ -61,7 +61,7 @@ test('Enter sends, unless it ends a composed character, comes with Shift, or the
   assert.partialDeepStrictEqual(await prompts(), [{ text: '植物\nlist', images: [] }])
 
   await button('Stop').press('Enter')
-  await page.getByText(/^You stopped/).waitFor()
+  await page.getByText(/^You stopped after/).waitFor()
   await page.locator('textarea:focus').waitFor()
   assert.equal(await composerOf(page).inputValue(), 'next\n')
 })
