@@ -119,7 +119,7 @@ export class CatchUp {
     const asked = frontiers.confirmed(peerId)
     const page = await lostHistory.operationsFor(peerId, frontiers.stored(peerId), cursor)
     this.#retainedFloor = page.retainedFloor
-    lostHistory.noteStanding(peerId, asked, page)
+    lostHistory.noteStanding(peerId, asked, page.lost)
     if (life.quiesced) return null
     if (page.dataGeneration !== currentGeneration() || page.origin !== incarnations.localOrigin()) {
       throw new Error('App bridge returned an invalid replay page')

@@ -9,7 +9,7 @@ import { CoalescedRun } from '../../core/async/coalesced-run.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import {
   type CompactionResult,
-  type OperationPage,
+  type LostNumbers,
   parseSyncFrontier,
 } from '../app-bridge/sync-bridge-protocol.ts'
 import type { Payload } from '../mesh-context.ts'
@@ -75,11 +75,12 @@ export class PeerFrontiers {
   readonly #heeding = new Set<string>()
 
   /** How far this device's own app is, as it told last. */
-  #local: Pick<OperationPage, 'lost'> & {
-    generation: number
-    frontier: Frontier
-    pastHoles: SparseReceipts
-  } = { generation: 0, frontier: {}, pastHoles: {}, lost: null }
+  #local: { generation: number; frontier: Frontier; pastHoles: SparseReceipts; lost: LostNumbers | null } = {
+    generation: 0,
+    frontier: {},
+    pastHoles: {},
+    lost: null,
+  }
   #localFrontierMark: { origin: string; seq: number } | null = null
 
   /** What all had confirmed at each compaction, oldest first. */
@@ -255,7 +256,7 @@ export class PeerFrontiers {
   }
 
   /** Which of this device's numbers a backup has taken in the present generation, as the app told it last. */
-  get lostNumbers(): OperationPage['lost'] {
+  get lostNumbers(): LostNumbers | null {
     return this.#local.generation === this.#mesh.currentGeneration() ? this.#local.lost : null
   }
 
@@ -310,7 +311,7 @@ export class PeerFrontiers {
   #raise(peerId: string, reported: Frontier): Frontier {
     const { db, currentGeneration, incarnations, lostHistory, timestamp } = this.#mesh
     // A snapshot may come to the peer before its catch-up, and raises it above all numbers that were lost.
-    lostHistory.noteStanding(peerId, reported[incarnations.localOrigin()] ?? 0, { lost: this.lostNumbers })
+    lostHistory.noteStanding(peerId, reported[incarnations.localOrigin()] ?? 0, this.lostNumbers)
     const known = this.stored(peerId)
     const raised = Object.entries(reported).map(([origin, seq]) => [
       origin,

@@ -158,7 +158,7 @@ export class MeshGenerations {
   noteArrived(deviceId: string): void {
     const { authority, identity, generationJobs, handlers, currentGeneration, defer } = this.#mesh
     if (!authority.isOwner(identity.deviceId) || generationJobs.incomplete().length === 0) return
-    if (this.acknowledgements().some((one) => one.deviceId === deviceId)) return
+    if (!this.#unacknowledged().includes(deviceId)) return
     this.acknowledge(currentGeneration(), deviceId)
     defer(() => handlers.generationAcknowledged?.({ senderDeviceId: deviceId }))
   }

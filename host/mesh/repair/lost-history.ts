@@ -1,7 +1,7 @@
 import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
-import type { OperationPage } from '../app-bridge/sync-bridge-protocol.ts'
+import type { LostNumbers, OperationPage } from '../app-bridge/sync-bridge-protocol.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { repairPhase } from './repair-rows.ts'
 
@@ -42,7 +42,7 @@ export class LostHistory {
   }
 
   /** Takes how many edits of this device a peer has, before that changes with what it is sent. */
-  noteStanding(peerId: string, seq: number, { lost }: Pick<OperationPage, 'lost'>): void {
+  noteStanding(peerId: string, seq: number, lost: LostNumbers | null): void {
     const { db, defer } = this.#mesh
     if (isLost(seq, lost)) {
       const isNews = db.meta(keyOf(peerId)) !== this.#noted(seq)
@@ -147,6 +147,6 @@ export class LostHistory {
   }
 }
 
-function isLost(seq: number, lost: OperationPage['lost']): boolean {
+function isLost(seq: number, lost: LostNumbers | null): boolean {
   return lost !== null && seq > lost.after && seq <= lost.upTo
 }

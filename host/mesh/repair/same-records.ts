@@ -137,6 +137,8 @@ export class SameRecords {
 
   get #scope(): string {
     const { authority, frontiers, currentGeneration } = this.#mesh
-    return [authority.workspace.epoch, currentGeneration(), frontiers.lostNumbers?.upTo ?? 0].join('.')
+    const scope = `${authority.workspace.epoch}.${currentGeneration()}`
+    const { lostNumbers } = frontiers
+    return lostNumbers ? `${scope}.${lostNumbers.upTo}` : scope
   }
 }
