@@ -3,6 +3,7 @@ import { test } from 'node:test'
 import { isDeepStrictEqual } from 'node:util'
 import { meshMessage } from '../peers/peer-link.ts'
 import { type RepairState, repairPhase } from '../repair/repair-rows.ts'
+import type { Packet } from '../testing/faulty-network.ts'
 import type { MeshDevice } from '../testing/mesh-device.ts'
 import { DAY_MS, MeshGroup } from '../testing/mesh-group.ts'
 
@@ -260,6 +261,39 @@ test('lost edits that two devices have cost one confirmation, and one snapshot h
   await hesitate(group, device)
   assert.deepEqual(offered(), first)
   await group.settle()
+})
+
+test('lost edits come back from a device whose offer came while another was to give them', async () => {
+  await using group = await MeshGroup.start(3)
+  const [owner, other, device] = group.abc
+  device.write(1)
+  await group.settle()
+  await putBackAfter(device, async () => {
+    device.write(5)
+    await group.until('the edits', () => group.inStep && owner.records().length === 6)
+  })
+  // Of two that have as many of them, the first by its id is asked.
+  const [asked, second] = owner.id < other.id ? [owner, other] : [other, owner]
+  const passesAsking = (whom: MeshDevice) =>
+    group.passesUntil('the question', () => device.mesh.lostHistory.isWith(whom.id))
+  const isOffer = ({ envelope }: Packet) => envelope.type === 'sync-control'
+  using _noMail = group.connect.misbehave('POST /v1/mailbox', { status: 400 })
+  await asked.stop()
+  group.network.fate = (packet) => (isOffer(packet) ? [] : [0])
+  await device.start()
+  await passesAsking(second)
+  await group.passesUntil('the offer', () => second.mesh.snapshotTransfers.offers().length > 0)
+
+  const isNews = ({ to, envelope }: Packet) => to === second.id && envelope.type === 'presence'
+  group.network.fate = (packet) => (isOffer(packet) || isNews(packet) ? [] : [0])
+  await asked.start()
+  await passesAsking(asked)
+  group.network.fate = (packet) =>
+    isNews(packet) || (packet.from === asked.id && isOffer(packet)) ? [] : [0]
+  await group.passesUntil('the late offer', () => second.mesh.diagnostics.summary().queues.outboxItems === 0)
+  await asked.stop()
+  group.network.fate = () => [0]
+  await getsAll(group, device, 6)
 })
 
 test('two devices that are never on together find out through the mailbox that one was put back', async () => {

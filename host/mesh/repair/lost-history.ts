@@ -62,6 +62,11 @@ export class LostHistory {
       db.setMeta(pastHoleKeyOf(peerId), this.#noted(seq))
   }
 
+  /** True for each peer that has some of the lost edits. */
+  canReturnFrom(peerId: string): boolean {
+    return this.#lastOf(peerId) > 0
+  }
+
   /** True for the peer that is to give the lost edits back. */
   isWith(peerId: string): boolean {
     const held = this.#lastOf(peerId)

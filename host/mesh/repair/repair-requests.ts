@@ -155,7 +155,8 @@ export class RepairRequests {
     const { dataGeneration, originDeviceId, originReplicaIncarnationId, retainedFloor, missing } = request
     if (request.differs === true) return sameRecords.areSameAs(peerId)
     if (missing && dataGeneration === this.#mesh.currentGeneration()) {
-      if (lostHistory.isWith(peerId) && Object.hasOwn(fields(missing), incarnations.localOrigin()))
+      // An offer is made once, and may be needed though another peer is being asked when it comes.
+      if (lostHistory.canReturnFrom(peerId) && Object.hasOwn(fields(missing), incarnations.localOrigin()))
         return false
       return Object.entries(fields(missing)).every(([origin, seq]) => (frontier[origin] ?? 0) >= Number(seq))
     }
