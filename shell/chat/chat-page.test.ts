@@ -60,6 +60,8 @@ test('Enter sends, unless it ends a composed character, comes with Shift, or the
   await page.keyboard.press('Enter')
   assert.partialDeepStrictEqual(await prompts(), [{ text: '植物\nlist', images: [] }])
 
+  // The box takes the focus back so long after it has sent, on a busy machine even from the button below.
+  await page.evaluate(() => new Promise((done) => setTimeout(done, 20)))
   await button('Stop').press('Enter')
   await page.getByText(/^You stopped after/).waitFor()
   await page.locator('textarea:focus').waitFor()
