@@ -119,6 +119,26 @@ test('a joiner whose app crashes while it waits for its first data goes on when 
   await allHold([joiner], ['early'])
 })
 
+test('a joiner whose app doesn’t start any more gets the version that mends it', async (t) => {
+  const { approve, publish, eventually, allHold } = await shareApp(t)
+  const joiner = await approve()
+  const begun = t.mock.method(SyncBridgeClient.prototype, 'beginSnapshotImport', () => new Promise(() => {}))
+  const { bootstrap: joining } = joiner.collaboration
+  const cut = assert.rejects(joining.bootstrapSharedWorkspace(), { code: 'SYNC_BOOTSTRAP_CANCELLED' })
+  await eventually('the first data on its way', () => begun.mock.callCount() > 0)
+  await joiner.close()
+  await cut
+  begun.mock.restore()
+  joiner.brokenVersion = 'first'
+  await joiner.open()
+  await assert.rejects(
+    joiner.collaboration.bootstrap.bootstrapSharedWorkspace(),
+    /^Error: The app has crashed$/,
+  )
+  await publish('second', [joiner])
+  await allHold([joiner], ['early'])
+})
+
 test('a joiner’s first data is not shown as a repair', async (t) => {
   const { approve, bootstrap } = await shareApp(t)
   const joiner = await approve()

@@ -27,7 +27,13 @@ export interface SharedBootstrapOptions {
 
 type Phase =
   | { name: 'idle' }
-  | { name: 'running'; controller: AbortController; firstData: PromiseWithResolvers<void> }
+  | {
+      name: 'running'
+      controller: AbortController
+      firstData: PromiseWithResolvers<void>
+      /** Fails when the app that an earlier run brought doesn't start. */
+      start: PromiseWithResolvers<never>
+    }
   | { name: 'failed'; error: string }
 
 /** A joining device's first start: it waits for the owner's Shape, runs it, and waits for the first snapshot. */
@@ -81,7 +87,9 @@ export class SharedBootstrap {
     const { life } = this.#session
     // The app has crashed while it waited for its first data, and can't get that before it runs again.
     if (this.meshBootstrapping && !this.#isBlank && life.state.name === 'crashed') return life.start()
-    return this.#run.run(() => (this.requiresSharedBootstrap ? this.#attempt(timeoutMs) : life.start()))
+    const run = this.#run.run(() => (this.requiresSharedBootstrap ? this.#attempt(timeoutMs) : life.start()))
+    // Who waits for the app hears of a crash at once. The run itself goes on: the owner may send a version that starts.
+    return this.#phase.name === 'running' ? Promise.race([run, this.#phase.start.promise]) : run
   }
 
   /** Call when the app has become ready, perhaps at another address. */
@@ -117,11 +125,12 @@ export class SharedBootstrap {
     )
     timer.unref()
     const firstData = Promise.withResolvers<void>()
-    this.#move({ name: 'running', controller, firstData })
+    const start = Promise.withResolvers<never>()
+    this.#move({ name: 'running', controller, firstData, start })
     try {
       await this.#session.connect?.assertClock()
       await untilAborted(
-        this.#receive(controller.signal).then(() => firstData.promise),
+        this.#receive(controller.signal, start.reject).then(() => firstData.promise),
         controller.signal,
       )
       this.#options.onBootstrapped()
@@ -137,7 +146,7 @@ export class SharedBootstrap {
     }
   }
 
-  async #receive(signal: AbortSignal): Promise<void> {
+  async #receive(signal: AbortSignal, onCrash: (error: unknown) => void): Promise<void> {
     const session = this.#session
     const { meshes, onShaped } = this.#options
     shapeWork.startAhead()
@@ -147,10 +156,10 @@ export class SharedBootstrap {
       const opened = await createAppBridge(session)
       signal.throwIfAborted()
       if (!opened) throw new Error('Shared app started without its declared sync bridge')
-      await this.#followRestores(opened)
+      if (session.life.url) await this.#followRestores(opened)
       session.appBridge = bridge.setTarget(opened)
       // An earlier attempt may have got the data.
-      session.inBackground('mesh', () => this.#lookForData({ recovered: true }))
+      if (session.life.url) session.inBackground('mesh', () => this.#lookForData({ recovered: true }))
     }
 
     await meshes.stopMesh('Shared bootstrap is replacing the runtime bridge')
@@ -158,7 +167,11 @@ export class SharedBootstrap {
     // An earlier attempt has activated the Shape.
     if (!this.#isBlank) {
       signal.throwIfAborted()
-      await startApp(session, 'Shared app failed while resuming initial synchronization')
+      await startApp(session, 'Shared app failed while resuming initial synchronization').catch((error) => {
+        if (session.life.state.name !== 'crashed') throw error
+        this.#shapeFailure = error
+        onCrash(error)
+      })
       await attachApp(await shapeSourceDigest(session.paths.sourceDir))
     }
     signal.throwIfAborted()
