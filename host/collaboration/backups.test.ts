@@ -287,6 +287,30 @@ test('an owner and a member whose backups are older than a shared restore wait f
   await allHold([owner, member, third], ['early', 'owner', 'member', 'third'])
 })
 
+test('an owner whose data nobody has any more restores what it had, though a new device waits for that too', async (t) => {
+  const { owner, approve, bootstrap, run, capture, allHold, eventually } = await shareApp(t)
+  const joiner = await approve()
+  await owner.close()
+  const putBack = owner.backUp()
+  await run(await owner.open())
+  await owner.recovery.restore(await capture())
+  await owner.close()
+  await putBack()
+  await run(await owner.open())
+  const started = bootstrap(joiner)
+  await eventually('the device that waits', async () => {
+    await owner.collaboration.mesh?.refresh()
+    const [approval] = owner.collaboration.mesh?.transfers.approvalTransfers() ?? []
+    return owner.collaboration.appBridge?.appIsWaiting && approval?.state === 'shape-activated'
+  })
+  const kept = (await owner.recovery.list()).find(({ reason }) =>
+    reason?.startsWith('before-shared-generation'),
+  )
+  await owner.recovery.restore(kept!.id)
+  await started
+  await allHold([owner, joiner], ['early'])
+})
+
 test('an owner whose backup lacks a shared restore and a later version gets its data under the version it shares again', async (t) => {
   const { owner, join, run, capture, publish, allHold, eventually } = await shareApp(t)
   const member = await join()

@@ -149,10 +149,13 @@ export class SharedRecoveryJobs {
 
   /** The open job of this point, or null when a new one may begin. */
   #ownerJobFor(pointId: string): SharedGenerationJob | null {
-    const { openApprovals, openGenerationJobs } = this.#session
+    const { openApprovals, openGenerationJobs, appBridge } = this.#session
     if (this.runs.isStopping) this.runs.requireMesh()
     this.#requireRecovery()
-    if (openApprovals.some(({ state }) => state === 'shape-activated') || this.#options.isTransferring()) {
+    // An app without data has none to give to a new device, and may get some only from this very restore.
+    const isGivingData =
+      openApprovals.some(({ state }) => state === 'shape-activated') && !appBridge?.appIsWaiting
+    if (isGivingData || this.#options.isTransferring()) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish pending member transfers before shared Recovery')
     }
     const job = openGenerationJobs.find((job) => !onlyAwaitsMembers(job))
