@@ -290,10 +290,12 @@ class History {
     if (!mesh?.life.started || !bridge || victims.length === 0) return
     const seal: Parameters<typeof sendLie>[0]['seal'] = (type, payload, id) =>
       meshMessage(mesh.crypto.seal({ type, payload, id, senderIdentity: device.identity }))
-    // Whatever it can't sign itself fails here, and harms nobody.
-    await sendLie({ id: hostile.id, mesh, bridge, seal }, victims, 'f'.repeat(64), this.#random).catch(
-      () => {},
-    )
+    // Whatever it can't sign itself fails here, and harms nobody. A device that is joining answers once it has the app.
+    const lying = sendLie({ id: hostile.id, mesh, bridge, seal }, victims, 'f'.repeat(64), this.#random)
+      .catch(() => {})
+      .finally(() => this.#underWay.delete(lying))
+    this.#underWay.add(lying)
+    await Promise.race([lying, setTimeout(1_000)])
   }
 
   #disturbConnect(deviceId: string): void {
