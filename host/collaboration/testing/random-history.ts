@@ -116,9 +116,8 @@ class History {
     return this.#everyone.find(({ isHostile, isRemoved }) => isHostile && !isRemoved)
   }
 
-  /** The latest first: an owner that was put back to a backup may not know them, and is told to remove them first. */
   get #lost(): Participant[] {
-    return this.#everyone.filter(({ isLost, isRemoved }) => isLost && !isRemoved).reverse()
+    return this.#everyone.filter(({ isLost, isRemoved }) => isLost && !isRemoved)
   }
 
   get #running(): Participant[] {
@@ -158,7 +157,7 @@ class History {
       (isOpen && app.collaboration.workspaceAccess.detached)
     for (const participant of this.#everyone.filter((one) => !one.isRemoved && isBlocked(one)))
       await this.#insist(`remove ${participant.name}, which Connect has blocked`, () =>
-        this.#removeAsTold(participant),
+        this.#removeDevice(participant.id),
       )
   }
 
@@ -347,29 +346,20 @@ class History {
 
   #remove(participant: Participant): void {
     if (participant === this.#owner || !this.#owner.isOpen) return
-    void this.#ask(this.#owner, `removes ${participant.name}`, () => this.#removeNow(participant))
+    void this.#ask(this.#owner, `removes ${participant.name}`, () => this.#removeDevice(participant.id))
   }
 
-  async #removeAsTold(participant: Participant): Promise<void> {
-    await this.#removeNow(participant).catch(async (error) => {
-      if (!/doesn’t know it/.test(errorMessage(error))) throw error
-      for (const lost of this.#lost) await this.#removeNow(lost)
-      await this.#removeNow(participant)
+  /** The owner may read that one which it doesn't know has to go first: a lost device, or one that has heard of no answer. */
+  async #removeDevice(deviceId: string): Promise<void> {
+    await this.#owner.app.collaboration.removeSharingMember(deviceId).catch(async (error) => {
+      const away = [...this.#lost.map(({ id }) => id), ...this.#unheard.map((device) => device.deviceId)]
+      const first = away.find((id) => errorMessage(error).includes(`“Device ${id.slice(0, 8)}” as a member`))
+      if (!first) throw error
+      await this.#removeDevice(first)
+      await this.#removeDevice(deviceId)
     })
-  }
-
-  async #removeNow(participant: Participant): Promise<void> {
-    const { collaboration } = this.#owner.app
-    const remove = () => collaboration.removeSharingMember(participant.id)
-    await remove().catch(async (error) => {
-      // Connect took its approval, of which nobody has heard. The owner reads that it has to go first.
-      const unheard = this.#unheard.find(({ deviceId }) =>
-        errorMessage(error).includes(`“Device ${deviceId.slice(0, 8)}” as a member`),
-      )
-      if (!unheard) throw error
-      await collaboration.removeSharingMember(unheard.deviceId)
-      await remove()
-    })
+    const participant = this.#everyone.find(({ id }) => id === deviceId)
+    if (!participant) return
     participant.isRemoved = true
     this.#forgive()
   }
@@ -429,7 +419,7 @@ class History {
     }
     await this.#removeBlocked()
     const culprit = this.#hostile
-    if (culprit) await this.#insist(`remove ${culprit.name}`, () => this.#removeAsTold(culprit))
+    if (culprit) await this.#insist(`remove ${culprit.name}`, () => this.#removeDevice(culprit.id))
     await this.#settle('all devices in step')
   }
 
@@ -491,7 +481,9 @@ class History {
   /** Nothing can be shared before a new device has arrived, or is removed. */
   async #removeLost(): Promise<void> {
     await this.#removeBlocked()
-    for (const lost of this.#lost) await this.#insist(`remove ${lost.name}`, () => this.#removeNow(lost))
+    for (const lost of this.#lost) {
+      if (!lost.isRemoved) await this.#insist(`remove ${lost.name}`, () => this.#removeDevice(lost.id))
+    }
   }
 
   async #confirmRepairs(participant: Participant): Promise<void> {
@@ -549,7 +541,7 @@ class History {
     }
     const remove = async () => {
       const [, member] = this.#present
-      if (member) await this.#removeAsTold(member)
+      if (member) await this.#removeDevice(member.id)
     }
     const approve = async () => {
       const before = this.#everyone.length
