@@ -36,6 +36,8 @@ export class WorkspaceControl implements RefreshContext {
   readonly identity: DeviceIdentity
   readonly now: () => number
   readonly service: ConnectAvailability
+  /** By workspace, the devices that the owner has asked to remove without knowing them, as after a backup. */
+  readonly askedRemovals = new Map<string, Set<string>>()
   readonly #chains = new KeyedQueue()
   readonly #authorities = new Map<string, WorkspaceMeshAuthority>()
   #disposed = false

@@ -133,6 +133,21 @@ test('an owner put back to a backup from before a removal makes the new key agai
   )
 })
 
+test('an owner put back to a backup from before two approvals can remove both devices', async () => {
+  await using devices = await SharingDevices.start({ members: 1 })
+  const { owner } = devices
+  const [kept, authorityFile] = [devices.member(0), owner.workspace.paths.meshAuthorityPath]
+  const before = readFileSync(authorityFile)
+  const [first, second] = [await devices.addMember(), await devices.addMember()]
+  writeFileSync(authorityFile, before)
+  await owner.restart()
+  await assert.rejects(remove(devices, first), { userMessage: /this device doesn’t know it/ })
+  assert.equal((await remove(devices, second)).keyEpoch, 2)
+  assert.deepEqual([...owner.authority().revoked].sort(), [first.deviceId, second.deviceId].sort())
+  assert.equal((await openApp(kept)).authority.workspace.epoch, 2)
+  for (const removed of [first, second]) assert.equal((await openApp(removed)).access.detached, true)
+})
+
 test('a removal whose answer got lost has succeeded when it is asked for again', async () => {
   await using devices = await SharingDevices.start({ members: 2 })
   devices.service.misbehave(COMMIT, 'lose-answer', { times: 1 })

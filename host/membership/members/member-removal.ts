@@ -82,14 +82,14 @@ async function changeKey(
 }
 
 function planRemoval(
-  { identity: ownerIdentity, client }: WorkspaceControl,
+  { identity: ownerIdentity, client, askedRemovals }: WorkspaceControl,
   entry: WorkspaceEntry,
   authority: WorkspaceMeshAuthority,
   activeDevices: ConnectMember[],
   removedDeviceId: string,
 ) {
   const { members } = authority
-  // A device that Connect blocks and lists as a member goes on as one: Connect would refuse a removal that leaves it out.
+  // A device that Connect blocks and lists as a member goes on as one: only the owner removes it.
   const onlyBlocked = devicesOnlyBlocked(authority, transitionJobsFolder(entry))
   const nameOf = (deviceId: string) => entry.deviceNames[deviceId] ?? shortName(deviceId)
   const revoked = new Set(authority.revoked)
@@ -98,14 +98,19 @@ function planRemoval(
       revoked.delete(device.deviceId)
   }
   revoked.add(removedDeviceId)
+  // The new key is sealed to the others' keys: Connect's word alone must not put a device on the list, or off it.
+  const unknown = activeDevices.filter((device) => !isCertified(authority, device))
+  // Of two that the owner doesn't know, neither could go first. So they go together, once it has asked for both.
+  const asked = askedRemovals.getOrInsertComputed(entry.workspaceId, () => new Set())
+  for (const { deviceId } of unknown) {
+    if (deviceId === removedDeviceId) asked.add(deviceId)
+    if (asked.has(deviceId)) revoked.add(deviceId)
+  }
   try {
-    // The new key is sealed to these keys: Connect's word alone must not put a device on the list, or off it.
-    const unknown = activeDevices.find(
-      (device) => !revoked.has(device.deviceId) && !isCertified(authority, device),
-    )
-    if (unknown) {
+    const unexpected = unknown.find(({ deviceId }) => !revoked.has(deviceId))
+    if (unexpected) {
       throw new Error(
-        `Quorlin Connect lists “${nameOf(unknown.deviceId)}” as a member of this app, but this device doesn’t know it. Open the app there, or remove it first.`,
+        `Quorlin Connect lists “${nameOf(unexpected.deviceId)}” as a member of this app, but this device doesn’t know it. Open the app there, or remove it first.`,
       )
     }
     const listed = new Set([removedDeviceId, ...activeDevices.map(({ deviceId }) => deviceId)])

@@ -172,8 +172,10 @@ export const controlRoutes: Routes = {
       }),
     )
     const { transitionId, digest, newEpoch, removedDeviceId } = transition
+    // Beside that device, the owner may leave out others that it has lost.
+    const removed = transition.revokedDeviceIds.filter((deviceId) => members.delete(deviceId))
     if (
-      !members.delete(removedDeviceId) ||
+      !removed.includes(removedDeviceId) ||
       [...members.keys()].sort().join() !== transition.members.map(({ deviceId }) => deviceId).join()
     ) {
       throw new Refusal(409, 'ROSTER_CHANGED', 'The members of this app have changed meanwhile. Try again.')
@@ -187,16 +189,18 @@ export const controlRoutes: Routes = {
       JSON.stringify(transition),
     )
     store.run('UPDATE workspaces SET keyEpoch = ? WHERE workspaceId = ?', newEpoch, workspaceId)
-    store.run(
-      'UPDATE members SET revoked = 1 WHERE workspaceId = ? AND deviceId = ?',
-      workspaceId,
-      removedDeviceId,
-    )
-    store.run(
-      "UPDATE joins SET status = 'revoked', package = NULL WHERE workspaceId = ? AND deviceId = ?",
-      workspaceId,
-      removedDeviceId,
-    )
+    for (const deviceId of removed) {
+      store.run(
+        'UPDATE members SET revoked = 1 WHERE workspaceId = ? AND deviceId = ?',
+        workspaceId,
+        deviceId,
+      )
+      store.run(
+        "UPDATE joins SET status = 'revoked', package = NULL WHERE workspaceId = ? AND deviceId = ?",
+        workspaceId,
+        deviceId,
+      )
+    }
     // Nobody opens mail of an earlier epoch.
     store.run('DELETE FROM mailbox WHERE workspaceId = ?', workspaceId)
     return { committed: true }
