@@ -609,6 +609,15 @@ test('detached for a restore it is idle and unavailable; afterwards a new chat t
   assert.equal((await assistant.conversationList()).length, 2)
 })
 
+test('a window that waits for its chats hears that the restored ones can’t be opened', async (t) => {
+  const { assistant } = await openAssistant(t)
+  await assistant.detachForRecovery()
+  const chats = assert.rejects(assistant.conversationList(), { code: 'SESSION_UNAVAILABLE' })
+  t.mock.method(ConversationStore.prototype, 'list', () => Promise.reject(new Error('EIO')))
+  await assert.rejects(assistant.reloadAfterRecovery(), { message: 'EIO' })
+  await chats
+})
+
 test('after a restore that was taken back, the chat that was shown goes on', async (t) => {
   const { assistant, id, completeTurn, stored } = await openAssistant(t)
   await completeTurn('One')

@@ -102,7 +102,6 @@ export class AssistantService {
     const session = await ConversationSession.open(store, options, this.#detachedId)
     if (this.#disposed) return
     this.#session = session
-    this.#endReopening()
     if (models.current && !session.conversation.provider) session.select(models.current)
   }
 
@@ -224,7 +223,11 @@ export class AssistantService {
 
   async reloadAfterRecovery(): Promise<void> {
     await this.detachForRecovery()
-    if (!this.#disposed) await this.initialize()
+    try {
+      if (!this.#disposed) await this.initialize()
+    } finally {
+      this.#endReopening()
+    }
   }
 
   dispose(): Promise<void> {
