@@ -288,7 +288,7 @@ test('an owner and a member whose backups are older than a shared restore wait f
 })
 
 test('an owner whose data nobody has any more restores what it had, though a new device waits for that too', async (t) => {
-  const { owner, approve, bootstrap, run, capture, allHold, eventually } = await shareApp(t)
+  const { owner, approve, bootstrap, run, capture, publish, allHold, eventually } = await shareApp(t)
   const joiner = await approve()
   await owner.close()
   const putBack = owner.backUp()
@@ -306,9 +306,11 @@ test('an owner whose data nobody has any more restores what it had, though a new
   const kept = (await owner.recovery.list()).find(({ reason }) =>
     reason?.startsWith('before-shared-generation'),
   )
+  await publish('second', [joiner])
   await owner.recovery.restore(kept!.id)
   await started
   await allHold([owner, joiner], ['early'])
+  assert.equal(joiner.version, 'first')
 })
 
 test('an owner whose backup lacks a shared restore and a later version gets its data under the version it shares again', async (t) => {

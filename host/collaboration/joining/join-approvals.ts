@@ -8,6 +8,7 @@ import { peerSyncProtocol } from '../../mesh/app-bridge/sync-capability.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
 import type { PreparedInitialState } from '../../mesh/repair/initial-state.ts'
 import type { ApprovalTransferJob, ApprovalTransferState } from '../../mesh/repair/transfer-jobs.ts'
+import type { ShapeVersion } from '../../mesh/shapes/shape-scope.ts'
 import type { ShapePublication } from '../shapes/shape-publication.ts'
 import { sendShapeBundle } from '../shapes/shape-transfer.ts'
 import { onlyAwaitsMembers } from '../shared-recovery/generation-details.ts'
@@ -29,6 +30,17 @@ interface Run {
 
 const payloadOf = (job: ApprovalTransferJob) => job.payload as ApprovalPayload
 const snapshotIdOf = (job: ApprovalTransferJob) => payloadOf(job).initialState.manifest.id
+
+/** What the device was sent last. The owner's source may have changed since, and can't be shared before the end. */
+function sentShape({ shapes }: MeshService, job: ApprovalTransferJob): ShapeVersion {
+  const { shapeId, syncSchemaVersion } = shapes.peerState(job.peerId) ?? payloadOf(job).shape
+  return { shapeId, syncSchemaVersion }
+}
+
+/** Nothing is on its way, and the device hasn't confirmed what it was sent. */
+const lacksShape = (mesh: MeshService, job: ApprovalTransferJob) =>
+  mesh.shapeDeliveries.shapeDelivery(job.peerId) === null &&
+  !mesh.shapes.activeForPeer(job.peerId, sentShape(mesh, job))
 
 /**
  * The owner's side of a join. What can fail locally happens before the job exists, and Connect hears nothing before
@@ -106,14 +118,14 @@ export class JoinApprovals {
     await Promise.allSettled(runs.map(({ membershipQueued, done }) => Promise.race([membershipQueued, done])))
   }
 
-  /** A shared restore drops the version that was on its way. */
+  /** A shared restore brings another version, and drops the one that was on its way. */
   async resumeStalledApprovals(): Promise<void> {
     const { mesh, meshStopping, openApprovals } = this.#session
     if (!mesh?.life.started || meshStopping) return
     void this.askConnectAgain()
-    for (const { state, peerId } of openApprovals) {
-      if (state === 'shape-queued' && mesh.shapeDeliveries.shapeDelivery(peerId) === null)
-        await this.#runAgain(mesh, peerId, 'The Shape was dropped')
+    for (const job of openApprovals) {
+      if (job.state.startsWith('shape-') && lacksShape(mesh, job))
+        await this.#runAgain(mesh, job.peerId, 'The Shape was dropped')
     }
   }
 
@@ -234,11 +246,6 @@ export class JoinApprovals {
     const advance = (state: ApprovalTransferState) => {
       job = mesh.transfers.advance(found.id, state)
     }
-    /** What the device was sent last. The owner's source may have changed since, and can't be shared before the end. */
-    const sentShape = () => {
-      const { shapeId, syncSchemaVersion } = mesh.shapes.peerState(peerId) ?? shape
-      return { shapeId, syncSchemaVersion }
-    }
 
     if (job.lastError) mesh.transfers.clearError(job.id)
     try {
@@ -253,12 +260,9 @@ export class JoinApprovals {
       if (job.state === 'connect-approved') advance('membership-queued')
       onMembershipQueued(job)
 
-      if (job.state === 'membership-queued' || job.state === 'shape-queued') {
+      if (job.state !== 'snapshot-queued') {
         // Also when it was queued before: a change of the key, as by a removal, drops what was on its way.
-        if (
-          mesh.shapeDeliveries.shapeDelivery(peerId) === null &&
-          !mesh.shapes.activeForPeer(peerId, sentShape())
-        ) {
+        if (lacksShape(mesh, job)) {
           // A newer version may have been shared since.
           const bundleDir = join(
             session.paths.publishedShapesDir,
@@ -267,15 +271,13 @@ export class JoinApprovals {
           await this.#shapes.renewShape(bundleDir)
           await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir })
         }
-        advance('shape-queued')
-        await mesh.shapes.waitForActivation(peerId, sentShape(), { signal })
+        if (job.state === 'membership-queued') advance('shape-queued')
+        await mesh.shapes.waitForActivation(peerId, sentShape(mesh, job), { signal })
         advance('shape-activated')
-      }
-      if (job.state === 'shape-activated') {
         await mesh.initialState.sendPreparedInitialState(
           peerId,
           await this.#present(initialState, mesh, peerId),
-          sentShape(),
+          sentShape(mesh, job),
         )
         advance('snapshot-queued')
       }
