@@ -22,15 +22,12 @@ async function confirmRepairs({ collaboration }: OpenApp): Promise<void> {
 }
 
 test('a member whose backup is older than the last version gets that version and all data', async (t) => {
-  const { owner, join, run, publish, allHold, eventually } = await shareApp(t)
+  const { owner, join, run, backUp, publish, allHold, eventually } = await shareApp(t)
   const member = await join()
-  await member.close()
-  const putBack = member.backUp()
-  await run(await member.open())
+  const putBack = await backUp(member)
   await publish('second', [member])
   owner.store.create('notes', { id: 'late' })
   await allHold([owner, member], ['early', 'late'])
-  await member.close()
   await putBack()
   await run(await member.open())
   assert.equal(member.version, 'first')
@@ -47,14 +44,11 @@ test('a member whose backup is older than the last version gets that version and
 
 test('a member whose backup lacks its own last edits is offered them without the clock’s next pass', async (t) => {
   t.mock.timers.enable({ apis: ['setInterval'] })
-  const { owner, join, run, allHold, eventually } = await shareApp(t)
+  const { owner, join, run, backUp, allHold, eventually } = await shareApp(t)
   const [member, other] = [await join(), await join()]
-  await member.close()
-  const putBack = member.backUp()
-  await run(await member.open())
+  const putBack = await backUp(member)
   member.store.create('notes', { id: 'lost' })
   await allHold([owner, member, other], ['early', 'lost'])
-  await member.close()
   await putBack()
   await run(await member.open())
   await eventually('the edit', async () => {
@@ -85,15 +79,12 @@ test('a version arrives although a power cut has emptied the parts that had come
 })
 
 test('an owner whose backup is older than the last version replaces it on no other device unasked', async (t) => {
-  const { owner, join, run, publish, allHold, eventually } = await shareApp(t)
+  const { owner, join, run, backUp, publish, allHold, eventually } = await shareApp(t)
   const member = await join()
-  await owner.close()
-  const putBack = owner.backUp()
-  await run(await owner.open())
+  const putBack = await backUp(owner)
   // A clock that was ahead would have done the same.
   owner.collaboration.mesh?.shapes.outbidAttestation()
   await publish('second', [member])
-  await owner.close()
   await putBack()
   await run(await owner.open())
   await eventually('the owner reads it', async () => {
@@ -107,17 +98,14 @@ test('an owner whose backup is older than the last version replaces it on no oth
 })
 
 test('a member whose backup is older than the last shared restore gets the present version and data', async (t) => {
-  const { owner, join, run, capture, publish, allHold, restoreEnded, eventually } = await shareApp(t)
+  const { owner, join, run, backUp, capture, publish, allHold, restoreEnded, eventually } = await shareApp(t)
   const [member, other] = [await join(), await join()]
-  await member.close()
-  const putBack = member.backUp()
-  await run(await member.open())
+  const putBack = await backUp(member)
   await owner.recovery.restore(await capture())
   await restoreEnded()
   await publish('second', [member, other])
   member.store.create('notes', { id: 'late' })
   await allHold([owner, member, other], ['early', 'late'])
-  await member.close()
   await putBack()
   await run(await member.open())
   await eventually('the version', async () => {
@@ -131,11 +119,9 @@ test('a member whose backup is older than the last shared restore gets the prese
 })
 
 test('a member that a backup takes out of a shared restore gets the present data', async (t) => {
-  const { owner, join, run, capture, allHold, eventually } = await shareApp(t)
+  const { owner, join, run, backUp, capture, allHold, eventually } = await shareApp(t)
   const member = await join()
-  await member.close()
-  const putBack = member.backUp()
-  await run(await member.open())
+  const putBack = await backUp(member)
   const point = await capture()
   const { transport, connect } = member.collaboration.mesh!
   const send = transport.send.bind(transport)
@@ -148,7 +134,6 @@ test('a member that a backup takes out of a shared restore gets the present data
     'the restored data',
     () => member.collaboration.mesh?.currentGeneration() === 2 && member.notes?.length === 1,
   )
-  await member.close()
   await putBack()
   owner.store.create('notes', { id: 'late' })
   await run(await member.open())
@@ -162,14 +147,11 @@ test('a member that a backup takes out of a shared restore gets the present data
 })
 
 test('an owner whose backup is older than an approval knows that device again, and gives it its data', async (t) => {
-  const { owner, join, approve, bootstrap, run, allHold, publish } = await shareApp(t)
+  const { owner, join, approve, bootstrap, run, backUp, allHold, publish } = await shareApp(t)
   const member = await join()
-  await owner.close()
-  const putBack = owner.backUp()
-  await run(await owner.open())
+  const putBack = await backUp(owner)
   await member.close()
   const joiner = await approve()
-  await owner.close()
   await putBack()
   await run(await owner.open())
   await bootstrap(joiner)
@@ -180,12 +162,9 @@ test('an owner whose backup is older than an approval knows that device again, a
 })
 
 test('an owner whose backup is older than its first approval meets that device again', async (t) => {
-  const { owner, join, run, eventually } = await shareApp(t)
-  await owner.close()
-  const putBack = owner.backUp()
-  await run(await owner.open())
+  const { owner, join, run, backUp, eventually } = await shareApp(t)
+  const putBack = await backUp(owner)
   const member = await join()
-  await owner.close()
   await putBack()
   member.store.create('notes', { id: 'late' })
   await run(await owner.open())
@@ -196,13 +175,10 @@ test('an owner whose backup is older than its first approval meets that device a
 })
 
 test('an owner whose backup lacks both a device and the version that it runs hears of that version', async (t) => {
-  const { owner, join, run, publish, eventually } = await shareApp(t)
-  await owner.close()
-  const putBack = owner.backUp()
-  await run(await owner.open())
+  const { owner, join, run, backUp, publish, eventually } = await shareApp(t)
+  const putBack = await backUp(owner)
   const member = await join()
   await publish('second', [member])
-  await owner.close()
   await putBack()
   await run(await owner.open())
   await eventually('the word on it', async () => {
@@ -212,17 +188,14 @@ test('an owner whose backup lacks both a device and the version that it runs hea
 })
 
 test('an owner whose backup is older than its last shared restore keeps that data, and takes the present from a member', async (t) => {
-  const { owner, join, run, capture, publish, allHold, restoreEnded, eventually } = await shareApp(t)
+  const { owner, join, run, backUp, capture, publish, allHold, restoreEnded, eventually } = await shareApp(t)
   const member = await join()
-  await owner.close()
-  const putBack = owner.backUp()
-  await run(await owner.open())
+  const putBack = await backUp(owner)
   await allHold([owner, member], ['early'])
   await owner.recovery.restore(await capture())
   await restoreEnded()
   member.store.create('notes', { id: 'late' })
   await allHold([owner, member], ['early', 'late'])
-  await owner.close()
   await putBack()
   // An app in its guest is still starting when the Recovery point is done.
   owner.beforeStart = () => setTimeout(500)
@@ -257,14 +230,12 @@ test('an owner whose backup is older than its last shared restore keeps that dat
 })
 
 test('an owner and a member whose backups are older than a shared restore wait for the device that has the data', async (t) => {
-  const { owner, join, run, capture, allHold, restoreEnded, eventually } = await shareApp(t)
+  const { owner, join, run, backUp, capture, allHold, restoreEnded, eventually } = await shareApp(t)
   const [member, third] = [await join(), await join()]
-  await Promise.all([owner.close(), member.close()])
-  const backups = [owner.backUp(), member.backUp()]
-  for (const app of [owner, member]) await run(await app.open())
+  const backups = [await backUp(owner), await backUp(member)]
   await owner.recovery.restore(await capture())
   await restoreEnded()
-  for (const app of [third, owner, member]) await app.close()
+  await third.close()
   for (const putBack of backups) await putBack()
   for (const app of [owner, member]) await run(await app.open())
   const pass = () => Promise.all([owner, member].map(({ collaboration }) => collaboration.mesh?.refresh()))
@@ -288,13 +259,10 @@ test('an owner and a member whose backups are older than a shared restore wait f
 })
 
 test('an owner whose data nobody has any more restores what it had, though a new device waits for that too', async (t) => {
-  const { owner, approve, bootstrap, run, capture, publish, allHold, eventually } = await shareApp(t)
+  const { owner, approve, bootstrap, run, backUp, capture, publish, allHold, eventually } = await shareApp(t)
   const joiner = await approve()
-  await owner.close()
-  const putBack = owner.backUp()
-  await run(await owner.open())
+  const putBack = await backUp(owner)
   await owner.recovery.restore(await capture())
-  await owner.close()
   await putBack()
   await run(await owner.open())
   const started = bootstrap(joiner)
@@ -314,16 +282,13 @@ test('an owner whose data nobody has any more restores what it had, though a new
 })
 
 test('an owner whose backup lacks a shared restore and a later version gets its data under the version it shares again', async (t) => {
-  const { owner, join, run, capture, publish, allHold, eventually } = await shareApp(t)
+  const { owner, join, run, backUp, capture, publish, allHold, eventually } = await shareApp(t)
   const member = await join()
-  await owner.close()
-  const putBack = owner.backUp()
-  await run(await owner.open())
+  const putBack = await backUp(owner)
   await owner.recovery.restore(await capture())
   owner.store.create('notes', { id: 'late' })
   await allHold([owner, member], ['early', 'late'])
   await publish('second', [member])
-  await owner.close()
   await putBack()
   await run(await owner.open())
   const pass = () => Promise.all([owner, member].map(({ collaboration }) => collaboration.mesh?.refresh()))
@@ -343,17 +308,14 @@ test('an owner whose backup lacks a shared restore and a later version gets its 
 })
 
 test('an owner whose backup is older than a shared restore and a later removal goes on as the owner', async (t) => {
-  const { owner, join, run, capture, allHold, restoreEnded, eventually } = await shareApp(t)
+  const { owner, join, run, backUp, capture, allHold, restoreEnded, eventually } = await shareApp(t)
   const [member, removed] = [await join(), await join()]
-  await owner.close()
-  const putBack = owner.backUp()
-  await run(await owner.open())
+  const putBack = await backUp(owner)
   await owner.recovery.restore(await capture())
   await restoreEnded()
   await owner.collaboration.removeSharingMember(removed.device.deviceId)
   member.store.create('notes', { id: 'late' })
   await allHold([owner, member], ['early', 'late'])
-  await owner.close()
   await putBack()
   await run(await owner.open())
   await eventually('all data', async () => {

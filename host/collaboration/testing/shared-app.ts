@@ -30,6 +30,17 @@ export async function shareApp(t: TestContext) {
     await eventually('the Mesh runs', () => app.collaboration.mesh?.life.started)
   }
 
+  /** Copies the device as it is now. What this returns puts it back, and leaves it closed. */
+  async function backUp(app: OpenApp): Promise<() => Promise<void>> {
+    await app.close()
+    const putBack = app.backUp()
+    await run(await app.open())
+    return async () => {
+      await app.close()
+      await putBack()
+    }
+  }
+
   async function approve() {
     const device = devices.addDevice()
     const requestId = await devices.requestJoin(device)
@@ -94,6 +105,7 @@ export async function shareApp(t: TestContext) {
     owner,
     eventually,
     run,
+    backUp,
     approve,
     enter,
     bootstrap,

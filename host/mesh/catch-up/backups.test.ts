@@ -17,6 +17,16 @@ async function putBackAfter(device: MeshDevice, meanwhile: () => Promise<void>):
   putBack()
 }
 
+/** Of its six edits, which all have, a backup takes five from the device. */
+async function loseEdits(group: MeshGroup, device: MeshDevice): Promise<void> {
+  device.write(1)
+  await group.settle()
+  await putBackAfter(device, async () => {
+    device.write(5)
+    await group.until('the edits', () => group.inStep && device.records().length === 6)
+  })
+}
+
 /** The device gets its lost edits back, while others may be away. */
 async function getsAll(group: MeshGroup, device: MeshDevice, records: number): Promise<void> {
   await group.passesUntil('the lost edits', async () => {
@@ -122,12 +132,7 @@ test('a device that was put back to a backup gets its own edits from whoever has
 test('the edits that a backup took come from another device when the one that told of them is removed', async () => {
   await using group = await MeshGroup.start(3)
   const [owner, teller, device] = group.abc
-  device.write(1)
-  await group.settle()
-  await putBackAfter(device, async () => {
-    device.write(5)
-    await group.until('the edits', () => group.inStep && owner.records().length === 6)
-  })
+  await loseEdits(group, device)
   await owner.stop()
   await device.start()
   await group.passesUntil('the loss', () => device.reasons().includes('claimed-later-edits-of-this-device'))
@@ -243,13 +248,8 @@ for (const repaired of ['later', 'first']) {
 
 test('lost edits that two devices have cost one confirmation, and one snapshot however long that takes', async () => {
   await using group = await MeshGroup.start(3)
-  const [owner, , device] = group.abc
-  device.write(1)
-  await group.settle()
-  await putBackAfter(device, async () => {
-    device.write(5)
-    await group.until('the edits', () => group.inStep && owner.records().length === 6)
-  })
+  const [, , device] = group.abc
+  await loseEdits(group, device)
   await device.start()
   await group.passesUntil('the offer', () => isOffered(device))
   const offered = () => device.mesh.repairs.all().map(({ manifest }) => manifest?.id)
@@ -266,12 +266,7 @@ test('lost edits that two devices have cost one confirmation, and one snapshot h
 test('lost edits come back from a device whose offer came while another was to give them', async () => {
   await using group = await MeshGroup.start(3)
   const [owner, other, device] = group.abc
-  device.write(1)
-  await group.settle()
-  await putBackAfter(device, async () => {
-    device.write(5)
-    await group.until('the edits', () => group.inStep && owner.records().length === 6)
-  })
+  await loseEdits(group, device)
   // Of two that have as many of them, the first by its id is asked.
   const [asked, second] = owner.id < other.id ? [owner, other] : [other, owner]
   const passesAsking = (whom: MeshDevice) =>
