@@ -325,3 +325,38 @@ test('an owner whose backup is older than a shared restore and a later removal g
   for (const [id, app] of Object.entries({ owner, member })) app.store.create('notes', { id })
   await allHold([owner, member], ['early', 'late', 'owner', 'member'])
 })
+
+test('an owner whose backup lacks a shared restore can restore before it has heard of that', async (t) => {
+  const { owner, join, backUp, capture, allHold, restoreEnded } = await shareApp(t)
+  const member = await join()
+  const point = await capture()
+  const putBack = await backUp(owner)
+  await owner.recovery.restore(point)
+  await restoreEnded()
+  await putBack()
+  await owner.open()
+  void owner.life.start()
+  await owner.collaboration.restoreSharedGeneration(point)
+  await restoreEnded()
+  for (const [id, app] of Object.entries({ owner, member })) app.store.create('notes', { id })
+  await allHold([owner, member], ['early', 'owner', 'member'])
+})
+
+test('an owner whose backup lacks a shared restore can remove and restore although its app doesn’t start', async (t) => {
+  const { owner, join, backUp, capture, publish, allHold, restoreEnded } = await shareApp(t)
+  const [member, other] = [await join(), await join()]
+  const point = await capture()
+  await publish('second', [member, other])
+  const putBack = await backUp(owner)
+  await owner.recovery.restore(point)
+  await restoreEnded()
+  await putBack()
+  owner.brokenVersion = 'second'
+  await owner.open()
+  await assert.rejects(owner.life.start(), /crashed/)
+  await owner.collaboration.removeSharingMember(other.device.deviceId)
+  await owner.recovery.restore(point)
+  await restoreEnded()
+  for (const [id, app] of Object.entries({ owner, member })) app.store.create('notes', { id })
+  await allHold([owner, member], ['early', 'owner', 'member'])
+})

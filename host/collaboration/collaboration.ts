@@ -21,7 +21,7 @@ import { distributeSharedNames, queueMembershipFor } from './joining/membership-
 import { SharedBootstrap, type SharedBootstrapOptions } from './joining/shared-bootstrap.ts'
 import { MeshLifecycle } from './mesh-lifecycle.ts'
 import { ShapePublication } from './shapes/shape-publication.ts'
-import { onlyAwaitsMembers } from './shared-recovery/generation-details.ts'
+import { holdsUpNobody } from './shared-recovery/generation-details.ts'
 import type { GenerationRecovery } from './shared-recovery/owner-generation.ts'
 import { SharedRecoveryJobs } from './shared-recovery/shared-recovery-jobs.ts'
 import type { RuntimeSyncIdentity } from './shared-recovery/sync-identity.ts'
@@ -214,7 +214,7 @@ export class WorkspaceCollaboration {
     }
     const { connect, record } = this.#session
     if (!connect) throw userError('SHARING_UNAVAILABLE', 'Sharing is unavailable')
-    if (!this.generations.openJobs().every(onlyAwaitsMembers)) {
+    if (!this.generations.openJobs().every(holdsUpNobody)) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before changing membership')
     }
 

@@ -13,7 +13,7 @@ import type { AppLife } from '../runtime/app-life.ts'
 import type { ProjectLifecycle } from '../runtime/source/project-lifecycle.ts'
 import type { DiagnosticsRecorder } from '../workspaces/diagnostics/diagnostics-recorder.ts'
 import type { WorkspacePaths } from '../workspaces/paths.ts'
-import { isOwnerJob, type OwnerDetail, onlyAwaitsMembers } from './shared-recovery/generation-details.ts'
+import { holdsUpNobody, isOwnerJob, type OwnerDetail } from './shared-recovery/generation-details.ts'
 
 export interface SharingSessionOptions {
   paths: WorkspacePaths
@@ -121,7 +121,7 @@ export class SharingSession {
 
   /** Once a restore only waits for members, all else goes on: one of them may never come back. */
   get isRestoring(): boolean {
-    return !this.openGenerationJobs.every(onlyAwaitsMembers)
+    return !this.openGenerationJobs.every(holdsUpNobody)
   }
 
   /** The version that a restore still brings to members. It also goes to devices that join meanwhile. */

@@ -56,6 +56,11 @@ export function onlyAwaitsMembers(job: SharedGenerationJob): boolean {
   return isOwnerJob(job) && job.detail.publicationCommitted === true
 }
 
+/** What is left of it comes by itself: members take the restore, or the app of an owner that returned does once it can start. */
+export function holdsUpNobody(job: SharedGenerationJob): boolean {
+  return onlyAwaitsMembers(job) || job.detail.awaitsApp === true
+}
+
 /** Whether a shared generation job is the one that a replica activation carries out. */
 export function generationJobMatchesActivation(
   job: { detail?: unknown },

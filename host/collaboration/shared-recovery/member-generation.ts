@@ -232,6 +232,10 @@ export class MemberGeneration {
     await runs.run(transitionId, async ({ assertCurrent }) => {
       if (jobs.require(transitionId).state === 'complete') return
       const next = { dataGeneration: generation, replicaIncarnationId: ownerReplicaIncarnationId }
+      if (this.#session.life.state.name === 'crashed') {
+        await this.#returnWithoutApp(mesh, jobs.require(transitionId), { certificate, baseline })
+        return
+      }
       mesh.quiesceForGeneration()
       const { dataGeneration, receiptState } = await this.#session.activeBridge.syncStatus()
       if (dataGeneration === parentGeneration) {
@@ -267,11 +271,25 @@ export class MemberGeneration {
     })
   }
 
+  /** Its data or its version may keep the app from starting, and only another restore may mend that. */
+  async #returnWithoutApp(
+    mesh: MeshService,
+    job: SharedGenerationJob,
+    { certificate, baseline }: Transition,
+  ): Promise<void> {
+    await this.#keepData(mesh, job, null)
+    const { ownerReplicaIncarnationId: replicaIncarnationId } = certificate
+    this.#goAhead(mesh, job.generation, { certificate, baseline, replicaIncarnationId })
+    await sayShapeAnew(mesh)
+    mesh.generationJobs.advance(job.id, job.state, { awaitsApp: true })
+    mesh.resumeAfterGeneration()
+  }
+
   /** One Recovery point serves all attempts, until somebody edits the data. */
   async #keepData(
     mesh: MeshService,
     { id, state, generation, detail }: SharedGenerationJob,
-    receipts: ReceiptState,
+    receipts: ReceiptState | null,
   ): Promise<void> {
     if (isDeepStrictEqual(detail.keptReceipts, receipts)) return
     const reason = `before-shared-generation:${generation}`
@@ -313,7 +331,7 @@ export class MemberGeneration {
     if (job.state === 'prepared') {
       const next = { dataGeneration: job.generation, replicaIncarnationId }
       if (this.#session.life.url === null) {
-        this.#goAhead(mesh, job)
+        this.#goAhead(mesh, job.generation, job.detail)
         return
       }
       const bridge = this.#session.activeBridge
@@ -346,11 +364,15 @@ export class MemberGeneration {
    * Without its app, which follows when it runs: it starts empty then, in the new generation. Perhaps it can't start before,
    * for its data, or for want of the restored version.
    */
-  #goAhead(mesh: MeshService, { generation, detail }: RecipientJob): void {
-    if (mesh.currentGeneration() === generation) return
-    mesh.generations.activate(detail)
-    const { replicaIncarnationId } = detail
-    this.#session.replica = { dataGeneration: generation, replicaIncarnationId }
+  #goAhead(
+    mesh: MeshService,
+    dataGeneration: number,
+    entry: Transition & { replicaIncarnationId: string },
+  ): void {
+    if (mesh.currentGeneration() === dataGeneration) return
+    mesh.generations.activate(entry)
+    const { replicaIncarnationId } = entry
+    this.#session.replica = { dataGeneration, replicaIncarnationId }
   }
 
   async #withWaitingJob<T>(

@@ -10,7 +10,7 @@ import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import type { HeldApp } from '../../runtime/app-life.ts'
 import { createAppBridge } from '../app-bridge.ts'
 import type { SharingSession } from '../sharing-session.ts'
-import { isOwnerJob, isRecipientJob, onlyAwaitsMembers } from './generation-details.ts'
+import { holdsUpNobody, isOwnerJob, isRecipientJob, onlyAwaitsMembers } from './generation-details.ts'
 import { runSharedGeneration } from './generation-runner.ts'
 import { GenerationRuns } from './generation-runs.ts'
 import { MemberGeneration, type MemberGenerationOptions } from './member-generation.ts'
@@ -61,8 +61,12 @@ export class SharedRecoveryJobs {
   /** The Mesh has entered a restore while the app didn't run. */
   get isAheadOfApp(): boolean {
     const { dataGeneration } = this.#session.replica
-    return this.openJobs().some(
-      (job) => isRecipientJob(job) && job.state === 'prepared' && job.generation === dataGeneration,
+    const jobs = this.openJobs()
+    // A restore that the owner has begun since puts data of its own in place.
+    const isReplaced = jobs.some(({ detail }) => detail.restoredAt && !detail.rollbackReason)
+    return (
+      !isReplaced &&
+      jobs.some(({ state, generation }) => state === 'prepared' && generation === dataGeneration)
     )
   }
 
@@ -115,9 +119,9 @@ export class SharedRecoveryJobs {
 
   async resumeSharedGenerationJobs(): Promise<void> {
     if (this.runs.isStopping) return
-    const jobs = this.#session.openGenerationJobs
-    // An earlier restore that waits for members must not wake the Mesh under a later one.
-    for (const job of jobs.every(onlyAwaitsMembers) ? jobs : jobs.filter((job) => !onlyAwaitsMembers(job))) {
+    const { openGenerationJobs: jobs, isRestoring } = this.#session
+    // An earlier one that only waits must not wake the Mesh under a later one.
+    for (const job of isRestoring ? jobs.filter((job) => !holdsUpNobody(job)) : jobs) {
       const running = this.runs.current(job.id)
       if (running) this.#resumeAfter(running)
       else if (isOwnerJob(job)) await this.#runAsOwner(job.id)
@@ -149,22 +153,21 @@ export class SharedRecoveryJobs {
 
   /** The open job of this point, or null when a new one may begin. */
   #ownerJobFor(pointId: string): SharedGenerationJob | null {
-    const { openApprovals, openGenerationJobs, appBridge } = this.#session
+    const { openGenerationJobs } = this.#session
     if (this.runs.isStopping) this.runs.requireMesh()
     this.#requireRecovery()
-    // An app without data has none to give to a new device, and may get some only from this very restore.
-    const isGivingData =
-      openApprovals.some(({ state }) => state === 'shape-activated') && !appBridge?.appIsWaiting
-    if (isGivingData || this.#options.isTransferring()) {
+    if (this.#options.isTransferring()) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish pending member transfers before shared Recovery')
     }
-    const job = openGenerationJobs.find((job) => !onlyAwaitsMembers(job))
+    const job = openGenerationJobs.find((job) => !holdsUpNobody(job))
     if (!job || (isOwnerJob(job) && job.sourceRecoveryId === pointId)) return job ?? null
     throw userError('OPERATION_IN_PROGRESS', 'Finish the current shared Recovery before starting another')
   }
 
   async #prepare(pointId: string): Promise<SharedGenerationJob> {
     const session = this.#session
+    // A backup may have taken a later restore from this device, and Connect takes none that doesn't follow on that.
+    await session.activeMesh.remoteAuthority.checkControl()
     const parentGeneration = session.activeMesh.currentGeneration()
     const { deviceId } = session.identity
     await this.#requireRecovery().verifyGenerationPoint(pointId, { deviceId, parentGeneration })
