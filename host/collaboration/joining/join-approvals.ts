@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { untilAborted } from '../../core/async/until-aborted.ts'
 import { CodedError, errorCode, errorMessage, userError } from '../../core/coded-error.ts'
@@ -8,10 +9,10 @@ import { peerSyncProtocol } from '../../mesh/app-bridge/sync-capability.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
 import type { PreparedInitialState } from '../../mesh/repair/initial-state.ts'
 import type { ApprovalTransferJob, ApprovalTransferState } from '../../mesh/repair/transfer-jobs.ts'
-import type { ShapeVersion } from '../../mesh/shapes/shape-scope.ts'
+import { type ShapeVersion, sameVersion } from '../../mesh/shapes/shape-scope.ts'
 import type { ShapePublication } from '../shapes/shape-publication.ts'
 import { sendShapeBundle } from '../shapes/shape-transfer.ts'
-import { onlyAwaitsMembers } from '../shared-recovery/generation-details.ts'
+import { holdsUpNobody } from '../shared-recovery/generation-details.ts'
 import type { SharingSession } from '../sharing-session.ts'
 import { queueMembershipFor } from './membership-messages.ts'
 
@@ -31,7 +32,7 @@ interface Run {
 const payloadOf = (job: ApprovalTransferJob) => job.payload as ApprovalPayload
 const snapshotIdOf = (job: ApprovalTransferJob) => payloadOf(job).initialState.manifest.id
 
-/** What the device was sent last. The owner's source may have changed since, and can't be shared before the end. */
+/** What the device was sent last. The owner's source may have changed since. */
 function sentShape({ shapes }: MeshService, job: ApprovalTransferJob): ShapeVersion {
   const { shapeId, syncSchemaVersion } = shapes.peerState(job.peerId) ?? payloadOf(job).shape
   return { shapeId, syncSchemaVersion }
@@ -69,7 +70,7 @@ export class JoinApprovals {
     // An app that restarts, as after a turn of the assistant or for a Recovery point, is back in a moment.
     await this.#session.life.settled()
     const { openGenerationJobs, connect, mesh, authority, life } = this.#session
-    if (!openGenerationJobs.every(onlyAwaitsMembers)) {
+    if (!openGenerationJobs.every(holdsUpNobody)) {
       throw userError('OPERATION_IN_PROGRESS', 'Finish shared Recovery before changing membership')
     }
     if (this.#preparing) throw userError('OPERATION_IN_PROGRESS', 'Finish the current device approval first')
@@ -118,7 +119,7 @@ export class JoinApprovals {
     await Promise.allSettled(runs.map(({ membershipQueued, done }) => Promise.race([membershipQueued, done])))
   }
 
-  /** A shared restore brings another version, and drops the one that was on its way. */
+  /** Goes on with what has failed, and with what waits in vain: a shared restore drops the version that was on its way. */
   async resumeStalledApprovals(): Promise<void> {
     const { mesh, meshStopping, openApprovals } = this.#session
     if (!mesh?.life.started || meshStopping) return
@@ -126,6 +127,7 @@ export class JoinApprovals {
     for (const job of openApprovals) {
       if (job.state.startsWith('shape-') && lacksShape(mesh, job))
         await this.#runAgain(mesh, job.peerId, 'The Shape was dropped')
+      else if (job.state === 'membership-queued' || job.state === 'shape-activated') this.#runOf(job)
     }
   }
 
@@ -263,11 +265,7 @@ export class JoinApprovals {
       if (job.state !== 'snapshot-queued') {
         // Also when it was queued before: a change of the key, as by a removal, drops what was on its way.
         if (lacksShape(mesh, job)) {
-          // A newer version may have been shared since.
-          const bundleDir = join(
-            session.paths.publishedShapesDir,
-            mesh.shapes.activeShapeId() ?? shape.shapeId,
-          )
+          const bundleDir = this.#lastShared(mesh, shape.shapeId)
           await this.#shapes.renewShape(bundleDir)
           await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir })
         }
@@ -276,7 +274,7 @@ export class JoinApprovals {
         advance('shape-activated')
         await mesh.initialState.sendPreparedInitialState(
           peerId,
-          await this.#present(initialState, mesh, peerId),
+          await this.#present(mesh, job),
           sentShape(mesh, job),
         )
         advance('snapshot-queued')
@@ -294,11 +292,25 @@ export class JoinApprovals {
     }
   }
 
-  /** A shared restore since the approval has replaced the data that was pinned for the device. */
-  async #present(pinned: ApprovalPayload['initialState'], mesh: MeshService, peerId: string) {
+  /** A newer version may have been shared since the approval. An older one to which the owner went back is no longer kept. */
+  #lastShared(mesh: MeshService, approvedId: string): string {
+    const { publishedShapesDir } = this.#session.paths
+    const present = join(publishedShapesDir, mesh.shapes.activeShapeId() ?? approvedId)
+    return existsSync(present) ? present : join(publishedShapesDir, approvedId)
+  }
+
+  /** What was pinned for the device at its approval, or anew: a shared restore or a newer version can have come since. */
+  async #present(mesh: MeshService, job: ApprovalTransferJob): Promise<PreparedInitialState> {
+    const { initialState } = payloadOf(job)
     const generation = mesh.currentGeneration()
-    if (pinned.manifest.dataGeneration === generation) return pinned
-    mesh.generations.acknowledge(generation, peerId)
+    const begun = mesh.snapshotTransfers.get(job.peerId, initialState.manifest.id)
+    const holds =
+      !begun ||
+      begun.state === 'completed' ||
+      (begun.state === 'sending' && sameVersion(JSON.parse(begun.shapeJson ?? 'null'), sentShape(mesh, job)))
+    if (holds && initialState.manifest.dataGeneration === generation) return initialState
+    if (begun) mesh.snapshotTransfers.reject(begun)
+    mesh.generations.acknowledge(generation, job.peerId)
     return mesh.initialState.prepareInitialState()
   }
 

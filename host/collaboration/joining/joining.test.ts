@@ -308,6 +308,52 @@ test('devices that are slow to arrive get their data although the owner’s sour
   await allHold([owner, ...joiners], ['early', '0', '1', '2'])
 })
 
+for (const meanwhile of ['a new version', 'a shared restore'] as const) {
+  test(`an approval that failed on its way goes on by itself, also after ${meanwhile}`, async (t) => {
+    const { owner, join, approve, bootstrap, publish, capture, eventually, allHold } = await shareApp(t)
+    const member = await join()
+    const point = await capture()
+    const { transfers, outbox, snapshotSender } = owner.collaboration.mesh!
+    const fail = () => {
+      throw new Error('The disk is full')
+    }
+    const failsAt = (state: string) =>
+      eventually(`the failure at ${state}`, () => {
+        const job = transfers.approvalTransfers().at(-1)
+        return job?.state === state && job.lastError
+      })
+    const queue = outbox.queueDurableAll.bind(outbox)
+    const queueing = t.mock.method(outbox, 'queueDurableAll', (messages: Parameters<typeof queue>[0]) =>
+      messages.some(({ type }) => type === 'shape') ? fail() : queue(messages),
+    )
+    const joiner = await approve()
+    await failsAt('membership-queued')
+    queueing.mock.restore()
+    const sending = t.mock.method(snapshotSender, 'queueSnapshotManifest', fail)
+    await owner.status()
+    const started = bootstrap(joiner)
+    await failsAt('shape-activated')
+    sending.mock.restore()
+    if (meanwhile === 'a new version') await publish('second', [member, joiner])
+    else await owner.recovery.restore(point)
+    await owner.status()
+    await started
+    await allHold([member, joiner], ['early'])
+  })
+}
+
+test('a device that was approved under a version from which the owner has gone back gets that version', async (t) => {
+  const { owner, join, approve, bootstrap, publish, allHold } = await shareApp(t)
+  const member = await join()
+  await publish('second', [member])
+  const joiner = await approve()
+  owner.version = 'first'
+  await owner.life.restart()
+  await owner.collaboration.removeSharingMember(member.device.deviceId)
+  await allHold([await bootstrap(joiner)], ['early'])
+  assert.equal(joiner.version, 'second')
+})
+
 test('a member that has changed the app itself says so, and the owner’s version brings its data back', async (t) => {
   const { owner, join, eventually, allHold } = await shareApp(t)
   const member = await join()
