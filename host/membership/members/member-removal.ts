@@ -100,11 +100,11 @@ function planRemoval(
   revoked.add(removedDeviceId)
   // The new key is sealed to the others' keys: Connect's word alone must not put a device on the list, or off it.
   const unknown = activeDevices.filter((device) => !isCertified(authority, device))
-  // Of two that the owner doesn't know, neither could go first. So they go together, once it has asked for both.
-  const asked = askedRemovals.getOrInsertComputed(entry.workspaceId, () => new Set())
-  for (const { deviceId } of unknown) {
-    if (deviceId === removedDeviceId) asked.add(deviceId)
-    if (asked.has(deviceId)) revoked.add(deviceId)
+  if (unknown.some(({ deviceId }) => deviceId === removedDeviceId)) {
+    // Of two that the owner doesn't know, neither could go first. So they go together, once it has asked for both.
+    const asked = askedRemovals.getOrInsertComputed(entry.workspaceId, () => new Set())
+    asked.add(removedDeviceId)
+    for (const { deviceId } of unknown) if (asked.has(deviceId)) revoked.add(deviceId)
   }
   try {
     const unexpected = unknown.find(({ deviceId }) => !revoked.has(deviceId))
