@@ -275,9 +275,10 @@ test('a private copy has a name of at most 120 characters and fresh identities',
   assert.deepEqual(app.kernel.takeNotice(), { tone: 'success', message: 'Private copy created' })
 })
 
-test('joining a shared app twice resumes it, and a removed device stays out', async () => {
+test('joining a shared app twice resumes it, a lost identity’s copy gives way, and a removed device stays out', async () => {
   const workspaceId = '0f9f7f3c-3333-4333-8333-333333333333'
   let access: 'active' | 'detached' = 'active'
+  let identityLost = false
   const connect = {
     redeemCode: async () => ({ requestId: 'r1' }),
     joinStatus: async () => {
@@ -289,7 +290,10 @@ test('joining a shared app twice resumes it, and a removed device stays out', as
       ownerPublicKeyPem: 'pem',
     }),
     workspaceAccess: () => ({ state: access }) as never,
-    prepareWorkspace: async () => {},
+    prepareWorkspace: async () => {
+      if (identityLost)
+        throw new CodedError('DEVICE_IDENTITY_LOST', 'Workspace membership does not authorize')
+    },
     dispose: () => {},
   }
   using app = openKernel({ connect })
@@ -308,6 +312,10 @@ test('joining a shared app twice resumes it, and a removed device stays out', as
       workspace: null,
     },
   )
+  await app.kernel.createWorkspace({ name: 'Other' })
+  identityLost = true
+  assert.partialDeepStrictEqual(await app.kernel.joinWorkspace('r3'), { joined: true, switched: true })
+  assert.equal(app.registry.get(joined.workspace.localWorkspaceId).lifecycle, 'trash')
   access = 'detached'
   await assert.rejects(app.kernel.joinWorkspace('r2'), { code: 'WORKSPACE_DETACHED' })
 })

@@ -491,8 +491,14 @@ export class AppKernel<S extends Session = Session> {
           'This installation identity was removed from that shared workspace and cannot rejoin it. Detached data is never merged automatically.',
         )
       }
-      await connect.prepareWorkspace(existing)
-      return this.#resumeJoin(id, existing)
+      try {
+        await connect.prepareWorkspace(existing)
+        return await this.#resumeJoin(id, existing)
+      } catch (error) {
+        // Such a copy can't be opened again. It goes to the Trash, for a backup may still bring its identity back.
+        if (!hasErrorCode(error, 'DEVICE_IDENTITY_LOST')) throw error
+        this.registry.trash(existing.localWorkspaceId)
+      }
     }
     const joined = await this.registry.createJoined({
       workspaceId: workspace.workspaceId,
