@@ -282,8 +282,8 @@ test('without its identity file a device opens the apps that nobody shares, and 
   await renewed.connect.dispose()
 
   for (const [device, remedy] of [
-    [devices.owner, /private copy/],
-    [devices.member(0), /join it again/],
+    [devices.owner, /import an archive/],
+    [devices.member(0), /join the app again/],
   ] as const) {
     const { connect, workspace } = await restarted(device, devices.service.url)
     assert.throws(() => connect.localStanding(workspace), {

@@ -48,7 +48,7 @@ type Workspace = WorkspaceRecord | WorkspaceEntry | null
 const notItsOwner = (cause: unknown) =>
   userError(
     'APP_OF_ANOTHER_IDENTITY',
-    'Quorlin Connect knows this app under another device, so it can’t be shared. Make a Recovery point, open it as a private copy, and share that.',
+    'Quorlin Connect doesn’t know this device as the app’s owner, so the app can’t be shared. Export a Recovery point, import it while another app is open, and share the new app.',
     { cause },
   )
 

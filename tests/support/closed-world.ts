@@ -30,9 +30,9 @@ export interface ClosedWorld {
 }
 
 /**
- * Moves the calling test file into namespaces with no way out to a real network, a private `/tmp`, an empty home
- * and, of the environment's own variables, only `QUORLIN_*`. Call it first: the file starts over in there, and out
- * here the call never returns. Every process in the world ends with the file.
+ * Moves the calling test file into namespaces with no way out to a real network, a private `/tmp`, an empty home and few
+ * of the environment's own variables. Call it first: the file starts over in there, and out here the call never returns.
+ * Every process in the world ends with the file.
  */
 export async function enterClosedWorld({
   installations = 1,

@@ -85,8 +85,8 @@ function isLeftBehind(file: string, { deviceId }: Pick<DeviceIdentity, 'deviceId
 function lostIdentity({ certificate }: WorkspaceAuthorityFile): CodedError {
   const remedy =
     fields(certificate).role === 'owner'
-      ? 'Without a backup, a member can open a Recovery point of the app as a private copy and share that.'
-      : 'Without a backup, delete the app here and join it again with a new code.'
+      ? 'Without a backup, import an archive of the app that you exported earlier, and share the new app.'
+      : 'Without a backup, join the app again with a new code.'
   return new CodedError('DEVICE_IDENTITY_LOST', 'Workspace membership does not authorize this device', {
     userMessage: `This app is shared with an earlier identity of this computer, which was lost with the file device-identity.secret.json. Put that file back into Quorlin’s data folder from a backup, and start Quorlin again. ${remedy}`,
   })

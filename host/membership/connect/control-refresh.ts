@@ -157,7 +157,7 @@ export class ControlRefresh {
     if (key) return key
     throw userError(
       'WORKSPACE_KEY_LOST',
-      'This computer was put back to a backup from before a device was removed from this app. The key that the app got then is lost, so it no longer syncs here. On a member’s device, or here, make a Recovery point, open it as a private copy, and share that.',
+      'This computer was put back to a backup from before a device was removed from this app. The key that the app got then is lost, so it no longer syncs here. Export a Recovery point, import it while another app is open, and share the new app.',
     )
   }
 
