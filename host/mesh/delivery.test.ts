@@ -6,7 +6,10 @@ import { createWorkspaceKeyEpoch } from '../../runtime/app-sync/protocol/members
 import { signRecord } from '../../runtime/app-sync/protocol/signed-record.mts'
 import { fields } from '../../runtime/app-sync/protocol/values.mts'
 import type { SyncOperation } from '../../runtime/app-sync/protocol.mts'
+import { stableStringify } from '../core/canonical-json.ts'
+import { encryptAesGcm } from '../membership/aes-gcm.ts'
 import { MeshCrypto } from '../membership/envelopes/mesh-crypto.ts'
+import { envelopeHeader } from '../membership/envelopes/mesh-envelope.ts'
 import { openMeshDatabase } from './database/mesh-store.ts'
 import { OUTBOX_MAX_ROWS } from './outbox/outbox-rows.ts'
 import { meshMessage } from './peers/peer-link.ts'
@@ -622,10 +625,32 @@ test('a message that is nested too deeply doesn’t keep the others from the key
   }).envelope
   const nested = JSON.parse('['.repeat(1_001) + ']'.repeat(1_001))
   const envelope = signRecord(c.membership.identity, { ...sealed, nested })
-  await assert.rejects(a.mesh.inbound.receiveEnvelope(meshMessage(envelope)), {
-    code: 'AWAITING_DATA_GENERATION',
-  })
+  // Earlier versions have stored such a thing.
+  a.mesh.inboundRows.insert(envelope, JSON.stringify(envelope), true)
   await group.remove(c)
   b.write(1)
   await group.passesUntil('an edit under the new key', () => a.records().length === 1)
+})
+
+test('a message that can be read but not written again holds up nobody', async () => {
+  await using group = await MeshGroup.start(2, { live: false })
+  const [a, b] = group.abc
+  // Such a name keeps `JSON.stringify` from its way without recursion, which any depth could take.
+  const deep = `{"0":${'['.repeat(10_000)}${']'.repeat(10_000)}}`
+  const { authority, inbound, mailbox } = a.mesh
+  const { envelope } = b.seal('presence', {})
+  const nested = `${JSON.stringify(envelope).slice(0, -1)},"more":${deep}}`
+  const header = envelopeHeader(envelope)
+  const greeting = `{"frontier":{},"capabilities":{"direct":{"run":"r"},"data":{"origin":${deep}}},"syncProtocol":4,"dataGeneration":1}`
+  const sealed = encryptAesGcm(authority.workspace.key, Buffer.from(greeting), stableStringify(header))
+  for (const message of [JSON.parse(nested), signRecord(b.membership.identity, { ...header, ...sealed })])
+    await assert.rejects(inbound.receiveEnvelope(meshMessage(message)), { code: 'INVALID_ENVELOPE' })
+
+  group.connect.store.run(
+    "INSERT INTO mailbox VALUES (NULL, 'junk', ?, ?, ?, 'junk', ?, ?)",
+    ...[authority.workspace.workspaceId, b.id, a.id, group.connect.now() + DAY_MS],
+    Buffer.from(nested).toString('base64url'),
+  )
+  await mailbox.pollMailbox()
+  assert.deepEqual(a.reasons(), ['mailbox-copy-rejected:INVALID_ENVELOPE'])
 })

@@ -1,6 +1,7 @@
 import { setTimeout } from 'node:timers/promises'
 import { z } from 'zod'
 import { mailboxDeliveryAllowed } from '../../../runtime/app-sync/protocol/delivery-policy.mts'
+import { nestedTooDeep } from '../../../runtime/app-sync/protocol.mts'
 import { TimeSlice } from '../../../runtime/app-sync/store/time-slice.mts'
 import { SingleFlight } from '../../core/async/single-flight.ts'
 import { untilAborted } from '../../core/async/until-aborted.ts'
@@ -34,7 +35,7 @@ export interface MailboxEntry {
   id: string
   workspaceId: string
   senderDeviceId: string
-  /** Whatever its sender uploaded; empty when that was not a JSON object. */
+  /** Whatever its sender uploaded; empty when that was not a JSON object, or one that is nested too deeply. */
   envelope: Record<string, unknown>
 }
 
@@ -228,8 +229,6 @@ function decodeMailboxEntry(value: unknown): MailboxEntry {
   const entry = mailboxEntry.safeParse(value).data
   if (!entry) throw new Error('Connect mailbox entry is malformed')
   // Junk is handed on, to be quarantined and acknowledged: failing the page would let one member block another's mail.
-  return {
-    ...entry,
-    envelope: plainObject(tryParseJson(Buffer.from(entry.envelope, 'base64url').toString())),
-  }
+  const envelope = plainObject(tryParseJson(Buffer.from(entry.envelope, 'base64url').toString()))
+  return { ...entry, envelope: nestedTooDeep(envelope) ? {} : envelope }
 }

@@ -6,6 +6,7 @@ import {
 import { type SigningIdentity, signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
 import { fields, isBoundedText, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_WIRE_LIMITS } from '../../../runtime/app-sync/protocol/wire.mts'
+import { MAX_VALUE_DEPTH, nestedTooDeep } from '../../../runtime/app-sync/protocol.mts'
 import { stableStringify } from '../../core/canonical-json.ts'
 import { MeshError, meshRejected, withMeshError } from '../../mesh/mesh-error.ts'
 import { decryptAesGcm, encryptAesGcm } from '../aes-gcm.ts'
@@ -23,6 +24,8 @@ import {
 
 export const MESH_CLOCK_SKEW_MS = 300_000
 const ENVELOPE_LIFETIME_MS = 10_080 * 60_000
+/** Leaves room for the levels above a record's values. */
+const MAX_PAYLOAD_DEPTH = 2 * MAX_VALUE_DEPTH
 
 export interface SealInput {
   type: MeshMessageType
@@ -143,6 +146,8 @@ export class MeshCrypto {
       )
     }
     const payload = this.#decrypt(envelope)
+    if (nestedTooDeep(payload, MAX_PAYLOAD_DEPTH))
+      throw invalidEnvelope('Mesh envelope payload is nested too deeply')
     return { duplicate: this.#remember(envelope.id, now), envelope, payload }
   }
 

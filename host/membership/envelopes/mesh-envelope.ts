@@ -1,5 +1,6 @@
 import type { DeliveryPolicy } from '../../../runtime/app-sync/protocol/delivery-policy.mts'
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { nestedTooDeep } from '../../../runtime/app-sync/protocol.mts'
 import { meshRejected } from '../../mesh/mesh-error.ts'
 import type { Encrypted } from '../aes-gcm.ts'
 
@@ -54,7 +55,10 @@ export function invalidEnvelope(message: string, cause?: unknown) {
   return meshRejected('INVALID_ENVELOPE', message, cause)
 }
 
-/** Checks the members' types only. Nothing in an envelope is to be believed before `MeshCrypto` has opened it. */
+/**
+ * Checks only the members' types, and that the envelope can be written again: `JSON.stringify` fails at depths that
+ * `JSON.parse` takes. Nothing in an envelope is to be believed before `MeshCrypto` has opened it.
+ */
 export function assertEnvelopeFields(value: unknown): asserts value is MeshEnvelope {
   const envelope = fields(value)
   if (
@@ -64,6 +68,7 @@ export function assertEnvelopeFields(value: unknown): asserts value is MeshEnvel
   ) {
     throw invalidEnvelope('Mesh envelope scope is invalid')
   }
+  if (nestedTooDeep(value)) throw invalidEnvelope('Mesh envelope is nested too deeply')
 }
 
 export function checkedEnvelope(value: unknown): MeshEnvelope {
