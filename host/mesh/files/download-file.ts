@@ -36,8 +36,10 @@ export async function downloadFile(
   }
 
   let failure: unknown = new Error(FILE_WAITING_FOR_HOLDER)
-  for (const holder of rotated(authority.holders(), job.attempts)) {
+  const holders = rotated(authority.holders(), job.attempts)
+  for (let holder = holders.shift(); holder; holder = holders.shift()) {
     signal.throwIfAborted()
+    const start = position
     const result = await transport.fetch(holder, signRequest(context, job, position), { onChunk, signal })
     signal.throwIfAborted()
     if (result.outcome === 'failed') throw new Error(result.error)
@@ -51,6 +53,8 @@ export async function downloadFile(
     } catch (error) {
       if (!hasErrorCode(error, 'FILE_MISMATCH')) throw error
       await bridge.discardFile(job.hash)
+      // The wrong bytes may be those that another holder had sent before.
+      if (start > 0) holders.unshift(holder)
       position = 0
       failure = error
     }

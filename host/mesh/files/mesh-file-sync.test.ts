@@ -125,6 +125,19 @@ test('wrong bytes are discarded and fetched from the start, from the next holder
   assert.deepEqual(offsets(), [0, 0])
 })
 
+test('a holder that breaks off after wrong bytes keeps the file from nobody', async (t) => {
+  const { network, first, second, pass, offsets } = await setUp(t)
+  network.online = [first, second]
+  network.inTransit = (holder, offset, bytes) => {
+    if (holder === second.deviceId) return bytes
+    return offset < MIB ? bytes.fill(0) : assert.fail('connection lost')
+  }
+  assert.equal(await pass(), 'partial')
+  network.now += 10_000
+  assert.equal(await pass(), 'ready')
+  assert.deepEqual(offsets(), [0, MIB, 0])
+})
+
 test('a file arrives also when another record names a wrong size of it', async (t) => {
   const { network, first, reader, pass } = await setUp(t)
   network.online = [first]
