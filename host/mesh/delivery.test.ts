@@ -507,6 +507,19 @@ test('an operation that fits no batch is set aside, and the next one goes on', a
   assert.deepEqual(a.reasons(), ['oversized-operation'])
 })
 
+test('a malformed greeting or answer is no failure of the device that gets it', async () => {
+  await using group = await MeshGroup.start(2, { live: false })
+  const [a, b] = group.abc
+  const head = { syncProtocol: 4, dataGeneration: 1 }
+  const greeting = { ...head, frontier: {}, capabilities: { data: { sparse: { [b.id]: 'all' } } } }
+  const messages = [
+    [b.seal('presence', greeting), 'INVALID_SYNC_CHECKPOINT'],
+    [b.seal('ack', { ...head, id: 1 }), 'INVALID_DISPOSITION'],
+  ] as const
+  for (const [message, code] of messages)
+    await assert.rejects(a.mesh.inbound.receiveEnvelope(message), { code, disposition: 'rejected' })
+})
+
 test('no app, member or Connect service that sends junk without end can fill the quarantine', async () => {
   await using group = await MeshGroup.start(2, { live: false })
   const [a, b] = group.abc

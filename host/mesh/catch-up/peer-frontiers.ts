@@ -13,7 +13,7 @@ import {
   parseSyncFrontier,
 } from '../app-bridge/sync-bridge-protocol.ts'
 import type { Payload } from '../mesh-context.ts'
-import { meshRejected } from '../mesh-error.ts'
+import { meshRejected, withMeshError } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
 
 /** Of each origin, greetings name so many edits behind holes: the last ones. Of thousands, a device forgets the first. */
@@ -156,7 +156,10 @@ export class PeerFrontiers {
     const { data } = fields(capabilities)
     if (data) this.#heeding.add(peerId)
     const { awaited, lost, sparse } = fields(data)
-    if (sparse) this.#pastHoles.set(peerId, validateSnapshotReceipts(frontier, sparse).sparseReceipts)
+    if (sparse) {
+      const told = withMeshError('INVALID_SYNC_CHECKPOINT', () => validateSnapshotReceipts(frontier, sparse))
+      this.#pastHoles.set(peerId, told.sparseReceipts)
+    }
     if (lost === true) this.#robbed.add(peerId)
     else if (data) this.#robbed.delete(peerId)
     if (awaited === false && dataGeneration === currentGeneration()) generations.noteArrived(peerId)

@@ -5,7 +5,7 @@ import { isOfflineLike } from '../../membership/connect/connect-errors.ts'
 import type { MeshEnvelope, MeshMessageType } from '../../membership/envelopes/mesh-envelope.ts'
 import type { Verdict } from '../inbound/inbound-rows.ts'
 import { upgradeRequired } from '../inbound/operations-handler.ts'
-import { meshText, type Payload } from '../mesh-context.ts'
+import type { Payload } from '../mesh-context.ts'
 import { MeshError, meshRejected } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { meshMessage } from '../peers/peer-link.ts'
@@ -24,10 +24,11 @@ function checkDisposition({ id, outcome = 'committed', code }: Payload): {
   refusal: string | null
 } {
   const validCode = code === undefined || (typeof code === 'string' && code.length <= 80)
-  if (!validCode || (outcome !== 'committed' && outcome !== 'idempotent' && outcome !== 'rejected')) {
+  const validOutcome = outcome === 'committed' || outcome === 'idempotent' || outcome === 'rejected'
+  if (typeof id !== 'string' || !validCode || !validOutcome) {
     throw meshRejected('INVALID_DISPOSITION', 'Mesh delivery disposition is invalid')
   }
-  return { id: meshText(id), refusal: outcome === 'rejected' ? code || 'REJECTED' : null }
+  return { id, refusal: outcome === 'rejected' ? code || 'REJECTED' : null }
 }
 
 /**
