@@ -525,15 +525,25 @@ test('no app, member or Connect service that sends junk without end can fill the
   const [a, b] = group.abc
   for (let count = 0; count < 10; count++)
     a.bridge.emit('operations', { operations: ['x'.repeat(6_000_000)] })
-  assert.equal(a.mesh.diagnostics.status().quarantined, 3)
+  assert.equal(a.mesh.diagnostics.status().quarantined, 10)
   for (let count = 0; count < 300; count++) await a.mesh.inbound.receiveEnvelope(b.seal('sync-control', {}))
-  assert.equal(a.mesh.diagnostics.status().quarantined, 3 + 256)
+  assert.equal(a.mesh.diagnostics.status().quarantined, 10 + 256)
   group.connect.store.run(
     `${manyRows(300)} INSERT INTO mailbox SELECT NULL, 'junk-' || i, ?, 'invented-' || i, ?, i, ?, '' FROM n`,
     ...[a.mesh.authority.workspace.workspaceId, a.id, group.connect.now() + DAY_MS],
   )
   await a.mesh.mailbox.pollMailbox()
-  assert.equal(a.mesh.diagnostics.status().quarantined, 3 + 256 + 256)
+  assert.equal(a.mesh.diagnostics.status().quarantined, 10 + 256 + 256)
+
+  const bytes = () =>
+    a.mesh.db.one('SELECT SUM(octet_length(envelope_json)) AS n FROM mesh_quarantine', { n: 'integer' }).n
+  const before = bytes()
+  assert(before < 20_000_000)
+  await a.stop()
+  await a.start({ live: false })
+  a.bridge.emit('operations', { operations: ['x'.repeat(6_000_000)] })
+  assert.equal(a.mesh.diagnostics.status().quarantined, 10 + 256 + 256 + 1)
+  assert(bytes() < before + 100)
 })
 
 test('large messages that are refused don’t fill the disk', async () => {

@@ -49,7 +49,13 @@ const TALLIES: Tally[] = [
     body: '@.operation_json',
     counted: 'true',
   },
-  { table: 'mesh_quarantine', queue: "'quarantine'", peer: "''", body: "''", counted: 'true' },
+  {
+    table: 'mesh_quarantine',
+    queue: "'quarantine'",
+    peer: "ifnull(@.sender_id, '')",
+    body: '@.envelope_json',
+    counted: 'true',
+  },
   {
     table: 'mesh_inbound',
     queue: `iif(@.type IN ${CONTROL_TYPES_SQL}, 'inbound-control', 'inbound-ordinary')`,
@@ -122,7 +128,7 @@ export function queueUsage(db: MeshStore, queue: Queue, peerId: string | null = 
   return { rows, bytes }
 }
 
-/** What waits from senders that are no members (yet). Connect could invent them without end. */
+/** What is here from senders that are no members (yet). Connect could invent them without end. */
 export function strangersUsage(
   db: MeshStore,
   queue: Queue,

@@ -1,7 +1,7 @@
 import type { MeshContext } from '../mesh-context.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { lastErrorText, type MeshStore } from './mesh-store.ts'
-import { UNSETTLED_INBOUND_SQL } from './queue-indexes.ts'
+import { queueUsage, strangersUsage, UNSETTLED_INBOUND_SQL } from './queue-indexes.ts'
 
 export interface QuarantineEntry {
   generation?: unknown
@@ -10,7 +10,8 @@ export interface QuarantineEntry {
   reason: string
 }
 
-const SENDER_BUDGET = { entries: 256, bytes: 16 * 1_048_576 }
+const MAX_ENTRIES = 256
+const MAX_ENVELOPE_BYTES = 16 * 1_048_576
 
 const INTO_QUARANTINE =
   'INSERT INTO mesh_quarantine (generation, sender_id, envelope_json, reason, quarantined_at)'
@@ -21,21 +22,26 @@ const INTO_QUARANTINE =
  */
 const QUEUED_ENVELOPE = "json_object('id', id, 'type', type)"
 
-/** Refused messages, for the diagnostics. They are never pruned, and an app or a member can send junk without end. */
+/**
+ * Refused messages, for the diagnostics. They are never pruned, and an app or a member can send junk without end. So each
+ * member has so many entries in one run, and so many bytes in all of them: what comes later is noted without its envelope.
+ * All others share one budget, since Connect could invent senders without end.
+ */
 export class Quarantine {
-  /** Since the Mesh was built, by member. All others share one budget: Connect could invent senders without end. */
-  readonly #used = new Map<string | null, { entries: number; bytes: number }>()
+  readonly #entries = new Map<string | null, number>()
 
   record(mesh: MeshContext, entry: QuarantineEntry): void {
     const { db, authority, timestamp } = mesh
     const { senderId = null, envelope = null, reason } = entry
     const member = senderId !== null && authority.members.has(senderId) ? senderId : null
-    const used = this.#used.getOrInsert(member, { entries: 0, bytes: 0 })
-    if (used.entries >= SENDER_BUDGET.entries || used.bytes >= SENDER_BUDGET.bytes) return
+    const entries = this.#entries.get(member) ?? 0
+    if (entries >= MAX_ENTRIES) return
+    this.#entries.set(member, entries + 1)
     const generation = Number.isSafeInteger(entry.generation) ? (entry.generation as number) : null
-    const text = JSON.stringify(envelope)
-    used.entries += 1
-    used.bytes += text.length
+    const { bytes } = member
+      ? queueUsage(db, 'quarantine', member)
+      : strangersUsage(db, 'quarantine', authority.members)
+    const text = JSON.stringify(bytes < MAX_ENVELOPE_BYTES ? envelope : null)
     db.run(`${INTO_QUARANTINE} VALUES (?, ?, ?, ?, ?)`, generation, senderId, text, reason, timestamp())
     mesh.emit('quarantine', { generation, senderId, reason })
   }
@@ -73,7 +79,8 @@ export function setAsideObsoleteEpoch(mesh: MeshService): void {
 
 /** Looks only at what is small: `setAsidePeer` reads whole queues. */
 export function holdsTrafficWith(db: MeshStore, peerId: string): boolean {
-  const places = ['queue_totals WHERE rows > 0 AND', 'mesh_repairs WHERE', 'mesh_replay_progress WHERE']
+  const queued = "queue_totals WHERE rows > 0 AND queue <> 'quarantine' AND"
+  const places = [queued, 'mesh_repairs WHERE', 'mesh_replay_progress WHERE']
   return places.some((place) => db.has(`${place} peer_id = ?`, peerId))
 }
 
