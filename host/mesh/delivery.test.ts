@@ -169,6 +169,24 @@ test('two devices that are never on together exchange an edit through the mailbo
   assert.equal(queues(a).outboxItems, 0)
 })
 
+test('history is kept for a device that is heard of only through the mailbox', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  for (const device of [a, b]) await device.stop()
+  for (let day = 0; day < 40; day += 5) {
+    for (const device of [b, a]) {
+      group.connect.advance(2.5 * DAY_MS)
+      await device.start()
+      await device.stop()
+    }
+  }
+  await a.start()
+  a.write(1)
+  await a.mesh.frontiers.compactOutbound()
+  assert.deepEqual((await a.bridge.syncStatus()).retainedFloor, { [a.id]: 0 })
+  assert(a.mesh.peers.awayMs(b.id) < 3 * DAY_MS)
+})
+
 test('the last edits before quitting reach a device that had just gone to sleep, while the writer is off', async () => {
   await using group = await MeshGroup.start(2, { clockStands: true })
   const [a, b] = group.abc

@@ -138,6 +138,8 @@ export class MeshInbound {
     }
     // Whoever left a message in the mailbox may be off by now, and answering it directly would take a whole timeout.
     if (route === 'direct') peers.get(envelope.senderDeviceId)?.link.markOnline()
+    else if (payload.syncProtocol === SYNC_PROTOCOL_VERSION)
+      peers.noteMail(envelope.senderDeviceId, envelope.createdAt)
     if (!stored && DURABLE_INBOUND_TYPES.has(envelope.type)) {
       if (!rows.hasRoom(envelope, text)) return INBOUND_FULL
       rows.insert(envelope, text, true)

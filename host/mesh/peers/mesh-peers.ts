@@ -161,6 +161,16 @@ export class MeshPeers {
     return this.compatible(deviceId)
   }
 
+  /** A device that is never on together with this one is there all the same, as long as its messages come by mail. */
+  noteMail(deviceId: string, createdAt: string): void {
+    const member = this.get(deviceId)
+    if (!member) return
+    const wroteAt = Math.min(timestampMs(createdAt), this.#mesh.now())
+    if (wroteAt <= timestampMs(member.lastCompatibleAt ?? member.firstKnownAt)) return
+    member.lastCompatibleAt = new Date(wroteAt).toISOString()
+    this.#mesh.db.unsynced(() => this.#store(member))
+  }
+
   clearRepairRequired(deviceId: string): { deviceId: string; repairRequired: false } {
     const member = this.get(deviceId)
     if (member?.syncProtocol !== SYNC_PROTOCOL_VERSION) {
