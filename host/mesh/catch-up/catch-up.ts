@@ -117,7 +117,7 @@ export class CatchUp {
   async #readPage(peerId: string, cursor: string | null): Promise<OperationPage | null> {
     const { frontiers, incarnations, lostHistory, life, currentGeneration } = this.#mesh
     const asked = frontiers.confirmed(peerId)
-    const page = await lostHistory.operationsFor(peerId, frontiers.stored(peerId), cursor)
+    const page = await lostHistory.operationsFor(peerId, asked, cursor)
     this.#retainedFloor = page.retainedFloor
     lostHistory.noteStanding(peerId, asked, page.lost)
     if (life.quiesced) return null

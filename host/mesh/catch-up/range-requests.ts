@@ -67,8 +67,8 @@ export class RangeRequests {
 
   /** Behind its hole, the peer may have operations that this device has lost: its frontier doesn't tell of them. */
   async #checkLast(peerId: string, last: number): Promise<void> {
-    const { incarnations, lostHistory } = this.#mesh
-    const page = await lostHistory.operationsFor(peerId, { [incarnations.localOrigin()]: last })
+    const { lostHistory } = this.#mesh
+    const page = await lostHistory.operationsFor(peerId, last)
     lostHistory.notePastHole(peerId, last, page)
   }
 }

@@ -1,5 +1,4 @@
 import { timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
-import type { Frontier } from '../../../runtime/app-sync/protocol.mts'
 import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
 import type { LostNumbers, OperationPage } from '../app-bridge/sync-bridge-protocol.ts'
 import type { MeshService } from '../mesh-service.ts'
@@ -30,10 +29,11 @@ export class LostHistory {
     this.#mesh = mesh
   }
 
-  /** Reads the app's history for a peer that has so much of it: perhaps more than the app itself. */
-  async operationsFor(peerId: string, held: Frontier, cursor: string | null = null): Promise<OperationPage> {
+  /** Reads the app's history for a peer that has so many edits of it: perhaps more than the app itself. */
+  async operationsFor(peerId: string, claimed: number, cursor: string | null = null): Promise<OperationPage> {
     const { appBridge, incarnations } = this.#mesh
-    const claimed = held[incarnations.localOrigin()] ?? 0
+    // The app looks for its own origin alone, and all that a peer names may be too long for a header.
+    const held = { [incarnations.localOrigin()]: claimed }
     const read = (mayRenumber: boolean) => appBridge.operations(held, { cursor, mayRenumber })
     let page = await read(this.#heeds(peerId))
     if (claimed > page.localFrontier && this.#isSeconded(peerId, page)) page = await read(true)

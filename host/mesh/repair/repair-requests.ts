@@ -14,8 +14,11 @@ export type RepairConfirmation = { confirmed?: boolean; evidenceId?: string | nu
 
 const ASK_AGAIN_MS = 10 * 60_000
 
-/** A device that was removed after a restore may have written under an id that this one has never heard of. */
-const UNKNOWN_ORIGINS = { each: 64, most: 192 }
+/**
+ * How many origins of unknown devices a repair may leave here, of the 256 that a frontier has room for: at the owner for
+ * each removal and once before, and at a member beyond those that the owner has.
+ */
+const UNKNOWN_ORIGINS = { most: 192, atOwner: 32, beyondOwner: 8 }
 
 /** The edits for which a snapshot is offered: origin to the last of them. */
 function namedIn({ originDeviceId, originReplicaIncarnationId, retainedFloor, missing }: Payload): Payload {
@@ -51,7 +54,7 @@ export class RepairRequests {
     if (appReady()) {
       const { frontier, held } = await this.#readFrontier()
       if (this.#resetCovered(peerId, request, held)) return true
-      if (manifest) this.#assertFewOrigins(frontier, manifest)
+      if (manifest) this.#assertFewOrigins(peerId, frontier, manifest)
     }
     const repair = repairs.get(peerId)
     const same = repair?.manifest?.id === manifest?.id
@@ -81,7 +84,7 @@ export class RepairRequests {
     const manifest = answered(offered?.state === 'reset-required' ? offered.manifest : null, unavailable)
     const snapshotId = manifest.id
     await remoteAuthority.assertRemoteAuthority(peerId)
-    this.#assertFewOrigins(await appBridge.frontier(), manifest)
+    this.#assertFewOrigins(peerId, await appBridge.frontier(), manifest)
     const progress = await appBridge.beginSnapshotImport(manifest, 'merge')
     db.transaction(() => {
       const repair = repairs.of(peerId, snapshotId)
@@ -133,18 +136,26 @@ export class RepairRequests {
   }
 
   /**
-   * A frontier never loses an origin and has room for 256, which a member could use up with invented ones. They stay when
-   * that member is removed, and each device may then have other ones: so each removal makes room for more.
+   * A removed device may have written under an id that this one has never heard of, and a member can invent any number. A
+   * frontier never loses one. Once that member is removed, what each device has taken must find room in all of them
+   * together: so a member takes few before the owner has them, and the owner more after each removal.
    */
-  #assertFewOrigins(frontier: Frontier, { frontier: given, sparseReceipts }: SnapshotManifest): void {
-    const { authority, incarnations } = this.#mesh
+  #assertFewOrigins(peerId: string, frontier: Frontier, manifest: SnapshotManifest): void {
+    const { authority, incarnations, frontiers, peers } = this.#mesh
     const { members, revoked } = authority
     const isUnknown = (origin: string) =>
       !members.has(origin) && !revoked.has(origin) && incarnations.authorOf(origin) === null
     const here = Object.keys(frontier).filter(isUnknown)
-    const all = new Set([...here, ...Object.keys({ ...given, ...sparseReceipts }).filter(isUnknown)])
-    const most = Math.min(UNKNOWN_ORIGINS.each * (1 + revoked.size), UNKNOWN_ORIGINS.most)
-    if (all.size === here.length || all.size <= most) return
+    const given = Object.keys({ ...manifest.frontier, ...manifest.sparseReceipts }).filter(isUnknown)
+    const all = new Set([...here, ...given])
+    if (all.size === here.length) return
+    const owner = peers.ids().find((id) => authority.isOwner(id))
+    const doubtful = all.difference(new Set(owner ? Object.keys(frontiers.stored(owner)) : []))
+    const few = owner ? UNKNOWN_ORIGINS.beyondOwner : UNKNOWN_ORIGINS.atOwner * (1 + revoked.size)
+    // After a restore all write under new ids, and this device may not have heard of each member's yet.
+    const unheard = peers.ids().filter((id) => incarnations.peerOrigin(id) === null).length
+    const isCredible = peerId === owner || doubtful.size <= few + unheard
+    if (isCredible && all.size <= UNKNOWN_ORIGINS.most) return
     throw meshRejected('INVALID_SNAPSHOT', 'Sync snapshot names more origins than this app can have')
   }
 

@@ -316,23 +316,46 @@ test('removing a member also ends what its snapshots claimed of another deviceâ€
 test('what a removed member has invented keeps no device from a later repair', async () => {
   await using group = await MeshGroup.start(4)
   const [a, hostile, c] = group.abc
+  const late = group.devices[3]!
   hostile.write(1)
   await group.settle()
   group.network.isolated.add(hostile.id)
-  for (const [victim, letter] of [
-    [a, 'a'],
-    [c, 'c'],
-  ] as const) {
-    const invented = Array.from({ length: 64 }, (_, index) => `${index}`.padStart(64, letter))
-    await forceSnapshot(hostile, victim, Object.fromEntries(invented.map((origin) => [origin, 1])))
+  for (const victim of [a, c, late]) {
+    const invented = Array.from({ length: 64 }, (_, index) => victim.id.slice(2) + (10 + index))
+    // As many as the victim takes.
+    for (const count of [64, 32, 16, 8]) {
+      const claimed = Object.fromEntries(invented.slice(0, count).map((origin) => [origin, 1]))
+      await forceSnapshot(hostile, victim, claimed).catch(() => {})
+    }
+    const frontier = await victim.bridge.frontier()
+    assert(invented.some((origin) => Object.hasOwn(frontier, origin)))
   }
   await group.remove(hostile)
-  for (const device of group.devices) device.write(1)
-  await group.refresh()
+  await late.stop()
+  for (const device of [a, c]) device.write(1)
+  const isMerged = (device: MeshDevice, from: MeshDevice) =>
+    device.mesh.repairs.get(from.id)?.state === 'snapshot-applied'
+  await group.passesUntil('the same on two devices', async () => {
+    await group.confirmRepairs()
+    return isMerged(a, c) && isMerged(c, a)
+  })
+  await late.start()
+  late.write(1)
   await group.settleWithRepairs()
   await driftApart(group, [a, c])
   await group.settleWithRepairs()
   assert.equal(c.records().length, 10)
+})
+
+test('a device that has edits of very many others is sent those that it lacks', async () => {
+  await using group = await MeshGroup.start(2, { live: false })
+  const [a, b] = group.abc
+  const others = Array.from({ length: 250 }, (_, index) => [`${index}`.padStart(64, 'a'), 1])
+  const { createdAt } = b.seal('presence', {}).envelope
+  a.mesh.frontiers.saveFrontier(b.id, Object.fromEntries(others), createdAt)
+  a.write(1)
+  await group.settle()
+  assert.equal(b.records().length, 1)
 })
 
 test('a device that joins while a member edits gets those edits without a repair', async () => {
