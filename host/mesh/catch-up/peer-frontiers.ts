@@ -82,6 +82,8 @@ export class PeerFrontiers {
     lost: null,
   }
   #localFrontierMark: { origin: string; seq: number } | null = null
+  /** The authors of edits that a peer has and this device lacked when its app told last how far it is. */
+  #lackedAuthors: string[] = []
 
   /** What all had confirmed at each compaction, oldest first. */
   #confirmations: { at: number; origin: string; seq: number }[] = []
@@ -289,7 +291,14 @@ export class PeerFrontiers {
     this.#local = { generation, frontier, pastHoles: receiptState?.sparse ?? {}, lost }
     const origin = this.#mesh.incarnations.localOrigin()
     this.#localFrontierMark = { origin, seq: frontier[origin] ?? 0 }
+    this.#lackedAuthors = this.#authorsAheadOf(frontier)
     return this.#localFrontierMark
+  }
+
+  /** True while this device lacks edits that others have got from one that is away now. */
+  awaitsAbsentAuthor(): boolean {
+    const { peers } = this.#mesh
+    return this.#lackedAuthors.some((deviceId) => peers.get(deviceId)?.link.online === false)
   }
 
   unacknowledgedLocalEdits(): boolean {
@@ -299,6 +308,18 @@ export class PeerFrontiers {
 
   compactOutbound(): Promise<CompactionResult | { skipped: true }> {
     return this.#compactions.run()
+  }
+
+  #authorsAheadOf(frontier: Frontier): string[] {
+    const { peers, incarnations } = this.#mesh
+    return peers.online().flatMap(({ deviceId: peerId }) => {
+      const ahead = Object.entries(this.stored(peerId)).filter(
+        ([origin, seq]) => seq > (frontier[origin] ?? 0),
+      )
+      const authors = ahead.map(([origin]) => incarnations.authorOf(origin))
+      // The edits of a former incarnation went out again under the next.
+      return authors.flatMap((author) => (author?.state === 'active' ? author.deviceId : []))
+    })
   }
 
   #greeted(peerId: string): { run?: unknown; sentAt: number; origin?: unknown } {

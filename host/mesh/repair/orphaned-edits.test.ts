@@ -39,7 +39,8 @@ test('the edits of a device that is removed or lost reach those who were away me
     b.mesh.on('repair-required', () => offers++)
     if (fate === 'lost') {
       await group.refresh()
-      assert.equal(offers, 0)
+      const { state } = b.mesh.diagnostics.status()
+      assert.deepEqual([offers, state], [0, 'waiting for another device to come online'])
       group.connect.advance(2 * DAY_MS)
     }
     await group.passesUntil('all edits', async () => {

@@ -71,7 +71,8 @@ export class StatusReporter {
       diagnostics.pendingCount() > 0 ||
       frontiers.unacknowledgedLocalEdits() ||
       Boolean(files?.status().pending)
-    if (!busy) return 'up to date'
+    if (!busy)
+      return frontiers.awaitsAbsentAuthor() ? 'waiting for another device to come online' : 'up to date'
     return peers.count === 0 || peers.onlineCount() > 0
       ? 'syncing'
       : 'waiting for another device to come online'
