@@ -97,7 +97,8 @@ export class WorkspaceCollaboration {
         return bootstrap.joining
       },
       get awaitsData() {
-        return session.appBridge?.appIsWaiting ?? false
+        if (!session.appBridge?.appIsWaiting) return null
+        return session.peerIds.length > 0 ? 'waiting for shared data' : 'shared data is lost'
       },
     }
   }
@@ -222,7 +223,7 @@ export class WorkspaceCollaboration {
     await this.#approvals.askConnectAgain()
     // What the closing of the app cuts off goes on at its next opening.
     const { signal } = this.#session.patience
-    return this.#meshes.withoutMesh('Workspace membership is changing', async () => {
+    const removal = await this.#meshes.withoutMesh('Workspace membership is changing', async () => {
       try {
         return await untilAborted(connect.removeMember(record, deviceId), signal)
       } catch (error) {
@@ -231,6 +232,9 @@ export class WorkspaceCollaboration {
         throw error
       }
     })
+    // The app may have waited for the data of that device.
+    this.#session.life.announce()
+    return removal
   }
 
   /** Lets a peer's snapshot replace history that is missing here, once a Recovery point holds the data as it is. */

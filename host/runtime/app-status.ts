@@ -27,8 +27,8 @@ export interface SharingView {
   readonly runtimeAllowed: boolean
   /** The first start of an app that this device has joined: it runs, or has failed. */
   readonly joining: 'running' | { error: string } | null
-  /** The running app has been emptied by a restore, and its new data is still with another device. */
-  readonly awaitsData: boolean
+  /** The running app has been emptied by a restore, and its new data is still with another device, if there is any. */
+  readonly awaitsData: 'waiting for shared data' | 'shared data is lost' | null
 }
 
 const GETTING_DATA = {
@@ -59,7 +59,7 @@ export function shownStatus(status: AppRuntimeStatus, sharing: SharingView | nul
   }
   // An empty app would look as if all had been lost.
   if (sharing?.awaitsData && status.state === 'live')
-    return { ...status, ...GETTING_DATA, phase: 'waiting for shared data' }
+    return { ...status, ...GETTING_DATA, phase: sharing.awaitsData }
   if (joining && status.state === 'stopped') return { ...status, state: 'crashed', error: joining.error }
   return status
 }

@@ -32,5 +32,7 @@ export const phaseTexts: Partial<Record<AppRuntimePhase, string>> = {
   'preparing app': 'Getting your app ready…',
   'getting shared data': 'Getting the shared data…',
   'waiting for shared data': 'Waiting for this app’s data from another device. Open “Share app…” for more.',
+  'shared data is lost':
+    'No other device has this app’s data any more. Restore the last point in Settings → Recovery & checkpoints.',
   'saving a recovery point': 'Saving a Recovery point…',
 }

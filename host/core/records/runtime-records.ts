@@ -30,6 +30,7 @@ export type AppRuntimePhase =
   | 'starting app process'
   | 'getting shared data'
   | 'waiting for shared data'
+  | 'shared data is lost'
   | 'saving a recovery point'
   | 'waiting for active app work'
   | 'checkpointing and replacing project'

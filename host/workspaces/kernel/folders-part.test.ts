@@ -24,7 +24,7 @@ test('on macOS the window hears of the system’s question and can cancel it; wi
     },
   } as unknown as KernelContext
   const build = (runtimeAllowed: boolean) => {
-    life.sharing = { runtimeAllowed, joining: null, awaitsData: false }
+    life.sharing = { runtimeAllowed, joining: null, awaitsData: null }
     return buildFolders(
       context,
       {
