@@ -308,6 +308,20 @@ test('a device that is far behind gets one page after the other', async () => {
   assert.deepEqual(seen, [500, 'ack', 500, 'ack', 200, 'ack'])
 })
 
+test('a device that is more than 100,000 edits behind catches up, though the latest waits for it', async () => {
+  await using group = await MeshGroup.start(2, { live: false })
+  const [a, b] = group.abc
+  a.write(100_200)
+  await a.mesh.frontiers.recordLocalFrontier()
+  const latest = await a.bridge.range(a.id, 100_200, 100_200)
+  assert(latest.outcome === 'committed')
+  const { operations } = latest
+  assert.deepEqual(await a.mesh.broadcast.broadcastOperations({ operations }), { queuedOperations: 0 })
+  // As when it was queued before a backup took earlier ones from the device.
+  await a.mesh.broadcast.broadcastOperations({ operations, recipients: [b.id] })
+  await group.passesUntil('the latest edit', () => b.store.get('notes', operations[0]!.recordId))
+})
+
 test('a hole is asked for, and a batch that is formed again is still answered', async () => {
   await using group = await MeshGroup.start(2, { live: false })
   const [a, b] = group.abc

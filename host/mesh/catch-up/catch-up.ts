@@ -96,8 +96,9 @@ export class CatchUp {
     const preparation = replay.prepare(peerId, authenticatedSeq)
     if (!preparation.ready) return skipped(preparation.reason)
     if (
-      // A peer can't take the operations that wait for it while it lacks some that are gone.
+      // A peer can't take the operations that wait for it while it lacks some that are gone, or too many.
       authenticatedSeq >= this.#retainedFloor &&
+      !frontiers.isFarBehind(peerId) &&
       !replay.get(peerId) &&
       (queueUsage(db, 'pending', peerId).rows > 0 || outboxHolds(db, peerId, 'operations'))
     ) {

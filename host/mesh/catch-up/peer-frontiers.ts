@@ -5,6 +5,7 @@ import {
   type SparseReceipts,
   validateSnapshotReceipts,
 } from '../../../runtime/app-sync/snapshot-validator.mts'
+import { MAX_SEQUENCE_GAP } from '../../../runtime/app-sync/store-limits.mts'
 import { CoalescedRun } from '../../core/async/coalesced-run.ts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
 import {
@@ -196,6 +197,12 @@ export class PeerFrontiers {
   /** How many of this device's operations the peer has confirmed. */
   confirmed(peerId: string): number {
     return this.stored(peerId)[this.#mesh.incarnations.localOrigin()] ?? 0
+  }
+
+  /** True for a peer whose app refuses this device's latest operations until it has earlier ones. */
+  isFarBehind(peerId: string): boolean {
+    const last = this.local[this.#mesh.incarnations.localOrigin()] ?? 0
+    return last - this.confirmed(peerId) > MAX_SEQUENCE_GAP
   }
 
   peerCheckpoint(memberId: string, origin: string): number {

@@ -129,12 +129,16 @@ export class Broadcast {
 
   /** A device that is lost, takes nothing or doesn't run the present Shape must not fill the queues for everybody. */
   #recipients(named: string[] | null, shapeScope: ShapeVersion | null): string[] {
-    const { db, peers, shapes } = this.#mesh
+    const { db, peers, shapes, frontiers } = this.#mesh
     const taking = peers
       .ids()
       .filter((peerId) => shapes.activeForPeer(peerId, shapeScope) && !outboxShareIsUsed(db, peerId))
     if (named) return taking.filter((peerId) => named.includes(peerId))
-    return outboxOverHalfFull(db) ? taking.filter((peerId) => peers.get(peerId)?.link.online) : taking
+    const awayToo = !outboxOverHalfFull(db)
+    // To one that is there, catch-up brings the earlier ones first.
+    return taking.filter((peerId) =>
+      peers.get(peerId)?.link.online ? !frontiers.isFarBehind(peerId) : awayToo,
+    )
   }
 }
 
