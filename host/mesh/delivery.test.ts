@@ -308,9 +308,15 @@ test('a device that is far behind gets one page after the other', async () => {
   assert.deepEqual(seen, [500, 'ack', 500, 'ack', 200, 'ack'])
 })
 
-test('a device that is more than 100,000 edits behind catches up, though the latest waits for it', async () => {
+test('a device that is more than 100,000 edits behind catches up, though the latest waits for it', async (t) => {
   await using group = await MeshGroup.start(2, { live: false })
   const [a, b] = group.abc
+  const apply = b.bridge.apply.bind(b.bridge)
+  t.mock.method(b.bridge, 'apply', async (...batch: Parameters<typeof apply>) => {
+    const answer = await apply(...batch)
+    // The host of an earlier version doesn't look for the reason.
+    return answer.outcome === 'retryable' ? { ...answer, code: undefined } : answer
+  })
   a.write(100_200)
   await a.mesh.frontiers.recordLocalFrontier()
   const latest = await a.bridge.range(a.id, 100_200, 100_200)

@@ -143,6 +143,7 @@ test('the status of a batch decides whether it is sent again', () => {
   for (const [status, body, outcome] of [
     [503, '', { outcome: 'retryable', error: 'App sync store is unavailable' }],
     [500, '{"error":"full"}', { outcome: 'retryable', error: 'full' }],
+    [503, '{"code":"FULL","error":"full"}', { outcome: 'retryable', code: 'FULL', error: 'full' }],
     [500, '[]', { outcome: 'retryable', error: 'Sync apply failed (500)' }],
     [422, '', { outcome: 'rejected', code: 'SYNC_REJECTED', error: 'Sync batch was rejected' }],
     [409, '{"code":"STALE","error":"old"}', { outcome: 'rejected', code: 'STALE', error: 'old' }],

@@ -320,7 +320,9 @@ export type ApplyResult = {
 }
 
 export type ApplyOutcome =
-  ApplyResult | { outcome: 'retryable'; error: string } | { outcome: 'rejected'; code: string; error: string }
+  | ApplyResult
+  | { outcome: 'retryable'; code?: string; error: string }
+  | { outcome: 'rejected'; code: string; error: string }
 
 export function parseApplyResult(value: unknown): ApplyResult {
   const answer = appSyncObject(value)
@@ -355,7 +357,8 @@ export function parseApplyOutcome(status: number, body: string): ApplyOutcome {
     }
   }
   const fallback = status === 503 ? 'App sync store is unavailable' : `Sync apply failed (${status})`
-  return { outcome: 'retryable', error: textOr(answer.error, fallback) }
+  const code = typeof answer.code === 'string' && { code: answer.code }
+  return { outcome: 'retryable', ...code, error: textOr(answer.error, fallback) }
 }
 
 export type GenerationActivationResult = {

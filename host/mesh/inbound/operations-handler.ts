@@ -14,6 +14,8 @@ import { INBOUND_BUSY, type Verdict } from './inbound-rows.ts'
 type Batch = { operations: SyncOperation[]; snapshot: SyncSnapshot | null; dataGeneration: number }
 
 export const LOCAL_SHAPE_UNVERIFIED = 'local-shape-unverified'
+/** The app has no room for an edit behind a hole. */
+export const RECEIPTS_FULL = 'SYNC_RECEIPTS_FULL'
 
 const wait = (code: string, note: string): Verdict => ({ outcome: 'retryable', code, note })
 const refuse = (code: string, reason: string, error?: unknown): Verdict => ({
@@ -43,8 +45,12 @@ export class OperationsHandler {
     if ('outcome' in batch) return batch
     if (!claim()) return INBOUND_BUSY
     const { snapshotState, answer } = await this.#applying.run(from, () => this.#apply(from, batch))
-    if (answer?.outcome === 'retryable')
+    if (answer?.outcome === 'retryable') {
+      // While an edit waits here, its sender's catch-up does too, and nothing else would bring those before it.
+      if (answer.code === RECEIPTS_FULL && !(await this.#knowsHoleOf(from)))
+        return { outcome: 'rejected', code: RECEIPTS_FULL }
       return { outcome: 'retryable', note: answer.error || 'app apply is retryable' }
+    }
     if (answer?.outcome === 'rejected') {
       const { code } = answer
       const reason = `app-rejected-operation:${code || 'rejected'}`
@@ -130,6 +136,13 @@ export class OperationsHandler {
     } catch (error) {
       return refuse(errorCodeOf(error), `invalid-inbound-operation:${errorCodeOf(error)}`, error)
     }
+  }
+
+  /** Whether the app tells of edits that it lacks before others of the sender. They are asked for until they come. */
+  async #knowsHoleOf(from: string): Promise<boolean> {
+    const { appBridge, incarnations } = this.#mesh
+    const status = await appBridge.syncStatus?.()
+    return status?.receiptState.missingRanges[incarnations.peerOrigin(from) ?? ''] !== undefined
   }
 
   async #apply(from: string, { operations, snapshot, dataGeneration }: Batch) {

@@ -1,3 +1,6 @@
+import assert from 'node:assert/strict'
+import { join } from 'node:path'
+import { DatabaseSync } from 'node:sqlite'
 import { test } from 'node:test'
 import type { ShapeScope } from '../shapes/shape-scope.ts'
 import type { MeshDevice } from '../testing/mesh-device.ts'
@@ -37,4 +40,20 @@ test('an edit that was refused for a while arrives when the reason is gone', asy
   await group.until('the app’s refusal', refusedFor('INVALID_OPERATION'))
   apply.mock.restore()
   await group.passesUntil('the edit that the app refused', () => a.records().length === 2)
+})
+
+test('an edit behind a hole brings those before it, though a removed member’s holes have used up the room', async () => {
+  await using group = await MeshGroup.start(2, { live: false })
+  const [a, b] = group.abc
+  await a.stop()
+  using store = new DatabaseSync(join(a.membership.root, 'app-data', 'store.sqlite'))
+  const numbers = JSON.stringify(Array.from({ length: 2_048 }, (_, index) => index + 2))
+  for (const incarnation of '01234567')
+    store.prepare('INSERT INTO receipts VALUES (?, 0, ?)').run(incarnation.repeat(64), numbers)
+  await a.start({ live: false })
+  b.write(2)
+  const latest = await b.bridge.range(b.id, 2, 2)
+  assert(latest.outcome === 'committed')
+  await b.mesh.broadcast.broadcastOperations({ operations: latest.operations })
+  await group.until('both edits', () => a.records().length === 2)
 })

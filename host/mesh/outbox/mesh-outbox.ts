@@ -4,7 +4,7 @@ import { canonicalSha256 } from '../../core/canonical-json.ts'
 import { isOfflineLike } from '../../membership/connect/connect-errors.ts'
 import type { MeshEnvelope, MeshMessageType } from '../../membership/envelopes/mesh-envelope.ts'
 import type { Verdict } from '../inbound/inbound-rows.ts'
-import { upgradeRequired } from '../inbound/operations-handler.ts'
+import { RECEIPTS_FULL, upgradeRequired } from '../inbound/operations-handler.ts'
 import type { Payload } from '../mesh-context.ts'
 import { MeshError, meshRejected } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
@@ -173,7 +173,7 @@ export class MeshOutbox {
   async #refused(peerId: string, id: string, row: OutboxRow | undefined, code: string): Promise<void> {
     const { db, identity, replay, refusedPages, snapshotTransfers, snapshotSender, snapshotReceiver } =
       this.#mesh
-    const { announcements, report, defer } = this.#mesh
+    const { announcements, catchUp, report, defer } = this.#mesh
     const control = row?.type === 'sync-control' ? snapshotSender.openOwn(row) : {}
     const snapshotId = db.transaction(() => {
       deleteOutboxRow(db, id, peerId)
@@ -201,6 +201,7 @@ export class MeshOutbox {
     }
     if (control.kind === 'shape-activated' && code === 'INVALID_SHAPE_ACTIVATION')
       defer(() => announcements.onRefused(peerId, control), report.noteError)
+    if (code === RECEIPTS_FULL) defer(() => catchUp.catchUpPeer(peerId))
     // The next refresh pass releases it otherwise.
     if (snapshotId) await snapshotTransfers.releaseUnretainedSnapshot(snapshotId).catch(() => {})
     report.settle(snapshotId ? `Peer rejected snapshot ${snapshotId}: ${code}` : report.lastError)
