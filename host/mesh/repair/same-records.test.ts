@@ -4,12 +4,19 @@ import { isDeepStrictEqual } from 'node:util'
 import type { MeshDevice } from '../testing/mesh-device.ts'
 import { MeshGroup } from '../testing/mesh-group.ts'
 
-test('devices to which a removed member had sent different edits end with the same records', async () => {
+/** An edit that has come to all. */
+async function write(group: MeshGroup, { store }: MeshDevice): Promise<void> {
+  const { id } = store.create('notes', {})
+  await group.until('the edit', () => group.devices.every((device) => device.store.get('notes', id)))
+}
+
+async function compare({ isBusy }: { isBusy: boolean }): Promise<void> {
   await using group = await MeshGroup.start(4)
   const [owner, hostile, b, c] = group.devices as [MeshDevice, MeshDevice, MeshDevice, MeshDevice]
   const { id: deviceId } = hostile
   const { workspaceId } = owner.mesh
   b.write(3)
+  let written = 3
   await group.settle()
   group.network.isolated.add(deviceId)
   const send = async ({ mesh }: MeshDevice, seq: number, text: string) => {
@@ -35,15 +42,49 @@ test('devices to which a removed member had sent different edits end with the sa
   }
   await group.remove(hostile)
   await group.refresh()
-  await group.passesUntil('the same records', async () => {
+  const areSame = async () => {
     await group.confirmRepairs()
+    if (isBusy) await write(group, b).then(() => written++)
     const [first, ...others] = group.devices.map((device) => device.records())
-    return first?.length === 9 && others.every((records) => isDeepStrictEqual(records, first))
-  })
+    return first?.length === written + 6 && others.every((records) => isDeepStrictEqual(records, first))
+  }
+  await group.passesUntil('the same records', areSame, 11 * 60_000)
   await group.settleWithRepairs()
   let offers = 0
   for (const { mesh } of group.devices) mesh.on('repair-required', () => offers++)
-  b.write(1)
-  for (let pass = 0; pass < 5; pass++) await group.refresh(11 * 60_000)
+  for (let pass = 0; pass < 5; pass++) {
+    if (isBusy || pass === 0) await write(group, b)
+    await group.refresh(11 * 60_000)
+  }
+  assert.equal(offers, 0)
+}
+
+test('devices to which a removed member had sent different edits end with the same records', () =>
+  compare({ isBusy: false }))
+
+test('they do so in an app that is never quiet', () => compare({ isBusy: true }))
+
+test('records that are read at different moments of a busy app offer no repair', async (t) => {
+  await using group = await MeshGroup.start(3)
+  const [a, b, gone] = group.abc
+  await group.remove(gone)
+  await group.refresh()
+  let offers = 0
+  for (const device of group.devices) {
+    device.mesh.on('repair-required', () => offers++)
+    const read = device.bridge.recordsDigest.bind(device.bridge)
+    t.mock.method(device.bridge, 'recordsDigest', async () => {
+      const records = await read()
+      await write(group, device)
+      return records
+    })
+    // They have been found the same by now.
+    device.mesh.sameRecords.noteMerged()
+  }
+  const compared = () => a.mesh.sameRecords.areSameAs(b.id) && b.mesh.sameRecords.areSameAs(a.id)
+  for (let pass = 0; pass < 3; pass++) for (const { mesh } of group.devices) await mesh.refresh()
+  assert.deepEqual([offers, compared()], [0, false])
+  t.mock.restoreAll()
+  await group.passesUntil('a comparison', compared, 11 * 60_000)
   assert.equal(offers, 0)
 })

@@ -1,4 +1,5 @@
 import { fields, matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
+import { CoalescedRun } from '../../core/async/coalesced-run.ts'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
 import type { ReceiptState } from '../app-bridge/sync-bridge-protocol.ts'
 import { toldPastHoles } from '../catch-up/peer-frontiers.ts'
@@ -6,6 +7,8 @@ import type { MeshService } from '../mesh-service.ts'
 import { repairPhase } from './repair-rows.ts'
 
 const LOOK_AGAIN_MS = 10 * 60_000
+/** After so many passes that each found new edits, the app counts as one that is never quiet. */
+const MOST_BUSY_PASSES = 20
 
 /** `edits` stands for those that the records consist of. Only of the same ones must the records be the same. */
 type Records = { edits: string; digest: string }
@@ -29,7 +32,9 @@ export class SameRecords {
   #lookedAt = Number.NEGATIVE_INFINITY
   /** What the app's edits were at the last pass. */
   #edits: string | null = null
+  #busyPasses = 0
   readonly #told = new Map<string, Told>()
+  readonly #answers = new CoalescedRun(() => this.#answer())
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
@@ -37,9 +42,8 @@ export class SameRecords {
 
   /** For a greeting. */
   get toTell(): Told | null {
-    const asks = this.#mayDiffer && this.#open().length > 0
-    const isAsked = this.#told.values().some((told) => told.asks)
-    return this.#own && (asks || isAsked) ? { ...this.#own, asks } : null
+    const asks = this.#asks
+    return this.#own && (asks || this.#isAsked) ? { ...this.#own, asks } : null
   }
 
   /** True for a peer that is to be offered all records. */
@@ -56,6 +60,8 @@ export class SameRecords {
     if (!matches(edits, SHA256) || !matches(digest, SHA256)) return void this.#told.delete(peerId)
     this.#told.set(peerId, { edits, digest, asks: asks === true })
     this.#compare(peerId)
+    // By the next pass, a busy app has other edits.
+    if (asks === true) this.#mesh.defer(() => this.#answers.run(), this.#mesh.report.noteError)
   }
 
   /** The peer has found a difference. It may know better. */
@@ -74,26 +80,53 @@ export class SameRecords {
     for (const peerId of this.#partners()) this.#set(peerId, null)
   }
 
-  /** Reads all records, which takes a while: so only while no edits come in, and not often unless a peer waits for it. */
+  /** Looks at the records while no edits come in, if there ever is such a time, and not often unless a peer waits for it. */
   async refresh(): Promise<void> {
-    const { appBridge, appReady, repairs, now } = this.#mesh
-    const asking = this.#told.values().filter((told) => told.asks)
-    const wanted = new Set(asking.map(({ edits }) => edits))
-    const isBusy = repairs.all().some((repair) => repairPhase(repair) === 'arriving')
-    if (isBusy || !appReady()) return
-    if (wanted.size === 0 && !(this.#mayDiffer && this.#open().length > 0)) return
-    const status = await appBridge.syncStatus?.()
-    if (!status || status.waiting) return
-    const edits = this.#editsOf(status.receiptState)
-    const isQuiet = edits === this.#edits
+    const edits = await this.#presentEdits()
+    if (edits === null) return
+    this.#busyPasses = edits === this.#edits ? 0 : this.#busyPasses + 1
     this.#edits = edits
-    const isDue = isQuiet && Math.abs(now() - this.#lookedAt) > LOOK_AGAIN_MS
-    if (this.#own?.edits === edits || !(wanted.has(edits) || isDue)) return
+    const isTime = this.#busyPasses === 0 || this.#busyPasses > MOST_BUSY_PASSES
+    const isDue = isTime && Math.abs(this.#mesh.now() - this.#lookedAt) > LOOK_AGAIN_MS
+    if (isDue || this.#isAskedOf(edits)) await this.#look(edits)
+  }
+
+  async #answer(): Promise<void> {
+    const edits = await this.#presentEdits()
+    if (edits !== null && this.#isAskedOf(edits)) await this.#look(edits)
+  }
+
+  /** Null while there is nothing to compare. */
+  async #presentEdits(): Promise<string | null> {
+    const { appBridge, appReady, repairs } = this.#mesh
+    const isBusy = repairs.all().some((repair) => repairPhase(repair) === 'arriving')
+    if (isBusy || !appReady() || !(this.#isAsked || this.#asks)) return null
+    const status = await appBridge.syncStatus?.()
+    return !status || status.waiting ? null : this.#editsOf(status.receiptState)
+  }
+
+  /** Reads all records, which takes a while. The peers hear of it at once, before there are further edits. */
+  async #look(edits: string): Promise<void> {
+    const { appBridge, presence, now, defer } = this.#mesh
+    if (this.#own?.edits === edits) return
     const records = await appBridge.recordsDigest?.()
     if (!records) return
     this.#lookedAt = now()
     this.#own = { edits: this.#editsOf(records.receiptState), digest: records.digest }
     for (const peerId of this.#partners()) this.#compare(peerId)
+    defer(() => presence.greetOnline())
+  }
+
+  get #asks(): boolean {
+    return this.#mayDiffer && this.#open().length > 0
+  }
+
+  get #isAsked(): boolean {
+    return this.#told.values().some((told) => told.asks)
+  }
+
+  #isAskedOf(edits: string): boolean {
+    return this.#told.values().some((told) => told.asks && told.edits === edits)
   }
 
   get #mayDiffer(): boolean {
