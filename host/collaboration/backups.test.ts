@@ -377,5 +377,5 @@ test('an owner that waits for data is told when its last other device is removed
   const [kept] = await owner.recovery.list()
   await owner.recovery.restore(kept!.id)
   await allHold([owner], ['early'])
-  assert.equal(owner.life.shownStatus().state, 'live')
+  await eventually('the app', () => owner.life.shownStatus().state === 'live')
 })
