@@ -61,12 +61,19 @@ export function createAppHooks(options: AppHookOptions): RecoveryHooks {
     onPreferencesRestored: options.onPreferencesRestored,
     beforeActivate: () => getAssistant()?.detachForRecovery(),
     afterActivate: () => getAssistant()?.reloadAfterRecovery(),
-    afterRestore: (point) => getAssistant()?.beginPostRestoreConversation(point),
+    // While the app closes, its assistant is gone.
+    afterRestore: (point) => app().closing.aborted || getAssistant()?.beginPostRestoreConversation(point),
 
     async healthCheck() {
       await preparePackages()
       // An app that is being closed shows at its next opening whether it starts.
-      if (!app().closing.aborted) await app().start()
+      const { closing } = app()
+      if (closing.aborted) return
+      await app()
+        .start()
+        .catch((error) => {
+          if (!closing.aborted) throw error
+        })
     },
   }
 }

@@ -317,29 +317,48 @@ test('a stop lets the running capture finish and refuses the one behind it', asy
   assert.deepEqual([await kindsOf(app), app.recovery.busy], [['manual'], false])
 })
 
+function openOverLife(t: TestContext, life: AppLife, app: Partial<Parameters<AppLife['attach']>[0]>) {
+  life.attach({
+    installPackages: async () => {},
+    startServer: () => assert.fail('The app was started'),
+    stopAll: async () => {},
+    processStatus: () => ({}),
+    outputTail: () => '',
+    ...app,
+  })
+  const nothing = async () => undefined as never
+  const hooks = createAppHooks({
+    life,
+    runtime: { invalidateDependencies: nothing, backend: { stopProject: nothing } },
+    getAssistant: () => null,
+    applyDeclaredPackages: nothing,
+    onPreferencesRestored: nothing,
+  })
+  return openRecoverableApp(temporaryFolder(t), { hooks })
+}
+
+test('an app that is closed while its restored version starts keeps the restore', async (t) => {
+  const life = new AppLife()
+  await using app = await openOverLife(t, life, {
+    async installPackages() {
+      life.close()
+    },
+  })
+  app.disk.data = 'first data'
+  const { id } = await app.recovery.capture()
+  change(app)
+  await app.recovery.restore(id)
+  assert.deepEqual([app.disk.data, app.leftovers()], ['first data', []])
+})
+
 test('closing the app ends its daily point at once, and finishes one that the person asked for', async (t) => {
   for (const [kind, isKept] of [
     ['automatic', false],
     ['manual', true],
   ] as const) {
     const life = new AppLife()
-    life.attach({
-      installPackages: async () => {},
-      startServer: () => assert.fail('The app was started'),
-      // Stopping the app is the first that a capture does.
-      stopAll: async () => life.close(),
-      processStatus: () => ({}),
-      outputTail: () => '',
-    })
-    const nothing = async () => undefined as never
-    const hooks = createAppHooks({
-      life,
-      runtime: { invalidateDependencies: nothing, backend: { stopProject: nothing } },
-      getAssistant: () => null,
-      applyDeclaredPackages: nothing,
-      onPreferencesRestored: nothing,
-    })
-    await using app = await openRecoverableApp(temporaryFolder(t), { hooks })
+    // Stopping the app is the first that a capture does.
+    await using app = await openOverLife(t, life, { stopAll: async () => life.close() })
     const [outcome] = await Promise.allSettled([app.recovery.capture({ kind })])
     assert.equal(outcome.status, isKept ? 'fulfilled' : 'rejected', kind)
     assert.deepEqual([(await app.recovery.list()).length, app.leftovers()], [isKept ? 1 : 0, []])
