@@ -14,6 +14,7 @@ import { diagnosticMetadata } from '../../workspaces/kernel/diagnostic-metadata.
 import type { WorkspaceRegistry } from '../../workspaces/registry/workspace-registry.ts'
 import { WorkspaceSession } from '../../workspaces/workspace-session.ts'
 import type { Apps, Host, OpenApp } from '../host.ts'
+import type { Services } from './services.ts'
 
 interface Needs {
   registry: WorkspaceRegistry
@@ -55,7 +56,7 @@ function isBusy({ activeSession, pendingTransitions }: AppKernel<WorkspaceSessio
 export function createApps(
   host: Host,
   { registry, modelService, deviceIdentity, connect, connections }: Needs,
-): { apps: Apps; openLastApp: () => Promise<void> } {
+): Pick<Services, 'apps' | 'openLastApp' | 'finishDeletions'> {
   const { desktop, locations, dialogs, sendEvent, window, pausableIpc } = host
   const quitting = new AbortController()
   const router = new WorkspaceIpcRouter(pausableIpc)
@@ -131,11 +132,13 @@ export function createApps(
         detail: host.recovery,
       })
     }
-    // What earlier runs could not delete may take long, and nobody waits for it.
-    void registry.finishDeletions().then(() => registry.reserveRoom())
   }
 
-  return { apps, openLastApp }
+  return {
+    apps,
+    openLastApp,
+    finishDeletions: () => registry.finishDeletions().then(() => registry.reserveRoom()),
+  }
 }
 
 function reportUnopened({ record }: Host, localWorkspaceId: string, error: unknown): void {

@@ -28,6 +28,8 @@ import { createApps } from './apps.ts'
 export interface Services {
   apps: Apps
   openLastApp(): Promise<void>
+  /** Deletes what earlier runs could not, which may take long. The window must be up: it has data of apps too. */
+  finishDeletions(): Promise<void>
   /** The assistant reads them; no app needs them to open. */
   installSkills(): Promise<void>
   /** Fails only when the service has another key than the one that this device trusts. */
@@ -65,7 +67,7 @@ export function buildServices(host: Host): Services {
     openExternal,
     emit: sendEvent,
   })
-  const { apps, openLastApp } = createApps(host, {
+  const { apps, openLastApp, finishDeletions } = createApps(host, {
     registry,
     modelService,
     deviceIdentity,
@@ -76,6 +78,7 @@ export function buildServices(host: Host): Services {
   return {
     apps,
     openLastApp: () => openLastApp().then(firstOpened.resolve),
+    finishDeletions,
     installSkills: () => installBuiltinSkills(agentPaths(dataRoot).skillsDir, locations.projectRoot),
     contactConnect: async () => connect?.initialize(),
   }

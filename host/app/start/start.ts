@@ -58,6 +58,7 @@ export async function start(options: HostOptions, parts: StartParts = { buildSer
     const connectAnswered = begun(services.contactConnect())
     await appOpened
     await windowOpened
+    void services.finishDeletions()
     await skillsInstalled
     await pageServer?.ready
     if (lifecycle.blocked) return

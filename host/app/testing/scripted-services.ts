@@ -5,6 +5,7 @@ export function scriptedServices(given: Partial<Services> = {}): Services {
   return {
     apps: { open: null, busy: false, blockWork: () => {}, shutdown: async () => ({ errors: [] }) },
     openLastApp: async () => {},
+    finishDeletions: async () => {},
     installSkills: async () => {},
     contactConnect: async () => {},
     ...given,
