@@ -83,6 +83,15 @@ test('the ledger pins the versions while its layer can be had; otherwise the pac
   }
 })
 
+test('packages whose layer a new guest image can’t use are missing until they are installed again', async () => {
+  using app = await appWithJq()
+  assert.deepEqual(await app.open().missing(), [])
+  const inspectPackagePlan = () => Promise.reject(new Error('The repository can’t be reached'))
+  const service = app.open({ imageManifestDigest: 'newer image', inspectPackagePlan })
+  await assert.rejects(service.applyDeclared())
+  assert.deepEqual(await service.missing(), ['jq'])
+})
+
 test('a failed change leaves the old layer and a failed record, and piles up no snapshots', async () => {
   const cases: [(app: App) => unknown, RegExp][] = [
     [(app) => (app.starts = (installed) => installed.length === 1), /The app does not start/],

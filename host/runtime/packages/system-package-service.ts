@@ -123,7 +123,8 @@ export class SystemPackageService {
 
   /** The names of what the app declares and doesn't have. */
   async missing(): Promise<string[]> {
-    const { packages } = this.ledger()
+    const ledger = this.ledger()
+    const packages = this.#usableLayer(ledger) === null ? [] : ledger.packages
     const names = (await this.#declared()).map(({ name }) => name)
     return names.filter((name) => !packages.some((installed) => installed.name === name))
   }
