@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { test } from 'node:test'
 import type { ExecutionBackend, GuestFilesystem } from '../contract/execution-contract.ts'
 import { DependencyInstaller } from './dependency-installer.ts'
+import type { PackageArchives } from './package-archives.ts'
 import type { WorkspaceCommands } from './workspace-commands.ts'
 
 /** A guest whose `node_modules` holds packages, and whose commands succeed unless `answer` says otherwise. */
@@ -26,7 +27,10 @@ function installing() {
   }
   const ran: string[] = []
   /** Each call stands for a new main process. */
-  const ensure = (answer: () => object = () => ({ status: 'succeeded' })) =>
+  const ensure = (
+    answer: () => object = () => ({ status: 'succeeded' }),
+    options: Partial<ConstructorParameters<typeof DependencyInstaller>[0]> = {},
+  ) =>
     new DependencyInstaller({
       sourceDir: folder.path,
       unfinishedInstallPath: join(folder.path, 'unfinished-install'),
@@ -37,8 +41,9 @@ function installing() {
           return { result: Promise.resolve(answer()) }
         },
       } as unknown as WorkspaceCommands,
+      ...options,
     }).ensure()
-  return { files, ran, ensure, [Symbol.dispose]: () => folder.remove() }
+  return { folder: folder.path, files, ran, ensure, [Symbol.dispose]: () => folder.remove() }
 }
 
 test('packages of an install that was cut off are cleared before the next one', async () => {
@@ -66,4 +71,15 @@ test('packages without a marker are verified, unless the process was killed whil
   app.files.clear()
   await app.ensure()
   assert.deepEqual(app.ran, ['find node_modules', 'npm install', 'sync --file-system', 'npm ls'])
+})
+
+test('packages stay where they are when no archive of new ones can be made', async () => {
+  using app = installing()
+  await app.ensure()
+  writeFileSync(join(app.folder, 'package.json'), '{"name":"changed"}')
+  app.ran.length = 0
+  const provide = () => Promise.reject(new Error('No network'))
+  const archives = { provide, forget: async () => {} } as unknown as PackageArchives
+  await app.ensure(undefined, { archives })
+  assert.deepEqual(app.ran, ['npm install', 'sync --file-system'])
 })

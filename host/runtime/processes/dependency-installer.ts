@@ -184,9 +184,11 @@ export class DependencyInstaller {
   async #unpack(fingerprint: string, progress: Progress): Promise<WorkspaceCommandResult | null> {
     const { archives, journal } = this.#options
     if (!archives) return null
+    let isUnpacking = false
     try {
       const archive = await archives.provide(fingerprint, progress.signal)
       if (archive === null) return null
+      isUnpacking = true
       await this.#clearPackages(progress)
       const result = await this.#run(unpackCommand(archive), INSTALL_TIMEOUT_MS, progress)
       requireInstalled(result)
@@ -201,7 +203,8 @@ export class DependencyInstaller {
         detail: describeFailure(error),
       })
       await archives.forget(fingerprint)
-      await this.#clearPackages(progress)
+      // Those that are there may be all that the package manager has while there is no network.
+      if (isUnpacking) await this.#clearPackages(progress)
       return null
     }
   }
