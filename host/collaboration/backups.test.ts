@@ -343,7 +343,7 @@ test('an owner whose backup lacks a shared restore can restore before it has hea
 })
 
 test('an owner whose backup lacks a shared restore can remove and restore although its app doesn’t start', async (t) => {
-  const { owner, join, backUp, capture, publish, allHold, restoreEnded } = await shareApp(t)
+  const { devices, owner, join, backUp, capture, publish, allHold, restoreEnded } = await shareApp(t)
   const [member, other] = [await join(), await join()]
   const point = await capture()
   await publish('second', [member, other])
@@ -355,6 +355,10 @@ test('an owner whose backup lacks a shared restore can remove and restore althou
   await owner.open()
   await assert.rejects(owner.life.start(), /crashed/)
   await owner.collaboration.removeSharingMember(other.device.deviceId)
+  const heartbeats = () => devices.service.count('POST /v1/endpoints', owner.device.deviceId)
+  const before = heartbeats()
+  await setTimeout(1_000)
+  assert(heartbeats() - before < 10, 'a Mesh whose app is broken makes one pass after the other')
   await owner.recovery.restore(point)
   await restoreEnded()
   for (const [id, app] of Object.entries({ owner, member })) app.store.create('notes', { id })

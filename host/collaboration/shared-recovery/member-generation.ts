@@ -282,7 +282,8 @@ export class MemberGeneration {
     this.#goAhead(mesh, job.generation, { certificate, baseline, replicaIncarnationId })
     await sayShapeAnew(mesh)
     mesh.generationJobs.advance(job.id, job.state, { awaitsApp: true })
-    mesh.resumeAfterGeneration()
+    // Each pass comes here until the app runs, and resuming begins another.
+    if (mesh.life.quiesced || !job.detail.awaitsApp) mesh.resumeAfterGeneration()
   }
 
   /** One Recovery point serves all attempts, until somebody edits the data. */
