@@ -383,3 +383,22 @@ test('an owner that waits for data is told when its last other device is removed
   await allHold([owner], ['early'])
   await eventually('the app', () => owner.life.shownStatus().state === 'live')
 })
+
+test('a device whose backup is from before it had the app gets that again', async (t) => {
+  const { owner, approve, bootstrap, allHold, eventually } = await shareApp(t)
+  const joiner = await approve()
+  await joiner.close()
+  const putBack = joiner.backUp()
+  await bootstrap(await joiner.open())
+  await joiner.close()
+  await putBack()
+  const started = bootstrap(await joiner.open())
+  await eventually('the version', async () => {
+    letTimePass(31_000)
+    await owner.status()
+    for (const { collaboration } of [owner, joiner]) await collaboration.mesh?.refresh()
+    return joiner.version === 'first'
+  })
+  await started
+  await allHold([joiner], ['early'])
+})

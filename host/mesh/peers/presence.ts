@@ -95,7 +95,7 @@ export class Presence {
   }
 
   async receive(envelope: MeshEnvelope, payload: Payload): Promise<void> {
-    const { peers, frontiers, generations, catchUp, report, currentGeneration, defer } = this.#mesh
+    const { peers, frontiers, generations, shapes, catchUp, report, currentGeneration, defer } = this.#mesh
     const { senderDeviceId: senderId } = envelope
     if (payload.online === false) {
       peers.get(senderId)?.link.noteGoodbye()
@@ -113,11 +113,13 @@ export class Presence {
       frontiers.greet(envelope, payload)
     }
     frontiers.noteAwaited(envelope, payload)
+    const { awaited, closed } = fields(fields(payload.capabilities).data)
+    if (awaited === true && !payload.frontier) shapes.noteWithout(senderId, envelope.createdAt)
     if (payload.dataGeneration === currentGeneration())
       this.#learn(senderId, fields(fields(payload.capabilities).data))
     else if (Number(payload.dataGeneration) < currentGeneration())
       defer(() => generations.vouchTo(senderId), report.noteError)
-    if (peers.noteClosed(senderId, fields(fields(payload.capabilities).data).closed)) catchUp.resume(senderId)
+    if (peers.noteClosed(senderId, closed)) catchUp.resume(senderId)
     defer(() => catchUp.supplyAwaited(senderId), report.noteError)
     this.#mesh.emit('presence', { ...payload, deviceId: senderId })
     const { transport, run } = fields(fields(payload.capabilities).direct)

@@ -1,5 +1,5 @@
 import { setTimeout } from 'node:timers/promises'
-import { fields, isSafeInteger } from '../../../runtime/app-sync/protocol/values.mts'
+import { fields, isSafeInteger, timestampMs } from '../../../runtime/app-sync/protocol/values.mts'
 import { MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { type LocalShape, type ShapeActivationRecord, type ShapeBarrier, ShapeRows } from './shape-rows.ts'
@@ -146,6 +146,13 @@ export class ShapeActivationStore {
       this.#rows.clearBarrier(peerId)
       shapeDeliveries.clear(peerId)
     })
+  }
+
+  /** A joining device that has no Shape yet may have confirmed one all the same, before it was put back to a backup. */
+  noteWithout(peerId: string, saidAt: string): void {
+    const confirmed = this.peerState(peerId)?.state === 'active' && this.#rows.record(peerId)
+    // The word may have been overtaken by the one that it runs the Shape now.
+    if (confirmed && confirmed.activationRevision < timestampMs(saidAt)) this.forget(peerId)
   }
 
   /**
