@@ -72,6 +72,11 @@ export class ConnectMeshAdapter {
     this.#disposal.abort(connectDisposed())
   }
 
+  /** Connect's time as of its last answer, and this device's own before the first. */
+  time(): number {
+    return this.#client.time()
+  }
+
   /** Fails when this device has lost its access, or when the workspace has got a new key since the Mesh was started. */
   assertControl(): Promise<MembershipControl> {
     return this.#answer(this.#controlCheck.run(() => this.#checkControl()))

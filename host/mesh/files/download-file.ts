@@ -69,11 +69,12 @@ function rotated<Item>(items: readonly Item[], by: number): Item[] {
 }
 
 function signRequest(
-  { identity, authority, now }: FilePeerContext,
+  { identity, authority, now, connectTime }: FilePeerContext,
   job: FileJob,
   offset: number,
 ): SignedFileRequest {
-  const createdAt = now()
+  // A holder takes a request from five minutes ahead, but none that is a minute old. It may know only its own clock.
+  const createdAt = Math.max(now(), connectTime())
   const request: FileRequest = {
     protocol: FILE_STREAM_PROTOCOL,
     workspaceId: authority.workspaceId,

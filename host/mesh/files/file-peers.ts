@@ -45,4 +45,6 @@ export interface FilePeerContext {
   bridge: AppFileBridge
   authority: FileAuthority
   now: () => number
+  /** The same on all devices that have met Connect, however wrong their clocks are. */
+  connectTime: () => number
 }

@@ -9,6 +9,7 @@ import { loadDeviceIdentity } from '../../membership/device-identity.ts'
 import { SyncBridgeClient } from '../app-bridge/sync-bridge-client.ts'
 import { openMeshDatabase } from '../database/mesh-store.ts'
 import { referenceTo, SYNC_DECLARATION, storeFile } from '../testing/app-files.ts'
+import { MeshGroup } from '../testing/mesh-group.ts'
 import type { FileRequestHandler, FileTransport } from '../transport/sync-transport.ts'
 import { MeshFileSync } from './mesh-file-sync.ts'
 
@@ -190,4 +191,37 @@ test('a request is good only as signed, from its endpoint, in its scope and in i
   assert.equal(await ask(), 'UNAUTHORIZED')
   first.sync.pause()
   assert.equal(await ask(), 'BUSY')
+})
+
+test('files arrive though clocks differ by minutes, and no less with a device that knows only its own', async (t) => {
+  await using group = await MeshGroup.start(2)
+  const [holder, reader] = group.abc
+  const seconds = new Map<string, number>()
+  for (const device of [holder, reader]) {
+    const now = () => group.connect.now() + (seconds.get(device.id) ?? 0) * 1000
+    await device.stop()
+    await device.membership.restart({ now })
+    device.options = { now: () => new Date(now()) }
+    await device.start()
+  }
+  const cases = [
+    { holderAhead: 0, readerAhead: -70 },
+    { holderAhead: 70, readerAhead: 0 },
+    { holderAhead: 140, readerAhead: -140 },
+    { holderAhead: 70, readerAhead: 70, knowsOnlyItsOwn: holder },
+    { holderAhead: -70, readerAhead: -70, knowsOnlyItsOwn: reader },
+  ]
+  for (const { holderAhead, readerAhead, knowsOnlyItsOwn } of cases) {
+    seconds.set(holder.id, holderAhead).set(reader.id, readerAhead)
+    t.mock.restoreAll()
+    if (knowsOnlyItsOwn) t.mock.method(knowsOnlyItsOwn.mesh.connect!, 'time', knowsOnlyItsOwn.mesh.now)
+    await group.refresh()
+    const photo = await storeFile(holder.bridge, randomBytes(1000))
+    holder.store.create('photos', { file: photo })
+    await group.until('the record', () => reader.records('photos').length === holder.records('photos').length)
+    await group.refresh(31_000)
+    await reader.mesh.files?.settled()
+    const { state } = await reader.bridge.fileStatus(photo.hash)
+    assert.equal(state, 'ready', `${holderAhead}, ${readerAhead}`)
+  }
 })

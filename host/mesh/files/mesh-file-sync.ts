@@ -11,9 +11,10 @@ import { createFileRequestHandler } from './serve-file.ts'
 const MAX_INVENTORY_FILES = 1_000_000
 const BURST_MS = { pause: 300, atMost: 5_000 }
 
-export interface MeshFileSyncOptions extends Omit<FilePeerContext, 'now'> {
+export interface MeshFileSyncOptions extends Omit<FilePeerContext, 'now' | 'connectTime'> {
   db: DatabaseSync
   now?: () => number
+  connectTime?: () => number
   maxConcurrent?: number
   retryBaseMs?: number
   retryMaxMs?: number
@@ -29,7 +30,7 @@ export interface FileSyncStatus {
 
 /** Null where the app or the transport carries no files. */
 export function fileSyncOf(mesh: MeshService): MeshFileSync | null {
-  const { db, identity, authority, workspaceId, transport, appBridge, remoteAuthority, peers } = mesh
+  const { db, identity, authority, workspaceId, transport, appBridge, remoteAuthority, peers, connect } = mesh
   if (!transport.files || !hasAppFileOperations(appBridge)) return null
   return new MeshFileSync({
     db: db.connection,
@@ -37,6 +38,7 @@ export function fileSyncOf(mesh: MeshService): MeshFileSync | null {
     transport: transport.files,
     bridge: appBridge,
     now: mesh.now,
+    connectTime: () => connect?.time() ?? mesh.now(),
     authority: {
       workspaceId,
       keyEpoch: () => authority.workspace.epoch,
@@ -68,13 +70,14 @@ export class MeshFileSync extends EventEmitter<{ 'file-ready': [{ hash: string; 
   constructor({
     db,
     now = Date.now,
+    connectTime = now,
     maxConcurrent = 2,
     retryBaseMs = 5_000,
     retryMaxMs = 300_000,
     ...peers
   }: MeshFileSyncOptions) {
     super()
-    this.#context = { ...peers, now }
+    this.#context = { ...peers, now, connectTime }
     this.#limits = { maxConcurrent, retryBaseMs, retryMaxMs }
     this.#jobs = new FileJobs(db)
     peers.transport.serve(createFileRequestHandler(this.#context, () => this.#phase === 'active'))

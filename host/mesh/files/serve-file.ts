@@ -11,7 +11,7 @@ import type { FilePeerContext } from './file-peers.ts'
 
 /** Answers other devices' requests from the app's file store, while `isActive`. */
 export function createFileRequestHandler(
-  { identity, bridge, authority, now }: FilePeerContext,
+  { identity, bridge, authority, now, connectTime }: FilePeerContext,
   isActive: () => boolean,
 ): FileRequestHandler {
   const isInScope = (request: FileRequest) =>
@@ -32,7 +32,7 @@ export function createFileRequestHandler(
     return (
       request.requesterEndpointId === endpointId &&
       request.requesterDeviceId !== identity.deviceId &&
-      fileRequestCurrent(request, now()) &&
+      [now(), connectTime()].some((time) => fileRequestCurrent(request, time)) &&
       verify(
         null,
         fileRequestSigningBytes(request),
