@@ -46,12 +46,19 @@ async function setUp(t: TestContext) {
     const identity = loadDeviceIdentity({ secretPath: join(app.directory, 'identity.json') })
     const { deviceId } = identity
     const db = openMeshDatabase(join(app.directory, 'mesh.sqlite'))
-    const bridge = new SyncBridgeClient({ baseUrl: app.url, declaration: SYNC_DECLARATION, token: TOKEN })
-    const scope = { keyEpoch: 1, generation: 1 }
+    const scope = { keyEpoch: 1, generation: 1, appRuns: true }
+    const bridge = new SyncBridgeClient({
+      baseUrl: app.url,
+      declaration: SYNC_DECLARATION,
+      token: TOKEN,
+      fetchImpl: async (...request) =>
+        scope.appRuns ? globalThis.fetch(...request) : assert.fail('The app is not running'),
+    })
     const sync = new MeshFileSync({
       db,
       identity,
       bridge,
+      appReady: () => scope.appRuns,
       now: () => network.now,
       transport: { serve: (handler) => handlers.set(deviceId, handler), fetch },
       authority: {
@@ -116,6 +123,29 @@ test('a file waits for a holder, and goes on where it was cut off', async (t) =>
   assert.equal(await pass(), 'ready')
   assert.deepEqual(offsets(), [0, MIB])
   assert.equal(reader.sync.status().pending, 0)
+})
+
+test('a file comes as soon as it can after the app was stopped, before or amid its download', async (t) => {
+  const { network, first, reader, pass } = await setUp(t)
+  assert.equal(await pass(), 'missing')
+  reader.scope.appRuns = false
+  for (let retries = 0; retries < 10; retries++) {
+    network.now += 300_000
+    reader.sync.kick()
+    await reader.sync.settled()
+  }
+  reader.scope.appRuns = true
+  network.online = [first]
+  network.inTransit = (_holder, offset, bytes) => {
+    reader.scope.appRuns = offset < MIB
+    return bytes
+  }
+  await reader.sync.reconcile()
+  await reader.sync.settled()
+  assert.equal(reader.scope.appRuns, false, 'the download has begun')
+  reader.scope.appRuns = true
+  network.inTransit = (_holder, _offset, bytes) => bytes
+  assert.equal(await pass(), 'ready')
 })
 
 test('wrong bytes are discarded and fetched from the start, from the next holder', async (t) => {

@@ -15,6 +15,8 @@ export interface MeshFileSyncOptions extends Omit<FilePeerContext, 'now' | 'conn
   db: DatabaseSync
   now?: () => number
   connectTime?: () => number
+  /** Without the app, nothing is fetched, and no attempt counts as failed. */
+  appReady?: () => boolean
   maxConcurrent?: number
   retryBaseMs?: number
   retryMaxMs?: number
@@ -37,6 +39,7 @@ export function fileSyncOf(mesh: MeshService): MeshFileSync | null {
     identity,
     transport: transport.files,
     bridge: appBridge,
+    appReady: mesh.appReady,
     now: mesh.now,
     connectTime: () => connect?.time() ?? mesh.now(),
     authority: {
@@ -57,6 +60,7 @@ export function fileSyncOf(mesh: MeshService): MeshFileSync | null {
 /** Records travel as operations; this fetches the files that they refer to, and serves this device's own. */
 export class MeshFileSync extends EventEmitter<{ 'file-ready': [{ hash: string; bytes: number }] }> {
   readonly #context: FilePeerContext
+  readonly #appReady: () => boolean
   readonly #limits: { maxConcurrent: number; retryBaseMs: number; retryMaxMs: number }
   readonly #jobs: FileJobs
   readonly #downloads = new Map<string, { controller: AbortController; ended: Promise<void> }>()
@@ -71,6 +75,7 @@ export class MeshFileSync extends EventEmitter<{ 'file-ready': [{ hash: string; 
     db,
     now = Date.now,
     connectTime = now,
+    appReady = () => peers.bridge.ready !== false,
     maxConcurrent = 2,
     retryBaseMs = 5_000,
     retryMaxMs = 300_000,
@@ -78,6 +83,7 @@ export class MeshFileSync extends EventEmitter<{ 'file-ready': [{ hash: string; 
   }: MeshFileSyncOptions) {
     super()
     this.#context = { ...peers, now, connectTime }
+    this.#appReady = appReady
     this.#limits = { maxConcurrent, retryBaseMs, retryMaxMs }
     this.#jobs = new FileJobs(db)
     peers.transport.serve(createFileRequestHandler(this.#context, () => this.#phase === 'active'))
@@ -114,6 +120,8 @@ export class MeshFileSync extends EventEmitter<{ 'file-ready': [{ hash: string; 
   /** Starts the downloads that are due and have room, and sets the timer for the next. */
   kick(): void {
     clearTimeout(this.#retryTimer)
+    // The Mesh's next refresh pass after the app's return kicks again.
+    if (!this.#appReady()) return
     const { maxConcurrent, retryMaxMs } = this.#limits
     while (this.#phase === 'active' && this.#downloads.size < maxConcurrent) {
       const job = this.#jobs.next([...this.#downloads.keys()])
@@ -173,7 +181,7 @@ export class MeshFileSync extends EventEmitter<{ 'file-ready': [{ hash: string; 
 
   async #reconcileOnce(): Promise<void> {
     const { bridge, authority, now } = this.#context
-    if (this.#phase !== 'active' || bridge.ready === false) return
+    if (this.#phase !== 'active' || !this.#appReady()) return
     const holders = new Set(authority.holders().map(({ deviceId }) => deviceId))
     if (!holders.isSubsetOf(this.#knownHolders)) this.#jobs.wakeThoseWaitingForHolder()
     this.#knownHolders = holders
@@ -220,7 +228,7 @@ export class MeshFileSync extends EventEmitter<{ 'file-ready': [{ hash: string; 
     try {
       await downloadFile(this.#context, job, signal)
     } catch (error) {
-      if (!signal.aborted) this.#recordFailure(job, errorMessage(error))
+      if (!signal.aborted && this.#appReady()) this.#recordFailure(job, errorMessage(error))
       return false
     }
     if (this.#phase === 'stopped') return false
