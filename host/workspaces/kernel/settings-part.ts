@@ -44,18 +44,24 @@ export function buildSettings(
   assertUsableSettings(settings)
   collectSecretValues(settings)
 
+  let isZen = Boolean(settings.zen)
+  const showZen = (value: boolean) => {
+    isZen = value
+    sendEvent('zen-changed', { zen: value })
+  }
   const zen = {
-    get: () => Boolean(config.getSettings().zen),
+    get: () => isZen,
+    /** Shown first: on a full disk, the person must get at the controls that make room. */
     set(value: boolean): boolean {
+      showZen(value)
       config.saveSettings(Object.assign(config.getSettings(), { zen: value }))
-      sendEvent('zen-changed', { zen: value })
       return value
     },
   }
   /** After a Recovery restore has written into the file. Fails on what would keep the app from opening again. */
   function reloadPreferences(): void {
     assertUsableSettings(config.reloadPreferences())
-    sendEvent('zen-changed', { zen: zen.get() })
+    showZen(Boolean(config.getSettings().zen))
   }
   return { config, zen, reloadPreferences }
 }

@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { mkdtempDisposableSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempDisposableSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { mock, test } from 'node:test'
@@ -130,6 +130,18 @@ test('a switch ends the old app in twelve stages, and meanwhile no call reaches 
     state: 'switching',
   })
   assert.deepEqual(await host.call('ui-state'), { ok: true, value: { zen: false } })
+})
+
+test('zen mode ends although that can’t be saved', async () => {
+  await using host = openHost()
+  await host.call('workspace-create', { name: 'Full' })
+  await host.call('set-zen', true)
+  const { configPath } = host.kernel.activeSession!.context.paths
+  rmSync(configPath)
+  mkdirSync(configPath)
+  assert.equal((await host.call('set-zen', false)).ok, false)
+  assert.deepEqual(await host.call('ui-state'), { ok: true, value: { zen: false } })
+  assert.deepEqual(host.events.findLast(({ name }) => name === 'zen-changed')?.payload, { zen: false })
 })
 
 test('settings that no service could use keep an app closed, and the previous one comes back', async () => {
