@@ -14,7 +14,7 @@ import { InviteSection } from './invite-section.tsx'
 import { MemberRow } from './member-row.tsx'
 import { type ShareActions, shareActions } from './share-actions.ts'
 import { useSharingStore, watchSharingStatus } from './sharing-store.ts'
-import { fileSyncProgressText, sharingStatusSubtitle } from './sharing-wording.ts'
+import { fileSyncProgressText, filesWithoutRoomText, sharingStatusSubtitle } from './sharing-wording.ts'
 import { OwnVersionNotice, RepairCard, SyncCompatibilityNotice } from './sync-notices.tsx'
 import { deviceTexts, shareTexts } from './texts.ts'
 
@@ -62,6 +62,9 @@ function SharingBody({ status, onClose }: { status: SharingStatus; onClose(): vo
     <>
       <Alert text={status.error ?? null} />
       {files && files.pending !== 0 && <p className="text-soft">{fileSyncProgressText(files)}</p>}
+      {files?.withoutRoom !== undefined && (
+        <p className="text-soft">{filesWithoutRoomText(files.withoutRoom)}</p>
+      )}
       <SyncCompatibilityNotice status={status} onUpdate={openSettings('updates')} />
       {status.changedByMember && <OwnVersionNotice onShowCheckpoints={openSettings('shapes')} />}
       {repairs?.map((repair) => (

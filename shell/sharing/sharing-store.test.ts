@@ -6,7 +6,7 @@ import type { SharingStatus } from '../../host/core/records/sharing-records.ts'
 import { freshPage, lastToast, lateAnswer } from '../testing/store-stage.ts'
 import { followJoinRequests } from './join-polling.ts'
 import { useSharingStore } from './sharing-store.ts'
-import { fileSyncProgressText, sharingStatusSubtitle } from './sharing-wording.ts'
+import { fileSyncProgressText, filesWithoutRoomText, sharingStatusSubtitle } from './sharing-wording.ts'
 import { sampleSharing, sampleSync } from './testing/sample-sharing.ts'
 
 const store = useSharingStore.getState
@@ -65,6 +65,7 @@ test('the subtitle and the line about files', () => {
   ] as const) {
     assert.equal(fileSyncProgressText({ pending, waiting, pendingBytes: 2048 }), expected)
   }
+  assert.equal(filesWithoutRoomText(1), 'This app has no room for 1 file on this device')
 })
 
 test('a waiting joiner gets one toast however many polls fail, and joins once the package is ready', async (t) => {

@@ -30,6 +30,10 @@ export function fileSyncProgressText({ pending, pendingBytes, waiting }: FileSyn
   return waiting > 0 ? `${start}, ${waiting} ${wait}` : `${start} (${formatBytes(pendingBytes)})`
 }
 
+export function filesWithoutRoomText(count: number): string {
+  return `This app has no room for ${countOfFiles(count)} on this device`
+}
+
 export function memberWording({ name, deviceName, deviceId, role, state, online }: SharingMember) {
   const isLocal = name === deviceTexts.thisDevice
   const presence = state || (online ? 'online' : 'offline')

@@ -32,6 +32,8 @@ export interface FileSyncCounts {
   pending: number
   pendingBytes: number
   waiting: number
+  /** Further files, for which the app's disk on this device has no room. Absent when there are none. */
+  withoutRoom?: number
 }
 
 /** What the page reads of the Mesh's status. */

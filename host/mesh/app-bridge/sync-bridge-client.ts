@@ -115,8 +115,10 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
     return protocol.parseFileInventory(await this.#json('filesUrl', get(headers), failures))
   }
 
-  async fileStatus(hash: string): Promise<protocol.FileStatus> {
-    const request = get(fileHeaders('status', hash))
+  /** With the size of a file that is to be fetched, fails with `DISK_FULL` when the app has no room for the rest of it. */
+  async fileStatus(hash: string, sizeToFetch?: number): Promise<protocol.FileStatus> {
+    const size = sizeToFetch !== undefined && { 'x-quorlin-files-bytes': String(sizeToFetch) }
+    const request = get({ ...fileHeaders('status', hash), ...size })
     return protocol.parseFileStatus(await this.#json('filesUrl', request, { label: 'File status' }))
   }
 

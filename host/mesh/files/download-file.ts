@@ -7,19 +7,26 @@ import {
   type SignedFileRequest,
 } from '../../../runtime/app-sync/protocol/file-transfer.mts'
 import { hasErrorCode } from '../../core/coded-error.ts'
-import { FILE_WAITING_FOR_HOLDER, type FileJob } from './file-jobs.ts'
+import { FILE_WAITING_FOR_HOLDER, FILE_WITHOUT_ROOM, type FileJob } from './file-jobs.ts'
 import type { FilePeerContext } from './file-peers.ts'
 
 export const EMPTY_FILE_SHA256 = hash('sha256', '')
 
-/** One attempt to bring a file into the app's store. What arrived before a failure stays there for the next. */
+/** One attempt to bring a file into the app's store. What arrived before a failure stays there while it has room. */
 export async function downloadFile(
   context: FilePeerContext,
   job: FileJob,
   signal: AbortSignal,
 ): Promise<void> {
   const { bridge, transport, authority } = context
-  const stored = await bridge.fileStatus(job.hash)
+  /** What has arrived makes room for the app's records, or for a download beside this one. */
+  async function giveUpWithoutRoom(error: unknown): Promise<never> {
+    if (!hasErrorCode(error, 'DISK_FULL')) throw error
+    await bridge.discardFile(job.hash)
+    throw new Error(FILE_WITHOUT_ROOM)
+  }
+
+  const stored = await bridge.fileStatus(job.hash, job.bytes).catch(giveUpWithoutRoom)
   if (stored.state === 'ready') return
   if (job.bytes === 0 && job.hash === EMPTY_FILE_SHA256) {
     await bridge.writeFile(job.hash, 0, Buffer.alloc(0))
@@ -30,7 +37,7 @@ export async function downloadFile(
   // A request beyond the file's end is invalid, and no holder would ever answer it.
   let position = stored.state === 'partial' && stored.bytes <= job.bytes ? stored.bytes : 0
   async function onChunk(offset: number, bytes: Buffer) {
-    const { received } = await bridge.writeFile(job.hash, offset, bytes)
+    const { received } = await bridge.writeFile(job.hash, offset, bytes).catch(giveUpWithoutRoom)
     if (received !== offset + bytes.length) throw new Error('The guest recorded a different download length')
     position = received
   }

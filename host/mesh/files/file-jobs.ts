@@ -1,7 +1,9 @@
 import type { DatabaseSync } from 'node:sqlite'
+import type { FileSyncCounts } from '../../core/records/sharing-records.ts'
 import { lastErrorText, MeshStore } from '../database/mesh-store.ts'
 
 export const FILE_WAITING_FOR_HOLDER = 'Waiting for a device that has this file'
+export const FILE_WITHOUT_ROOM = 'The app’s disk has no room for this file'
 
 export interface FileJob {
   hash: string
@@ -70,14 +72,19 @@ export class FileJobs {
   }
 
   /** A job that is being downloaded no longer waits, whatever its last attempt found. */
-  totals(downloading: readonly string[]): { pending: number; pendingBytes: number; waiting: number } {
-    return this.#db.one(
-      `SELECT count(*) AS pending, coalesce(sum(bytes), 0) AS pendingBytes,
-        count(*) FILTER (WHERE last_error = ? AND hash NOT IN (SELECT value FROM json_each(?))) AS waiting
-        FROM mesh_file_jobs`,
-      { pending: 'integer', pendingBytes: 'integer', waiting: 'integer' },
+  totals(downloading: readonly string[]): FileSyncCounts {
+    const { withoutRoom, ...totals } = this.#db.one(
+      `SELECT count(*) FILTER (WHERE failure IS NOT ?1) AS pending,
+        coalesce(sum(bytes) FILTER (WHERE failure IS NOT ?1), 0) AS pendingBytes,
+        count(*) FILTER (WHERE failure = ?2) AS waiting,
+        count(*) FILTER (WHERE failure = ?1) AS withoutRoom
+        FROM (SELECT bytes, iif(hash IN (SELECT value FROM json_each(?3)), NULL, last_error) AS failure
+          FROM mesh_file_jobs)`,
+      { pending: 'integer', pendingBytes: 'integer', waiting: 'integer', withoutRoom: 'integer' },
+      FILE_WITHOUT_ROOM,
       FILE_WAITING_FOR_HOLDER,
       JSON.stringify(downloading),
     )
+    return withoutRoom > 0 ? { ...totals, withoutRoom } : totals
   }
 }

@@ -1,5 +1,8 @@
 import assert from 'node:assert/strict'
+import { execFileSync } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
+import { mkdtempDisposableSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { SignedFileRequest } from '../../../runtime/app-sync/protocol/file-transfer.mts'
@@ -18,7 +21,7 @@ const picture = randomBytes(2.5 * MIB)
 const file = referenceTo(picture)
 
 /** Two holders of the picture and a reader whose record refers to it. Endpoint ids are device ids. */
-async function setUp(t: TestContext) {
+async function setUp(t: TestContext, readerFolder?: string) {
   const members = new Map<string, string>()
   const handlers = new Map<string, FileRequestHandler>()
   const network = {
@@ -41,11 +44,12 @@ async function setUp(t: TestContext) {
     return { outcome: 'complete' }
   }
 
-  async function addDevice(name: string, holds: boolean) {
-    const app = await serveStore(name)
-    const identity = loadDeviceIdentity({ secretPath: join(app.directory, 'identity.json') })
+  async function addDevice(name: string, holds: boolean, directory?: string) {
+    const app = await serveStore(name, { directory })
+    const hostFolder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-file-sync-'))
+    const identity = loadDeviceIdentity({ secretPath: join(hostFolder.path, 'identity.json') })
     const { deviceId } = identity
-    const db = openMeshDatabase(join(app.directory, 'mesh.sqlite'))
+    const db = openMeshDatabase(join(hostFolder.path, 'mesh.sqlite'))
     const scope = { keyEpoch: 1, generation: 1, appRuns: true }
     const bridge = new SyncBridgeClient({
       baseUrl: app.url,
@@ -74,6 +78,7 @@ async function setUp(t: TestContext) {
     t.after(async () => {
       await sync.stop()
       db.close()
+      hostFolder.remove()
       await app[Symbol.asyncDispose]()
     })
     members.set(deviceId, identity.publicKeyPem)
@@ -84,7 +89,7 @@ async function setUp(t: TestContext) {
   }
 
   const [first, second] = [await addDevice('first', true), await addDevice('second', true)]
-  const reader = await addDevice('reader', false)
+  const reader = await addDevice('reader', false, readerFolder)
   async function pass() {
     await reader.sync.reconcile()
     await reader.sync.settled()
@@ -175,6 +180,48 @@ test('a file arrives also when another record names a wrong size of it', async (
   reader.app.store.create('a', { file: { ...file, bytes: 1 } })
   const states = new Set<string>()
   while (!states.has('ready') && states.add(await pass())) network.now += 10 * 60_000
+})
+
+test('files leave room for records on a small disk, and come once it has more', {
+  skip: process.getuid?.() !== 0,
+}, async (t) => {
+  const disk = mkdtempDisposableSync(join(tmpdir(), 'quorlin-small-disk-'))
+  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=8m', 'tmpfs', disk.path])
+  t.after(() => {
+    execFileSync('umount', ['--lazy', disk.path])
+    disk.remove()
+  })
+  const { network, first, reader, pass } = await setUp(t, disk.path)
+  network.online = [first]
+  const photos = [file]
+  for (let count = 0; count < 3; count++) {
+    const content = randomBytes(2.5 * MIB)
+    const photo = await storeFile(first.bridge, content)
+    await reader.bridge.writeFile(photo.hash, 0, content.subarray(0, MIB))
+    for (const { store } of [first.app, reader.app]) store.create('photos', { file: photo })
+    photos.push(photo)
+  }
+  async function retry() {
+    for (let passes = 0; passes < 5; passes++) {
+      network.now += 300_000
+      await pass()
+    }
+  }
+  await retry()
+  reader.app.store.create('notes', { text: 'x'.repeat(200_000) })
+  const none = { pending: 0, pendingBytes: 0, waiting: 0, downloading: 0 }
+  assert.deepEqual(reader.sync.status(), { ...none, withoutRoom: 2 })
+  const states = await Promise.all(
+    photos.map(async ({ hash }) => (await reader.bridge.fileStatus(hash)).state),
+  )
+  assert.deepEqual(states.sort(), ['missing', 'missing', 'ready', 'ready'])
+  const asked = network.requests.length
+  await retry()
+  assert.equal(network.requests.length, asked, 'no device sends what has no room')
+
+  execFileSync('mount', ['-o', 'remount,size=32m', disk.path])
+  await retry()
+  assert.deepEqual(reader.sync.status(), none)
 })
 
 test('a file that no record refers to any more is given up', async (t) => {

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import type { DatabaseSync } from 'node:sqlite'
 import { backOffMs } from '../../core/async/back-off.ts'
 import { abortError, errorMessage } from '../../core/coded-error.ts'
+import type { FileSyncCounts } from '../../core/records/sharing-records.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { downloadFile } from './download-file.ts'
 import { type FileJob, FileJobs } from './file-jobs.ts'
@@ -22,11 +23,7 @@ export interface MeshFileSyncOptions extends Omit<FilePeerContext, 'now' | 'conn
   retryMaxMs?: number
 }
 
-export interface FileSyncStatus {
-  pending: number
-  pendingBytes: number
-  /** Files that no online device holds. */
-  waiting: number
+export interface FileSyncStatus extends FileSyncCounts {
   downloading: number
 }
 

@@ -310,8 +310,15 @@ export async function answerFiles(
   const fileHash = headers['x-quorlin-files-hash']
   if (!matches(fileHash, SHA256)) throw new SyncStoreError('INVALID_FILE', 'File hash is invalid')
   switch (work) {
-    case 'GET status':
-      return sendJson(response, files.status(fileHash))
+    case 'GET status': {
+      const status = files.status(fileHash)
+      // Given by a host that is about to fetch the file.
+      const size = headers['x-quorlin-files-bytes']
+      if (size !== undefined && status.state !== 'ready') {
+        await files.content.requireRoom(count(size, 'The size') - status.bytes)
+      }
+      return sendJson(response, status)
+    }
     case 'GET read': {
       const start = count(headers['x-quorlin-files-start'], 'The first byte')
       const end = count(headers['x-quorlin-files-end'], 'The last byte', start)
@@ -327,6 +334,7 @@ export async function answerFiles(
     case 'POST write': {
       const offset = count(headers['x-quorlin-files-offset'], 'The offset')
       const bytes = await readBody(request, MAX_FILE_CHUNK_BYTES)
+      await files.content.requireRoom(bytes.length)
       return sendJson(response, { received: await files.content.write(fileHash, offset, [bytes]) })
     }
     case 'POST publish':

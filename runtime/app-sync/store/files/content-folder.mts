@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { closeSync, createReadStream, existsSync, fsyncSync, openSync, rmSync, statSync } from 'node:fs'
-import { type FileHandle, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, readdir, rename, rm, stat, statfs } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { MAX_FILE_BYTES } from '../../protocol/file-reference.mts'
@@ -8,6 +8,8 @@ import { matches, SHA256 } from '../../protocol/values.mts'
 import { SyncStoreError, storageError } from '../store-error.mts'
 
 const READ_BYTES = 1_048_576
+// The records need room for new ones, and for a snapshot of all of them beside the present.
+const RECORDS_ROOM = { bytes: 268_435_456, share: 1 / 8 }
 
 /**
  * Files by the SHA-256 of their bytes. A file stands under its hash only when it is whole and right; until
@@ -45,6 +47,16 @@ export class ContentFolder {
   /** How many bytes of an unfinished file are here, or null when it was never begun. */
   received(key: string): number | null {
     return statSync(this.#incoming(key), { throwIfNoEntry: false })?.size ?? null
+  }
+
+  /** Other devices' files may not take the last room on the app's disk: without any, no record could be saved. */
+  async requireRoom(bytes: number): Promise<void> {
+    if (bytes <= 0) return
+    // The folder itself comes with its first file.
+    const { blocks, bavail, bsize } = await statfs(dirname(this.#folder))
+    const kept = Math.min(RECORDS_ROOM.bytes, blocks * bsize * RECORDS_ROOM.share)
+    if (bavail * bsize - bytes >= kept) return
+    throw new SyncStoreError('DISK_FULL', "The last room on the app's disk is kept for its records", 507)
   }
 
   /** Pieces of one file are taken one after the other, also when a broken request is still ending. */
