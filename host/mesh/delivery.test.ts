@@ -364,6 +364,25 @@ test('copies of one message reach the app once, and its id can’t be used for a
   assert.equal(apply.mock.callCount(), 1)
 })
 
+test('a message that was being applied when the disk became full is settled once there is room again', async () => {
+  await using group = await MeshGroup.start(2, { live: false })
+  const [a, b] = group.abc
+  a.write(1)
+  const messages = [
+    a.seal('operations', batch(await ownOperations(a))),
+    a.seal('shape', {}),
+    a.seal('sync-control', { syncProtocol: 4, dataGeneration: 1, kind: 'toString' }),
+  ]
+  b.mesh.db.connection.exec(`CREATE TEMP TRIGGER full_disk BEFORE UPDATE ON mesh_inbound
+    WHEN OLD.state = 'applying' BEGIN SELECT RAISE(ABORT, 'database or disk is full'); END`)
+  for (const message of messages)
+    await assert.rejects(b.mesh.inbound.receiveEnvelope(message), /disk is full/)
+  b.mesh.db.connection.exec('DROP TRIGGER full_disk')
+  await b.mesh.inbound.replayInbound()
+  const states = messages.map(({ envelope }) => b.mesh.inboundRows.get(envelope)?.state)
+  assert.deepEqual(states, ['acked', 'acked', 'rejected'])
+})
+
 test('bad messages reach no app and hold up nobody', async (t) => {
   await using group = await MeshGroup.start(3, { live: false })
   const [a, b, c] = group.abc

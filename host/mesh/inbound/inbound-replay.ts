@@ -50,6 +50,7 @@ export class InboundReplay {
       counts[result] += 1
     }
     if (life.stopping) return counts
+    rows.releaseEnded()
     const control = this.#waiting(Number.MAX_SAFE_INTEGER).filter(({ type }) => isControlType(type))
     for (const key of control.sort(
       (left, right) => inboundPriority(left.type) - inboundPriority(right.type),

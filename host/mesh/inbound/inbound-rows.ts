@@ -89,6 +89,8 @@ export class InboundRows {
   readonly #mesh: MeshService
   /** How many bytes have come since the settled messages were last weighed. */
   #newBytes = 0
+  /** Claims that have ended, though the disk had no room to say so. */
+  readonly #ended = new Map<string, InboundKey>()
 
   constructor(mesh: MeshService) {
     this.#mesh = mesh
@@ -171,9 +173,21 @@ export class InboundRows {
   }
 
   /** `claimed`: the caller holds the claim, and gives it up. */
-  keepWaiting(key: InboundKey, note: string, claimed: boolean): void {
+  keepWaiting({ senderDeviceId, id }: InboundKey, note: string, claimed: boolean): void {
+    const key = { senderDeviceId, id }
+    const name = `${senderDeviceId}:${id}`
+    if (claimed) this.#ended.set(name, key)
     const state = claimed ? 'applying' : 'received'
     this.#note(key, [state], "state = 'received', applied = 0, last_error = ?", lastErrorText(note))
+    if (claimed) this.#ended.delete(name)
+  }
+
+  /** Gives up the claims that couldn't be given up when they ended. */
+  releaseEnded(): void {
+    for (const [name, key] of this.#ended) {
+      this.#note(key, ['applying'], "state = 'received'")
+      this.#ended.delete(name)
+    }
   }
 
   commit(key: InboundKey): void {

@@ -105,7 +105,7 @@ export class MeshInbound {
     else if (prior && prior.state !== 'received') return this.#answerAgain(envelope, payload, prior)
     const verdict = await this.#handle(envelope, payload, peerId)
     if (prior && route === 'direct') await this.#slowDown(envelope, verdict)
-    return this.#settle(envelope, payload, verdict)
+    return this.#answer(envelope, verdict)
   }
 
   /** Opens a message and stores it. One that doesn't open leaves no trace here: any stranger can send such a thing. */
@@ -239,12 +239,14 @@ export class MeshInbound {
     try {
       const verdict = await (envelope.type === 'operations'
         ? this.#operations.handle(envelope, payload, claim)
-        : this.#handleControl(envelope, payload, peerId, claim))
-      if (verdict.outcome === 'retryable' && verdict.note) rows.keepWaiting(envelope, verdict.note, claimed)
+        : this.#handleControl(envelope, payload, peerId, claim)
+      ).catch((error): Verdict => {
+        if (!isMeshRejected(error)) throw error
+        return { outcome: 'rejected', code: error.code, reason: `rejected-${envelope.type}:${error.code}` }
+      })
+      this.#record(envelope, payload, verdict, claimed)
       return verdict
     } catch (error) {
-      if (isMeshRejected(error))
-        return { outcome: 'rejected', code: error.code, reason: `rejected-${envelope.type}:${error.code}` }
       rows.keepWaiting(envelope, errorMessage(error), claimed)
       throw error
     }
@@ -265,12 +267,12 @@ export class MeshInbound {
     return { outcome: 'committed', announce: () => this.#mesh.emit(type, { from, payload }) }
   }
 
-  async #settle(envelope: MeshEnvelope, payload: Payload, verdict: Verdict): Promise<Verdict> {
+  #record(envelope: MeshEnvelope, payload: Payload, verdict: Verdict, claimed: boolean): void {
     const { db, inboundRows: rows, quarantine } = this.#mesh
-    if (verdict.outcome === 'retryable')
-      return { outcome: 'retryable', ...(verdict.code && { code: verdict.code }) }
-    if (verdict.outcome === 'rejected') {
-      const { code, reason, byApp, error } = verdict
+    if (verdict.outcome === 'retryable') {
+      if (verdict.note) rows.keepWaiting(envelope, verdict.note, claimed)
+    } else if (verdict.outcome === 'rejected') {
+      const { code, reason, byApp } = verdict
       db.transaction(() => {
         // Two copies that arrive together are set aside once.
         if (!rows.reject(envelope, byApp ? `app:${code}` : code, ['received', 'applying']) || !reason) return
@@ -281,13 +283,20 @@ export class MeshInbound {
           reason,
         })
       })
+    } else if (envelope.type !== 'operations') {
+      rows.commit(envelope)
+      this.wake()
+    }
+  }
+
+  async #answer(envelope: MeshEnvelope, verdict: Verdict): Promise<Verdict> {
+    if (verdict.outcome === 'retryable')
+      return { outcome: 'retryable', ...(verdict.code && { code: verdict.code }) }
+    if (verdict.outcome === 'rejected') {
+      const { code, error } = verdict
       await this.#refuse(envelope, code)
       if (error) throw error
       return { outcome: 'rejected', code }
-    }
-    if (envelope.type !== 'operations') {
-      rows.commit(envelope)
-      this.wake()
     }
     await this.#acknowledge(envelope, verdict.frontier)
     verdict.announce?.()
