@@ -172,6 +172,7 @@ export class MeshPeers {
   }
 
   clearRepairRequired(deviceId: string): { deviceId: string; repairRequired: false } {
+    const { catchUp, presence, report, defer } = this.#mesh
     const member = this.get(deviceId)
     if (member?.syncProtocol !== SYNC_PROTOCOL_VERSION) {
       throw new Error('Cannot clear repair for an incompatible or inactive member')
@@ -179,7 +180,9 @@ export class MeshPeers {
     const now = this.#mesh.timestamp()
     Object.assign(member, { repairRequired: false, lastCompatibleAt: now, updatedAt: now })
     this.#store(member)
-    this.#mesh.catchUp.resume(deviceId)
+    catchUp.resume(deviceId)
+    // Its own edits wait there until it hears that they are taken again: if it is away now, by the next pass's greeting.
+    if (member.link.online) defer(() => presence.sendCapability(deviceId), report.noteError)
     return { deviceId, repairRequired: false }
   }
 

@@ -174,14 +174,16 @@ export class Presence {
 
   /**
    * How far the data is, whether the first is still to come, and whether edits can be taken now: not while an owner has
-   * changed the app and not shared that yet. It is as much as anybody can tell without the app.
+   * changed the app and not shared that yet, nor from a device that was away for so long that it may need a repair. It is
+   * as much as anybody can tell without the app.
    */
   async #data(deviceId: string) {
-    const { appBridge, appReady, handlers, incarnations, shapes, lostHistory, currentGeneration } = this.#mesh
+    const { appBridge, appReady, handlers, incarnations, peers, shapes, lostHistory, currentGeneration } =
+      this.#mesh
     const records = this.#mesh.sameRecords.toTell ?? undefined
     const dataGeneration = currentGeneration()
     await this.#mesh.prepareShapeScope()
-    const closed = shapes.localUnverified()
+    const closed = shapes.localUnverified() || peers.repairRequired(deviceId)
     const status = appReady() ? await appBridge.syncStatus?.().catch(() => null) : null
     if (!status) return { awaited: handlers.initialEnrollmentPending?.() || undefined, closed, scope: null }
     const { frontier, receiptState } = status

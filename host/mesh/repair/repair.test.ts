@@ -36,6 +36,11 @@ async function driftApart(group: MeshGroup, writers: MeshDevice[]): Promise<void
   for (const device of group.devices) await device.start()
 }
 
+/** The next try is put off for as long again. */
+function refusedForAnHour(writer: MeshDevice, reader: MeshDevice): void {
+  for (let times = 0; times < 6; times++) writer.mesh.refusedPages.note(reader.id)
+}
+
 test('20,000 records reach an empty app in chunks, though both sides are killed on the way', async () => {
   await using group = await MeshGroup.start(1, { live: false })
   const { owner, joiner, send, chunks } = await joinAfter(group, 20_000)
@@ -116,7 +121,7 @@ test('an import that can’t be finalized yet keeps its last chunk waiting', asy
 test('devices that were a month apart go on without a repair when no history is gone', async (t) => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc
-  // While its app doesn't answer, one side keeps the other marked and refuses its batch.
+  // While its app doesn't answer, one side keeps the other marked and takes no edits of it.
   const probe = t.mock.method(b.bridge, 'operations', () => Promise.reject(new Error('The app is busy')))
   await group.refresh(31 * DAY_MS)
   await group.passesUntil(
@@ -125,10 +130,24 @@ test('devices that were a month apart go on without a repair when no history is 
       a.mesh.diagnostics.status().repairRequired === 0 && b.mesh.diagnostics.status().repairRequired === 1,
   )
   a.write(1)
-  await group.until('the refusal', () => a.reasons().includes('remote-rejected:STALE_MEMBER_REPAIR_REQUIRED'))
+  refusedForAnHour(a, b)
   probe.mock.restore()
+  const endedAt = group.connect.now()
   await group.settle()
   assert.deepEqual([b.records().length, a.mesh.repairs.all(), b.mesh.repairs.all()], [1, [], []])
+  assert(group.connect.now() - endedAt < 5 * 60_000)
+})
+
+test('edits that were refused until a repair arrive once it is done', async () => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await driftApart(group, [a])
+  b.write(1)
+  await group.passesUntil('the offer', () => repairState(b) === 'reset-required')
+  await group.refresh(31_000)
+  refusedForAnHour(b, a)
+  await b.mesh.repairRequests.confirmRepair(a.id, CONFIRMED)
+  await group.until('the edit', () => a.records().length === 4 && b.records().length === 4)
 })
 
 test('a repair is offered once, and begins only with a confirmation and a Recovery point', async () => {
