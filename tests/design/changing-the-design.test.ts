@@ -49,6 +49,14 @@ test('an app with data goes from design to design', async (t) => {
     await chat.button('Updating app design').waitFor()
   }
 
+  async function restorePrevious(): Promise<void> {
+    await chat.button(/Change design$/).click()
+    const agreed = quorlin.nextDialog().then((question) => question.press('OK'))
+    await Promise.all([chat.button('Restore previous').click(), agreed])
+    await toast('Previous design restored')
+    await quorlin.page.keyboard.press('Escape')
+  }
+
   async function showsFernWith(primary: string): Promise<void> {
     await quorlin.appIsLive()
     await quorlin.until(`the plant beside a button in ${primary}`, () =>
@@ -121,11 +129,7 @@ test('an app with data goes from design to design', async (t) => {
     await showsFernWith('#3b82f6')
     assert.doesNotMatch(packageJson(), /material/)
 
-    await chat.button(/Change design$/).click()
-    const agreed = quorlin.nextDialog().then((question) => question.press('OK'))
-    await Promise.all([chat.button('Restore previous').click(), agreed])
-    await toast('Previous design restored')
-    await quorlin.page.keyboard.press('Escape')
+    await restorePrevious()
     await designIs('Material 3')
     await showsFernWith('')
   })
@@ -137,11 +141,7 @@ test('an app with data goes from design to design', async (t) => {
       await chat.requestArrived(2)
       await quorlin[end]()
       await chat.start()
-      if (end === 'kill') {
-        const checkpoints = await quorlin.call('checkpoints-list')
-        const before = checkpoints.findLast(({ label }) => label === 'before migrating Material 3 to Base')
-        await quorlin.call('checkpoint-restore', { id: before?.id ?? assert.fail() })
-      }
+      if (end === 'kill') await restorePrevious()
       await designIs('Material 3')
       await showsFernWith('')
     })

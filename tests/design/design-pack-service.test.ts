@@ -216,6 +216,20 @@ test('during a change no other is taken, and closing the app puts the source bac
   await refused
 })
 
+test('a change that a kill has cut off can be taken back after the next start', async (t) => {
+  const { app, service, nextService } = await openDesignStage(t)
+  const before = app.tree()
+  app.agent.turns = ['until-stopped']
+  const cutOff = service.transition('system.material')
+  await app.agent.atWork()
+  const next = nextService()
+  const { migration } = next.catalog().active ?? {}
+  assert.deepEqual(migration, { checkpointId: FIRST_CHECKPOINT, previousDesignPackId: 'theme.base' })
+  await next.rollback(migration.checkpointId)
+  assert.deepEqual(app.tree(), before)
+  await cutOff
+})
+
 test('a checkpoint that the person restores during a change stays', async (t) => {
   const { app, service } = await openDesignStage(t)
   const { id } = await app.project.create('Early')

@@ -83,7 +83,7 @@ export async function openDesignStage(t: TestContext, packId: string | null = 't
     checkpoints: async () => (await project.list()).map(({ label }) => label),
   }
   t.mock.method(runtime.workspaceCommands, 'runWorkspaceShell', async () => app.build)
-  const service: DesignPackService = new DesignPackService({
+  const options: DesignPackServiceOptions = {
     workspaceDir: sourceDir,
     workspaceId: 'app',
     starterDir: TEMPLATE,
@@ -100,8 +100,11 @@ export async function openDesignStage(t: TestContext, packId: string | null = 't
       app.audits.push({ subsystem, operation, message, detail })
       return null
     },
-  })
-  return { app, service }
+  }
+  const service = new DesignPackService(options)
+  /** As the next start of the application has it. */
+  const nextService = () => new DesignPackService(options)
+  return { app, service, nextService }
 }
 
 export type DesignStage = Awaited<ReturnType<typeof openDesignStage>>

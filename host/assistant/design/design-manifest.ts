@@ -17,7 +17,8 @@ export interface DesignMigration {
   /** The source as it was before the change. */
   checkpointId: string
   previousDesignPackId: string | null
-  completedAt: string
+  /** Absent while the change is under way, and after one that was cut off. */
+  completedAt?: string
 }
 
 export const DESIGN_PACK_MANIFEST_PATH = '.quorlin/design-pack.json'
@@ -80,6 +81,7 @@ export function recordDesignMigration(
   root: string,
   checkpointId: string | null,
   previousDesignPackId: string | null,
+  { underWay = false } = {},
 ): DesignPackManifest {
   const manifest = readActiveDesignPack(root)
   if (!manifest) throw new Error('Active design pack is missing')
@@ -88,7 +90,7 @@ export function recordDesignMigration(
     migration: {
       checkpointId: checkpointId ?? '',
       previousDesignPackId,
-      completedAt: new Date().toISOString(),
+      ...(!underWay && { completedAt: new Date().toISOString() }),
     },
   }
   writeAppJson(root, DESIGN_PACK_MANIFEST_PATH, changed)

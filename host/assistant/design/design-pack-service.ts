@@ -162,10 +162,14 @@ export class DesignPackService {
 
   async #stageDesignTransition(change: ReversibleChange, pack: DesignPack, transition: DesignTransition) {
     const { workspaceDir, starterDir } = this.#options
-    const write = () => {
-      if (transition.fullMigration) return prepareDesignPackTransition(workspaceDir, pack, starterDir)
-      writeMigrationTarget(workspaceDir, pack, starterDir)
-      return applyDesignPack(workspaceDir, pack.id, { allowKnownSystem: false, starterDir })
+    const write = (checkpointId: string) => {
+      if (transition.fullMigration) prepareDesignPackTransition(workspaceDir, pack, starterDir)
+      else {
+        writeMigrationTarget(workspaceDir, pack, starterDir)
+        applyDesignPack(workspaceDir, pack.id, { allowKnownSystem: false, starterDir })
+      }
+      // After a kill, "Restore previous" needs it: the source names the new design from here on.
+      recordDesignMigration(workspaceDir, checkpointId, transition.sourceId, { underWay: true })
     }
     try {
       const label = `before migrating ${transition.sourceLabel} to ${pack.label}`

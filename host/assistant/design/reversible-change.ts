@@ -31,7 +31,7 @@ export class ReversibleChange {
    * Takes the checkpoint, writes, and starts the app again. A failure leaves the source as it was, unless it is
    * `DESIGN_RESTORE_FAILED`. The answer names no checkpoint when a newer action of the person's came first.
    */
-  async stage(name: string, checkpointLabel: string, write: () => unknown) {
+  async stage(name: string, checkpointLabel: string, write: (checkpointId: string) => unknown) {
     try {
       const prepare = async () => {
         const { checkpoint } = await this.#project.coordinatedRecovery(checkpointLabel)
@@ -39,7 +39,7 @@ export class ReversibleChange {
         this.#checkpointId = checkpoint.id
         this.#revision = this.#project.revision
         try {
-          write()
+          write(checkpoint.id)
         } catch (error) {
           await rollback()
           throw error

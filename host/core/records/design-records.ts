@@ -26,7 +26,7 @@ export interface DesignPackManifest {
   kind?: string
   label?: string
   componentFamily?: string
-  migration?: { checkpointId: string; previousDesignPackId: string | null; completedAt: string }
+  migration?: { checkpointId: string; previousDesignPackId: string | null; completedAt?: string }
   [member: string]: unknown
 }
 
