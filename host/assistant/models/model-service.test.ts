@@ -100,6 +100,18 @@ describe('the model service', { concurrency: 3 }, () => {
     assert.equal(await reason(), 'An API key is required')
   })
 
+  test('looks once more by itself at an engine that failed at the start, and leaves the other alone', async (t) => {
+    const { claude, codex, start } = scriptedProviders(t)
+    await start().setApiKey('openai', 'made-up-key')
+    const looks = claude.runs('--version').length
+    codex.follow({ garbled: true })
+    const service = start({ secondLookMs: 1 })
+    service.onChanged(() => codex.follow({}))
+    assert.match(`${(await connections(service))[0]}`, /^The official engine is unavailable/)
+    await until('Codex', () => service.status().providers[0]?.configured)
+    assert.equal(claude.runs('--version').length, looks + 1)
+  })
+
   test('offers to install a damaged engine anew', async (t) => {
     const { root, start } = scriptedProviders(t)
     const folder = `installed-clis/openai/${ENGINES.openai.release.version}/linux-${process.arch}`

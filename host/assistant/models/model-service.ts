@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Observation } from '../../app/host.ts'
 import { SerialQueue } from '../../core/async/serial-queue.ts'
 import { errorMessage, userError } from '../../core/coded-error.ts'
@@ -15,6 +16,8 @@ import { type EngineAccountOptions, engineAccount } from './engine-accounts.ts'
 import type { ProviderCredentialStore } from './provider-credentials.ts'
 import { blockedReasonOf, providerStatus } from './provider-status.ts'
 
+const SECOND_LOOK_MS = 30_000
+
 export interface ModelServiceOptions extends CliInstallationOptions {
   globalRoot: string
   credentials: ProviderCredentialStore
@@ -22,6 +25,7 @@ export interface ModelServiceOptions extends CliInstallationOptions {
   appVersion?: string
   userHome?: string
   modelEndpoint?: string
+  secondLookMs?: number
 }
 
 interface Provider {
@@ -69,6 +73,8 @@ export class ModelService {
     )
     this.#installation = new CliInstallation(paths.engineDir, options)
     this.discovered = this.refresh()
+    // Only the end of the service cuts the wait short.
+    this.#lookAgain(options.secondLookMs ?? SECOND_LOOK_MS).catch(() => {})
     this.#updates = this.discovered.then(async () => {
       for (const provider of PROVIDER_IDS) await this.#updateEarlierVersion(provider)
     })
@@ -157,6 +163,19 @@ export class ModelService {
     this.#lifetime.abort()
     await Promise.allSettled([this.#setup, this.#updates, this.#passes.settled()])
     await this.#accounts.credentials.flush()
+  }
+
+  /** While the computer is busy starting up, an engine may answer too late. Those that did answer are left alone. */
+  async #lookAgain(afterMs: number): Promise<void> {
+    await this.discovered
+    await sleep(afterMs, undefined, { signal: this.#lifetime.signal, ref: false })
+    await this.#passes.run(async () => {
+      for (const [index, { status }] of this.#providers.entries()) {
+        if (!status.blockedReason) continue
+        this.#providers = this.#providers.with(index, await this.#discover(status.id))
+        this.#changed()
+      }
+    })
   }
 
   async #discover(provider: ProviderId): Promise<Provider> {
