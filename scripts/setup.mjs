@@ -1,4 +1,5 @@
 // For the machine's own Node, even one that is too old for the rest of the set-up: that is loaded after the check.
+// npm's scripts start it by `npm_node_execpath`: their `node` is ours, which doesn't run before libatomic1 is there.
 const OLDEST_NODE = 18
 
 if (Number.parseInt(process.versions.node, 10) < OLDEST_NODE) {

@@ -17,9 +17,8 @@ function newClone() {
   const clone = join(person.home, 'quorlin')
   mkdirSync(clone)
   for (const name of SOURCES) cpSync(join(root, name), join(clone, name), { recursive: true })
-  function setUp(...nodeOptions: string[]): string {
-    const command = [...person.prefix, process.execPath, ...nodeOptions, 'scripts/setup.mjs', 'tools']
-    const { status, stderr } = spawnSync('unshare', ['--net', ...command], {
+  function run(...command: string[]): string {
+    const { status, stderr } = spawnSync('unshare', ['--net', ...person.prefix, ...command], {
       cwd: clone,
       env: { PATH: process.env.PATH, HOME: person.home },
       encoding: 'utf8',
@@ -27,22 +26,28 @@ function newClone() {
     assert.equal(status, 1)
     return stderr
   }
-  return { clone, person, setUp, [Symbol.dispose]: () => folder.remove() }
+  const setUp = (...nodeOptions: string[]) =>
+    run(process.execPath, ...nodeOptions, 'scripts/setup.mjs', 'tools')
+  return { clone, person, run, setUp, [Symbol.dispose]: () => folder.remove() }
 }
 
 test('a first start that can’t succeed says what helps, and nothing else', {
   skip: process.getuid!() !== 0,
 }, () => {
   using computer = newClone()
-  const { clone, person, setUp } = computer
+  const { clone, person, run, setUp } = computer
   const asNode16 = `data:text/javascript,Object.defineProperty(process,'versions',{value:{node:'16.20.2'}})`
   assert.match(setUp(`--import=${asNode16}`), /^Quorlin needs Node 18 or later .* Node 16\.20\.2\. .*\n$/)
 
   const advice = /^Some of Quorlin's files belong to another account.*\n {2}(sudo chown .*)\n$/
   const command = advice.exec(setUp())?.[1]
   assert.equal(command, `sudo chown -R $(id -u) '${clone}'`)
+  // Without libatomic1 our Node fails so, and npm's scripts find it before the machine's.
+  const programs = join(clone, 'node_modules', '.bin')
+  mkdirSync(programs, { recursive: true })
+  writeFileSync(join(programs, 'node'), '#!/bin/sh\nexit 127\n', { mode: 0o755 })
   execFileSync('chown', ['-R', String(person.id), clone])
-  assert.match(setUp(), /^There is no network, .* start again\.\n$/)
+  assert.match(run('npm', 'run', 'connect'), /^There is no network, .* start again\.\n$/)
 })
 
 /** Starts the set-up of a new clone, whose npm is a shell script. */

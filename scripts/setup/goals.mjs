@@ -8,6 +8,7 @@ import {
   APPLICATION_PACKAGES,
   BENCH_PACKAGES,
   installSystemPackages,
+  NODE_PACKAGES,
   TEST_PACKAGES,
 } from './system-packages.mjs'
 
@@ -69,7 +70,7 @@ const goals = {
   test: prepareToTest,
   bench: prepareToMeasure,
   package: prepareToPackage,
-  tools: installNodePackages,
+  tools: () => installPackages(NODE_PACKAGES),
 }
 
 export function reach(goal = 'start') {

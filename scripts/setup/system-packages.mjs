@@ -7,7 +7,6 @@ import { findProgram, root, run, SetupFailure } from './programs.mjs'
  * version that works.
  */
 export const APPLICATION_PACKAGES = [
-  // Our own Node loads it.
   { name: 'libatomic1', programs: ['libatomic.so.1'] },
   { name: 'chromium', programs: ['chromium', 'chromium-browser', 'google-chrome-stable'], oldest: [150, 0] },
   { name: 'libsecret-tools', programs: ['secret-tool'] },
@@ -27,6 +26,9 @@ export const APPLICATION_PACKAGES = [
   // The coding engines come through it.
   { name: 'npm', programs: ['npm'] },
 ]
+
+/** What our own Node loads, and so every npm command needs. */
+export const NODE_PACKAGES = APPLICATION_PACKAGES.filter(({ name }) => name === 'libatomic1')
 
 /** What only tests and measurements start: a display, a keyring and a bus of their own. */
 export const TEST_PACKAGES = [
