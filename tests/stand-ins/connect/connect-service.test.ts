@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { copyFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { createMembershipTransition } from '../../../host/membership/authority/epoch-transition.ts'
@@ -54,18 +55,14 @@ test('a transition must follow the current epoch and keep every other member', a
   await assert.rejects(commit(kept, removed), /epoch is invalid/)
 })
 
-test('as a program it keeps its key and its devices over a restart', async (t) => {
+test('as a program it keeps its key and its devices in one file, also while it runs', async (t) => {
   await using devices = await SharingDevices.start()
   const device = devices.addDevice()
   const record = await device.registry.create()
-  for (const run of ['first', 'second']) {
-    const words = [
-      join(import.meta.dirname, 'main.ts'),
-      '--port',
-      '0',
-      '--data',
-      join(device.root, 'connect.sqlite'),
-    ]
+  const original = join(device.root, 'connect.sqlite')
+  const copy = join(device.root, 'copy.sqlite')
+  for (const file of [original, copy]) {
+    const words = [join(import.meta.dirname, 'main.ts'), '--port', '0', '--data', file]
     const child = spawn(process.execPath, words, { stdio: ['ignore', 'pipe', 'inherit'] })
     t.after(() => child.kill())
     let output = ''
@@ -74,9 +71,11 @@ test('as a program it keeps its key and its devices over a restart', async (t) =
       signal: endOf(child),
     })
     const connect = await device.restart({ baseUrl })
-    if (run === 'first') await connect.prepareWorkspace(record)
+    if (file === original) await connect.prepareWorkspace(record)
     assert.partialDeepStrictEqual(await connect.client.listMembers(record), [{ role: 'owner' }])
-    child.kill()
+    if (file === original) copyFileSync(original, copy)
+    // As when its terminal is closed.
+    child.kill('SIGHUP')
     assert.deepEqual(await once(child, 'exit'), [0, null])
   }
 })

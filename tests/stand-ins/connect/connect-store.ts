@@ -53,6 +53,8 @@ export class ConnectStore {
 
   constructor(file?: string) {
     this.#db = file ? openSqliteDatabase(file) : new DatabaseSync(':memory:')
+    // People are told to keep the one file. With write-ahead logging the latest changes would lie beside it.
+    this.#db.exec('PRAGMA journal_mode = DELETE')
     this.#db.exec(SCHEMA)
     const key = this.#signingKey()
     this.publicKeyPem = createPublicKey(key).export({ type: 'spki', format: 'pem' }).toString()

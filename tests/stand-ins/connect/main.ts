@@ -16,7 +16,7 @@ try {
   })
   const file = resolve(values.data)
   const service = await ConnectService.start({ port: Number(values.port), file })
-  for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => void service.close())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => void service.close())
   console.log(`Quorlin Connect keeps its data in ${file}. Start each Quorlin with:
 
   QUORLIN_CONNECT_URL=${service.url}
