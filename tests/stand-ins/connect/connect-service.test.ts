@@ -7,6 +7,7 @@ import { test } from 'node:test'
 import { createMembershipTransition } from '../../../host/membership/authority/epoch-transition.ts'
 import { SharingDevices } from '../../../host/membership/testing/sharing-devices.ts'
 import { endOf, until } from '../../support/until.ts'
+import { ConnectService } from './connect-service.ts'
 
 test('an enrolment counts once, unchanged and in its time, and a token only for its device', async () => {
   await using devices = await SharingDevices.start()
@@ -30,6 +31,18 @@ test('an enrolment counts once, unchanged and in its time, and a token only for 
 
   const headers = { authorization: `Bearer ${enrolment.authToken}`, 'x-quorlin-device': owner.deviceId }
   assert.match(await (await fetch(`${service.url}/v1/members`, { headers })).text(), /UNAUTHORIZED/)
+})
+
+test('what a stranger makes up is refused, and not remembered', async () => {
+  await using service = await ConnectService.start()
+  for (const [path, device] of [
+    [`/${'x'.repeat(8000)}`, ''],
+    ['/v1/status', 'x'.repeat(8000)],
+  ]) {
+    const answer = await fetch(`${service.url}${path}`, { headers: { 'x-quorlin-device': device! } })
+    assert.equal(answer.status, 404)
+  }
+  assert.deepEqual(service.requests, [])
 })
 
 test('a transition must follow the current epoch and keep every other member', async () => {

@@ -13,6 +13,7 @@ import { joinRoutes } from './join-routes.ts'
 
 const ROUTES: Routes = { ...openRoutes, ...joinRoutes, ...controlRoutes, ...deliveryRoutes }
 const REMEMBERED_REQUESTS = 100_000
+const LONGEST_DEVICE_ID = 256
 
 export interface ConnectServiceOptions {
   port?: number
@@ -119,6 +120,10 @@ export class ConnectService {
       operation: `${request.method} ${url.pathname}`,
       deviceId: String(request.headers['x-quorlin-device'] ?? ''),
     }
+    // Before the request is remembered: its names can have thousands of letters, and anyone may send it.
+    const route = ROUTES[asked.operation]
+    if (!route || asked.deviceId.length > LONGEST_DEVICE_ID)
+      throw new Refusal(404, 'NOT_FOUND', 'There is no such call or device.')
     const input = request.method === 'GET' ? Object.fromEntries(url.searchParams) : await readJson(request)
     if (this.requests.push(asked) > REMEMBERED_REQUESTS) this.requests.shift()
 
@@ -133,8 +138,6 @@ export class ConnectService {
     }
 
     const { store } = this
-    const route = ROUTES[asked.operation]
-    if (!route) throw new Refusal(404, 'NOT_FOUND', 'There is no such call.')
     const deviceId =
       asked.operation in openRoutes ? '' : authenticate(store, asked.deviceId, request.headers.authorization)
     const answer = store.transaction(() => route({ store, now: this.now(), input, deviceId }))
