@@ -8,6 +8,8 @@ import { explainFailure } from '../host/core/environment-fault.ts'
 import { IROH_LIBRARY_NAME, installedIrohLibrary } from '../host/mesh/transport/iroh-binding.ts'
 import { placeGuestImage } from '../platform/guest-image/build.ts'
 import { writeSandboxPackages } from '../platform/sandbox/package.ts'
+import { GENERATED } from './setup/programs.mjs'
+import { isRunning } from './setup/running-application.mjs'
 import { placeStarterPackages } from './starter-packages.ts'
 
 /** Builds the installed application into `dist/`, each part only when something that it is made from has changed. */
@@ -156,6 +158,11 @@ const parts: Part[] = [
       ),
   },
   {
+    name: 'the sandbox',
+    inputs: ['library', 'helper', 'guest', 'package.ts'].map((name) => `platform/sandbox/${name}`),
+    build: () => writeSandboxPackages(join(dist, 'sandbox')),
+  },
+  {
     name: 'the main process',
     inputs: ['host', 'platform/desktop', 'runtime', 'package.json', 'package-lock.json', 'scripts/build.ts'],
     build: async () => {
@@ -191,8 +198,7 @@ async function describe(path: string, hash: ReturnType<typeof createHash>): Prom
     return
   }
   for (const name of (await readdir(path)).sort()) {
-    if (name !== 'node_modules' && name !== 'dist' && !name.includes('.test.'))
-      await describe(join(path, name), hash)
+    if (!GENERATED.has(name) && !name.includes('.test.')) await describe(join(path, name), hash)
   }
 }
 
@@ -202,21 +208,40 @@ async function signatureOf({ inputs }: Part): Promise<string> {
   return hash.digest('hex')
 }
 
-async function bringUpToDate(part: Part): Promise<void> {
-  const stamp = join(dist, '.parts', part.name.replaceAll(' ', '-'))
-  const signature = await signatureOf(part)
-  if ((await readFile(stamp, 'utf8').catch(() => '')) === signature) return
-  console.log(`Building ${part.name}…`)
+interface OutdatedPart extends Part {
+  stamp: string
+  signature: string
+}
+
+async function findOutdated(): Promise<OutdatedPart[]> {
+  const found = await Promise.all(
+    parts.map(async (part) => {
+      const stamp = join(dist, '.parts', part.name.replaceAll(' ', '-'))
+      const signature = await signatureOf(part)
+      const isBuilt = (await readFile(stamp, 'utf8').catch(() => '')) === signature
+      return isBuilt ? [] : [{ ...part, stamp, signature }]
+    }),
+  )
+  return found.flat()
+}
+
+async function bringUpToDate({ name, build, stamp, signature }: OutdatedPart): Promise<void> {
+  console.log(`Building ${name}…`)
   await rm(stamp, { force: true })
-  await part.build()
+  await build()
   await mkdir(dirname(stamp), { recursive: true })
   await writeFile(stamp, signature)
 }
 
+const outdated = await findOutdated()
+if (outdated.length > 0 && isRunning()) {
+  // It goes on reading its page, its workers and the sandbox's parts there.
+  console.error('Quorlin is running from this folder. Quit it, then try again.')
+  process.exit(1)
+}
 try {
   await Promise.all([
-    ...parts.map(bringUpToDate),
-    writeSandboxPackages(join(dist, 'sandbox')),
+    ...outdated.map(bringUpToDate),
     placeGuestImage(join(dist, 'runtime', 'guest-image'), (line) => console.log(line)),
   ])
 } catch (error) {

@@ -4,6 +4,7 @@ import { homedir, tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { requireOwnFiles } from './own-files.mjs'
 import { root, runScript, SetupFailure } from './programs.mjs'
+import { isRunning } from './running-application.mjs'
 
 const PASSED = join(root, 'dist', '.doctor-passed')
 const HELPER = join(root, 'dist', 'sandbox', `microsandbox-linux-${process.arch}-gnu`, 'bin', 'msb')
@@ -37,7 +38,8 @@ export function examineForTests() {
 export function examineComputer(home) {
   requireOwnFiles()
   rmSync(PASSED, { force: true })
-  if (!runScript('platform/sandbox/package.ts')) {
+  // A running application starts its guests with the sandbox that is there.
+  if (!isRunning() && !runScript('platform/sandbox/package.ts')) {
     throw new SetupFailure('The sandbox could not be put in place. The reason stands above.')
   }
   mkdirSync(home, { recursive: true, mode: 0o700 })
