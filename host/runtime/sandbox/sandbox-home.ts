@@ -11,12 +11,12 @@ import {
   rmSync,
   symlinkSync,
 } from 'node:fs'
-import { isAbsolute, join } from 'node:path'
+import { dirname, isAbsolute, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { CodedError, hasErrorCode } from '../../core/coded-error.ts'
 import { isInside } from '../../core/files/is-inside.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
-import { plainObject } from '../../core/loose-values.ts'
+import { asText, plainObject } from '../../core/loose-values.ts'
 import { sandboxAssetError } from './sandbox-assets.ts'
 
 /** Sockets below a longer home would pass the length that the system allows their paths. */
@@ -51,6 +51,22 @@ export function prepareMsbHome(home: string, controlledRoot: string): string {
   return realHome
 }
 
+const aliasOf = (home: string) => `/tmp/quorlin-sbx-${hash('sha256', home).slice(0, 12)}`
+
+/**
+ * Drops the places that this process's forerunners gave the library when the home had another path. The data folder has
+ * been moved or copied since, and the apps' data would be sought, and written, where it was.
+ */
+export function leaveEarlierHome(home: string): void {
+  const path = join(home, 'config.json')
+  const { home: link, ...configuration } = readConfiguration(path)
+  const { sandboxes: _, ...paths } = plainObject(configuration.paths)
+  const earlier = dirname(asText(paths.secrets))
+  if (earlier === home || link !== join(aliasOf(earlier), 'home')) return
+  const others = Object.entries(paths).filter(([name, folder]) => folder !== join(earlier, name))
+  writeJsonAtomic(path, { ...configuration, paths: Object.fromEntries(others) })
+}
+
 /**
  * A short private folder that leads to a home with a long path; null when the home's own path is short enough. It goes
  * with this process. Nothing reaches it: this project's own library has no sockets with paths.
@@ -62,8 +78,7 @@ export function shortSandboxAlias(
 ): string | null {
   if (platform !== 'darwin' && platform !== 'linux') return null
   if (Buffer.byteLength(home) <= LONGEST_HOME_BYTES) return null
-  const name = hash('sha256', home).slice(0, 12)
-  const alias = `/tmp/quorlin-sbx-${name}`
+  const alias = aliasOf(home)
   preparePrivateFolder(alias)
   removedAtExit.add(alias)
   const link = join(alias, 'home')

@@ -7,6 +7,7 @@ import {
   readFileSync,
   readlinkSync,
   realpathSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -20,7 +21,7 @@ import { writeSandboxPackages } from '../../../platform/sandbox/package.ts'
 import { setWatchdogPauseHook } from '../../core/native-addon.ts'
 import { runProgram } from '../../core/run-program.ts'
 import { resolveMicrosandboxAssets } from './sandbox-assets.ts'
-import { prepareMsbHome, shortSandboxAlias } from './sandbox-home.ts'
+import { leaveEarlierHome, prepareMsbHome, shortSandboxAlias } from './sandbox-home.ts'
 import { configureMicrosandbox, importMicrosandboxSdk, microsandboxProcessEnv } from './sandbox-library.ts'
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'sbx-')))
@@ -56,6 +57,22 @@ test('a long home gets a short private way to it', (t) => {
   rmSync(alias, { recursive: true })
   symlinkSync(home, alias)
   assert.throws(() => shortSandboxAlias(longHome, {}, 'linux'), { code: 'ASSETS_UNTRUSTED' })
+})
+
+test('a home that was moved is used where it is now, apart from folders that somebody chose', (t) => {
+  const earlier = join(root, 'c'.repeat(40))
+  mkdirSync(earlier)
+  writeFileSync(join(earlier, 'config.json'), JSON.stringify({ paths: { cache: '/elsewhere' } }))
+  const alias = shortSandboxAlias(earlier, {}, 'linux')!
+  t.after(() => rmSync(alias, { recursive: true, force: true }))
+  const configured = (home: string) => JSON.parse(readFileSync(join(home, 'config.json'), 'utf8'))
+  const before = configured(earlier)
+  leaveEarlierHome(earlier)
+  assert.deepEqual(configured(earlier), before)
+  const home = join(root, 'moved')
+  renameSync(earlier, home)
+  leaveEarlierHome(home)
+  assert.deepEqual(configured(home), { paths: { cache: '/elsewhere' } })
 })
 
 test('the short way to a long home goes with its process', () => {

@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 import type { SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
 import { loadNativeAddon } from '../../core/native-addon.ts'
 import { type SandboxAssets, sandboxAssetError } from './sandbox-assets.ts'
-import { prepareMsbHome, shortSandboxAlias } from './sandbox-home.ts'
+import { leaveEarlierHome, prepareMsbHome, shortSandboxAlias } from './sandbox-home.ts'
 
 const BINDING_VARIABLE = 'MSB_BINDING_PATH'
 const LIBRARY_EXPORTS = [
@@ -51,6 +51,7 @@ export function configureMicrosandbox({
       'Microsandbox was already imported with a different MSB_HOME',
     )
   }
+  leaveEarlierHome(home)
   const sandboxPath = shortSandboxAlias(home, env)
   env.MSB_HOME = home
   env.MSB_PATH = assets.helperPath
