@@ -17,7 +17,11 @@ installDeviceClocks()
 /** Confirms the repairs that the devices offer each other, as the person does. */
 async function confirmRepairs({ collaboration }: OpenApp): Promise<void> {
   for (const { peerId, state } of collaboration.mesh?.repairs.all() ?? []) {
-    if (state === 'reset-required') await collaboration.confirmSharingRepair(peerId)
+    if (state !== 'reset-required') continue
+    // Another device may have brought the same meanwhile.
+    await collaboration.confirmSharingRepair(peerId).catch(({ code }) => {
+      assert.equal(code, 'REPAIR_NOT_NEEDED')
+    })
   }
 }
 
@@ -402,3 +406,61 @@ test('a device whose backup is from before it had the app gets that again', asyn
   await started
   await allHold([joiner], ['early'])
 })
+
+/** At which step of the restore the backup copies the files, and what has happened since. */
+const DURING_RESTORE = [
+  { step: 'rollbackId', since: ['its end'] },
+  { step: 'guestActivatedAt', since: ['its end', 'a removal'] },
+  { step: 'the last', since: ['its failure', 'a removal'] },
+  { step: 'the last', since: ['its failure', 'another restore'] },
+]
+
+for (const { step, since } of DURING_RESTORE) {
+  test(`an owner whose backup was taken during a shared restore (${step}) returns after ${since.join(' and ')}`, async (t) => {
+    const { owner, join, run, capture, publish, allHold, restoreEnded, eventually } = await shareApp(t)
+    const [member, other, third] = [await join(), await join(), await join()]
+    const point = await capture()
+    let putBack: () => Promise<void> = () => assert.fail('The restore did not get that far')
+    if (since.includes('its failure')) {
+      const lastStep = t.mock.method(owner.recovery, 'completeGenerationRestore', async () => {
+        putBack = owner.backUp()
+        assert.fail('disk full')
+      })
+      await assert.rejects(owner.recovery.restore(point), /disk full/)
+      lastStep.mock.restore()
+    } else {
+      const { generationJobs } = owner.collaboration.mesh ?? assert.fail('No Mesh')
+      const advance = generationJobs.advance.bind(generationJobs)
+      const advancing = t.mock.method(
+        generationJobs,
+        'advance',
+        (...[id, to, patch = {}]: Parameters<typeof advance>) => {
+          const job = advance(id, to, patch)
+          if (step in patch) putBack = owner.backUp()
+          return job
+        },
+      )
+      await owner.recovery.restore(point)
+      advancing.mock.restore()
+    }
+    if (since.includes('another restore')) await owner.recovery.restore(point)
+    await restoreEnded()
+    if (since.includes('a removal')) await owner.collaboration.removeSharingMember(third.device.deviceId)
+    member.store.create('notes', { id: 'late' })
+    await allHold([owner, member], ['early', 'late'])
+
+    await owner.close()
+    await putBack()
+    await run(await owner.open())
+    await eventually('all data', async () => {
+      await confirmRepairs(owner)
+      return owner.notes?.length === 2
+    })
+    await publish('second', [member])
+    await owner.collaboration.removeSharingMember(other.device.deviceId)
+    await owner.recovery.restore(point)
+    await restoreEnded()
+    for (const [id, app] of Object.entries({ owner, member })) app.store.create('notes', { id })
+    await allHold([owner, member], ['early', 'owner', 'member'])
+  })
+}

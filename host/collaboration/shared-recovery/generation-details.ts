@@ -51,6 +51,11 @@ export const isOwnerJob = (job: SharedGenerationJob): job is OwnerJob => job.det
 export const isRecipientJob = (job: SharedGenerationJob): job is RecipientJob =>
   job.detail.role === 'recipient'
 
+/** A restore of the owner that can still be undone. */
+export function isUnpublished(job: SharedGenerationJob): boolean {
+  return isOwnerJob(job) && ['prepared', 'local-activated', 'baseline-pinned'].includes(job.state)
+}
+
 /** Connect has the owner's new generation: all that is left is for members to take it. */
 export function onlyAwaitsMembers(job: SharedGenerationJob): boolean {
   return isOwnerJob(job) && job.detail.publicationCommitted === true

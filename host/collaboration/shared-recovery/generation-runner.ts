@@ -4,6 +4,7 @@ import type {
   SharedGenerationCoordinator,
   SharedGenerationJob,
 } from '../../mesh/generations/generation-coordinator.ts'
+import { isUnpublished } from './generation-details.ts'
 
 /** Each answers what it adds to the job's detail. */
 type Action = (job: SharedGenerationJob) => Promise<object | undefined>
@@ -21,7 +22,6 @@ export interface GenerationActions {
 }
 
 const BY_THE_APP = new Set(['prepared', 'local-activated'])
-const BEFORE_PUBLICATION = new Set(['prepared', 'local-activated', 'baseline-pinned'])
 
 /**
  * Takes an owner's job as far as it can go. A failure before `published` undoes it; one after that leaves it for the
@@ -62,7 +62,7 @@ export async function runSharedGeneration({
     }
     return job
   } catch (error) {
-    const undo = BEFORE_PUBLICATION.has(job.state)
+    const undo = isUnpublished(job)
     if (undo) advance(job.state, { rollbackReason: errorMessage(error).slice(0, 500) })
     coordinator.recordError(jobId, error)
     if (!undo) throw error

@@ -2,7 +2,7 @@ import { userError } from '../../core/coded-error.ts'
 import type { SharedGenerationJob } from '../../mesh/generations/generation-coordinator.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
 import type { SharingSession } from '../sharing-session.ts'
-import { isOwnerJob, onlyAwaitsMembers } from './generation-details.ts'
+import { isOwnerJob } from './generation-details.ts'
 
 export interface GenerationRun {
   mesh: MeshService
@@ -44,10 +44,6 @@ export class GenerationRuns {
     const mesh = this.requireMesh()
     const job = mesh.generationJobs.require(jobId)
     const { keyEpoch } = this.#session
-    // A published restore outlasts a change of the key: the owner vouches for it to those who missed it.
-    if (isOwnerJob(job) && job.detail.membershipKeyEpoch !== keyEpoch && !onlyAwaitsMembers(job)) {
-      throw new Error('Shared Recovery job belongs to a different membership authority')
-    }
     const controller = new AbortController()
     const { signal } = controller
     const assertCurrent = () => {

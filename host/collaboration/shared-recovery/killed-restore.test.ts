@@ -47,6 +47,22 @@ test('a restore finishes by itself when its owner is killed at every step', asyn
   await assertRestored()
 })
 
+test('a restore whose owner was killed goes on after Connect was away', async (t) => {
+  const { devices, owner, pointId, connectUrl, run, eventually, assertRestored } = await movedOn(t)
+  await owner.close()
+  await killAtEach(owner, ['guestActivatedAt'], { connectUrl, task: { restore: pointId } })
+  const question = 'GET /v1/data-generation/transitions'
+  const attempts = () => devices.service.count(question, owner.device.deviceId)
+  const earlier = attempts()
+  const away = devices.service.misbehave(question, { status: 503 })
+  await run(await owner.open())
+  await eventually('an attempt', () => attempts() > earlier)
+  away.end()
+  await owner.collaboration.mesh?.refresh()
+  await eventually('the end', () => owner.collaboration.mesh?.generationJobs.incomplete().length === 0)
+  await assertRestored()
+})
+
 test('a member that is killed at every step of a restore adopts it', async (t) => {
   const { owner, member, pointId, connectUrl, run, assertRestored } = await movedOn(t)
   await member.close()

@@ -9,6 +9,7 @@ import { canonicalSha256, stableStringify } from '../../core/canonical-json.ts'
 import type { ReceiptState, SnapshotFinalizeOutcome } from '../../mesh/app-bridge/sync-bridge-protocol.ts'
 import type {
   GenerationJobState,
+  SharedGenerationCoordinator,
   SharedGenerationJob,
 } from '../../mesh/generations/generation-coordinator.ts'
 import type { Payload } from '../../mesh/mesh-context.ts'
@@ -20,6 +21,7 @@ import { followRuntime } from '../app-bridge.ts'
 import type { SharingSession } from '../sharing-session.ts'
 import {
   isRecipientJob,
+  isUnpublished,
   newReplicaIncarnationId,
   type RecipientDetail,
   type RecipientJob,
@@ -49,6 +51,18 @@ async function sayShapeAnew(mesh: MeshService): Promise<void> {
   mesh.shapes.adoptSource()
 }
 
+/**
+ * An owner's backup can hold a restore that was under way. Its own run undoes that before the owner enters the published
+ * generation, which may be that same restore's.
+ */
+function makeWayFor(jobs: SharedGenerationCoordinator, transitionId: string, transitionDigest: string): void {
+  const isOvertaken = (job: SharedGenerationJob) =>
+    isUnpublished(job) && digestOf(job.detail) !== transitionDigest
+  // The next pass comes here again.
+  if (jobs.incomplete().some(isOvertaken)) throw new Error('An unfinished restore has to be undone first')
+  jobs.forgetRolledBack(transitionId)
+}
+
 /** How a member follows the owner into a new data generation. It never goes back: what fails is tried again. */
 export class MemberGeneration {
   readonly #session: SharingSession
@@ -75,12 +89,14 @@ export class MemberGeneration {
       { allowCurrent: true },
     )
     const { transitionId, parentGeneration } = certificate
+    const { isOwner } = this.#session
+    if (isOwner) makeWayFor(mesh.generationJobs, transitionId, transitionDigest)
     const earlier = mesh.generationJobs.get(transitionId)
     if (earlier && digestOf(earlier.detail) !== transitionDigest) {
       throw invalid('Incoming generation conflicts with its prior durable owner intent')
     }
     if (initialEnrollment) return this.#skipTo(mesh, { certificate, baseline })
-    if (this.#session.isOwner) return this.#returnAsOwner(mesh, { certificate, baseline, transitionDigest })
+    if (isOwner) return this.#returnAsOwner(mesh, { certificate, baseline, transitionDigest })
 
     mesh.generationJobs.prepare({
       transitionId,

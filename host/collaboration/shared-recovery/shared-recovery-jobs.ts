@@ -1,18 +1,28 @@
 import { EventEmitter } from 'node:events'
 import type { RecoverySyncIdentity } from '../../../runtime/app-sync/protocol/data-generation.mts'
+import { fields } from '../../../runtime/app-sync/protocol/values.mts'
+import { untilAborted } from '../../core/async/until-aborted.ts'
 import { userError } from '../../core/coded-error.ts'
 import { openMeshDatabase } from '../../mesh/database/mesh-store.ts'
+import { generationTransitionDigest } from '../../mesh/generations/generation-admission.ts'
 import {
   SharedGenerationCoordinator,
   type SharedGenerationJob,
 } from '../../mesh/generations/generation-coordinator.ts'
+import { meshList } from '../../mesh/mesh-context.ts'
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import type { HeldApp } from '../../runtime/app-life.ts'
 import { createAppBridge } from '../app-bridge.ts'
 import type { SharingSession } from '../sharing-session.ts'
-import { holdsUpNobody, isOwnerJob, isRecipientJob, onlyAwaitsMembers } from './generation-details.ts'
+import {
+  holdsUpNobody,
+  isOwnerJob,
+  isRecipientJob,
+  isUnpublished,
+  onlyAwaitsMembers,
+} from './generation-details.ts'
 import { runSharedGeneration } from './generation-runner.ts'
-import { GenerationRuns } from './generation-runs.ts'
+import { type GenerationRun, GenerationRuns } from './generation-runs.ts'
 import { MemberGeneration, type MemberGenerationOptions } from './member-generation.ts'
 import { type GenerationRecovery, OwnerGeneration, type OwnerGenerationOptions } from './owner-generation.ts'
 import {
@@ -102,12 +112,13 @@ export class SharedRecoveryJobs {
   /** Resolves once the restore can no longer be undone. Members that are away adopt it when they return. */
   async restoreSharedGeneration(pointId: string) {
     const session = this.#session
-    const { id, generation } = this.#ownerJobFor(pointId) ?? (await this.#prepare(pointId))
+    const begun = this.#ownerJobFor(pointId)
+    const { id, generation } = begun ?? (await this.#prepare(pointId))
     const jobs = session.activeMesh.generationJobs
     if (!jobs.require(id).detail.publicationCommitted) {
       const published = Promise.withResolvers<void>()
       this.#published.once(id, published.resolve)
-      const run = this.#runAsOwner(id)
+      const run = this.#runAsOwner(id, { isNew: !begun })
       await Promise.race([published.promise, run]).finally(() => this.#published.off(id, published.resolve))
       session.inBackground('mesh-generation', () => run)
     }
@@ -197,9 +208,10 @@ export class SharedRecoveryJobs {
     )
   }
 
-  #runAsOwner(jobId: string): Promise<SharedGenerationJob> {
-    return this.runs.run(jobId, (run) => {
+  #runAsOwner(jobId: string, { isNew = false } = {}): Promise<SharedGenerationJob> {
+    return this.runs.run(jobId, async (run) => {
       const coordinator = run.mesh.generationJobs
+      if (!isNew) await this.#giveUpOvertaken(run, coordinator.require(jobId))
       const actions = new OwnerGeneration({
         ...run,
         session: this.#session,
@@ -210,6 +222,23 @@ export class SharedRecoveryJobs {
       })
       return runSharedGeneration({ coordinator, jobId, actions })
     })
+  }
+
+  /**
+   * A backup taken during a restore brings that back unfinished. Once Connect has a new key, or a generation in its place,
+   * it can only be undone. Until Connect answers it waits, since one that is `published` can't be undone any more.
+   */
+  async #giveUpOvertaken({ mesh, signal }: GenerationRun, job: SharedGenerationJob): Promise<void> {
+    if (!mesh.connect || !isUnpublished(job) || job.detail.rollbackReason) return
+    await untilAborted(mesh.connect.assertControl(), signal)
+    const undo = (rollbackReason: string) =>
+      mesh.generationJobs.advance(job.id, job.state, { rollbackReason })
+    if (job.detail.membershipKeyEpoch !== this.#session.keyEpoch)
+      return void undo('Shared Recovery job belongs to a different membership authority')
+    const following = mesh.connect.pendingDataGenerations(job.parentGeneration)
+    const [next] = meshList(await untilAborted(following, signal))
+    if (next && generationTransitionDigest(fields(next)) !== generationTransitionDigest(job.detail))
+      undo('Shared Recovery job conflicts with the published data generation')
   }
 
   #readJobs<T>(read: (jobs: SharedGenerationCoordinator) => T): T {

@@ -111,6 +111,10 @@ export class SharedGenerationCoordinator {
     return this.require(id)
   }
 
+  forgetRolledBack(id: string): void {
+    this.#db.run("DELETE FROM recovery_generation_jobs WHERE id = ? AND state = 'rolled-back'", id)
+  }
+
   /** Whatever a device still had to do for an earlier generation is done with once it enters a later one. */
   endBefore(generation: number): void {
     const now = this.#timestamp()
