@@ -160,16 +160,16 @@ test('names and their revisions follow the owner', async () => {
   const registry = root.open()
   const { localWorkspaceId: id } = await registry.create({ name: 'App' })
   assert.equal(registry.rename(id, 'App').nameRevision, 0)
-  assert.equal(registry.rename(id, 'Better').nameRevision, 1)
+  const { nameRevision: revision } = registry.rename(id, 'Better')
   assert.deepEqual(
     [
-      registry.adoptSharedName(id, { name: 'Older', revision: 0 }).name,
-      registry.adoptSharedName(id, { name: 'Other', revision: 1 }).name,
-      registry.adoptSharedName(id, { name: 'Other', revision: 5 }).name,
+      registry.adoptSharedName(id, { name: 'Older', revision: revision - 1 }).name,
+      registry.adoptSharedName(id, { name: 'Other', revision }).name,
+      registry.adoptSharedName(id, { name: 'Other', revision: revision + 5 }).name,
     ],
     ['Better', 'Other', 'Other'],
   )
-  assert.equal(registry.get(id).nameRevision, 5)
+  assert.equal(registry.get(id).nameRevision, revision + 5)
 
   const device = (n: number) => n.toString(16).padStart(64, '0')
   const names = Object.fromEntries(Array.from({ length: 1000 }, (_, n) => [device(n), `Device ${n}`]))
@@ -177,9 +177,28 @@ test('names and their revisions follow the owner', async () => {
   assert.throws(() => registry.nameDevice(id, device(1000), 'One more'), {
     message: 'Too many devices are named',
   })
-  assert.equal(registry.nameDevice(id, device(7), 'Kitchen').deviceNames[device(7)], 'Kitchen')
-  assert.equal(registry.nameDevice(id, device(7), ' ').deviceNamesRevision, 3)
+  const { deviceNames, deviceNamesRevision } = registry.nameDevice(id, device(7), 'Kitchen')
+  assert.equal(deviceNames[device(7)], 'Kitchen')
+  assert(registry.nameDevice(id, device(7), ' ').deviceNamesRevision > deviceNamesRevision)
   assert.equal(device(7) in registry.get(id).deviceNames, false)
+})
+
+test('names that an owner gives after it was put back to a backup count as newer than those it has lost', async () => {
+  using root = dataRoot()
+  let minute = 0
+  const registry = root.open({ now: () => new Date(Date.UTC(2026, 0, 1, 0, minute++)) })
+  const { localWorkspaceId: id } = await registry.create({ name: 'App' })
+  const { registryPath } = registry.paths
+  const backup = readFileSync(registryPath)
+  const nameAll = (name: string) => {
+    const { deviceNamesRevision } = registry.nameDevice(id, 'a'.repeat(64), name)
+    return [registry.rename(id, name).nameRevision, deviceNamesRevision] as const
+  }
+  nameAll('Lost')
+  const lost = nameAll('Lost too')
+  writeFileSync(registryPath, backup)
+  const [app, devices] = nameAll('New')
+  assert(app > lost[0] && devices > lost[1])
 })
 
 test('an app that cannot be filled leaves neither folder nor record', async () => {

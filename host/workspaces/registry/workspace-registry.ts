@@ -261,7 +261,7 @@ export class WorkspaceRegistry {
         }
         record.deviceNames[deviceId] = visibleText(name, MAX_DEVICE_NAME, 'device name')
       }
-      record.deviceNamesRevision++
+      record.deviceNamesRevision = this.#nextRevision(record.deviceNamesRevision)
     })
   }
 
@@ -476,7 +476,12 @@ export class WorkspaceRegistry {
     const given = visibleText(name, MAX_NAME, 'workspace name')
     if (given === record.name) return
     record.name = given
-    record.nameRevision++
+    record.nameRevision = this.#nextRevision(record.nameRevision)
+  }
+
+  /** By the clock: members remember the revisions of an owner that was put back to a backup. */
+  #nextRevision(last: number): number {
+    return Math.max(this.now().getTime(), last + 1)
   }
 
   /** `apply` answers false when it leaves the record as it is. */
