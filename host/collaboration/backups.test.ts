@@ -101,6 +101,52 @@ test('an owner whose backup is older than the last version replaces it on no oth
   await allHold([owner, member], ['early', 'member'])
 })
 
+test('an owner whose backup is older than a join and a later version replaces that version only when asked', async (t) => {
+  const { owner, approve, bootstrap, run, backUp, publish, allHold, eventually } = await shareApp(t)
+  const joiner = await approve()
+  const sentShape = () => owner.collaboration.mesh?.shapeDeliveries.shapeDelivery(joiner.device.deviceId)
+  await eventually('the first version on its way', sentShape)
+  const putBack = await backUp(owner)
+  await bootstrap(joiner)
+  await publish('second', [joiner])
+  await putBack()
+  await run(await owner.open())
+  await eventually('the owner reads it', async () =>
+    /newer version/.test((await owner.status()).sync?.state ?? ''),
+  )
+  // As a new key does, and a refusal.
+  owner.collaboration.mesh?.shapeDeliveries.clear()
+  await owner.status()
+  // The first version would arrive meanwhile.
+  await setTimeout(500)
+  assert.equal((await owner.status()).unpublishedChanges, true)
+  assert.equal(joiner.version, 'second')
+  joiner.store.create('notes', { id: 'joiner' })
+  await publish('third', [joiner])
+  await allHold([owner, joiner], ['early', 'joiner'])
+  assert.deepEqual((await joiner.status()).repairs, [])
+})
+
+test('a member that joins again gets its owner’s version, though a backup of that owner lacks the one that it ran', async (t) => {
+  const { devices, owner, join, enter, bootstrap, run, backUp, publish, allHold, eventually } =
+    await shareApp(t)
+  const member = await join()
+  const { device, entry } = member
+  const putBack = await backUp(owner)
+  await publish('second', [member])
+  await putBack()
+  await run(await owner.open())
+  await eventually('the word on it', () => owner.collaboration.mesh?.shapes.runsUnknownShape(device.deviceId))
+  await member.close()
+  device.registry.trash(entry.localWorkspaceId)
+  await device.registry.permanentlyDelete(entry.localWorkspaceId)
+  const requestId = await devices.requestJoin(device)
+  await owner.collaboration.approveSharingJoin(requestId)
+  const back = await bootstrap(await enter(device, requestId))
+  assert.equal(back.version, 'first')
+  await allHold([back], ['early'])
+})
+
 test('a member whose backup is older than the last shared restore gets the present version and data', async (t) => {
   const { owner, join, run, backUp, capture, publish, allHold, restoreEnded, eventually } = await shareApp(t)
   const [member, other] = [await join(), await join()]

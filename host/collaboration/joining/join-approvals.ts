@@ -38,10 +38,14 @@ function sentShape({ shapes }: MeshService, job: ApprovalTransferJob): ShapeVers
   return { shapeId, syncSchemaVersion }
 }
 
-/** Nothing is on its way, and the device hasn't confirmed what it was sent. */
+/**
+ * Nothing is on its way, and the device hasn't confirmed what it was sent. One that has joined since a backup of this
+ * device may run a later Shape, which only the person replaces.
+ */
 const lacksShape = (mesh: MeshService, job: ApprovalTransferJob) =>
   mesh.shapeDeliveries.shapeDelivery(job.peerId) === null &&
-  !mesh.shapes.activeForPeer(job.peerId, sentShape(mesh, job))
+  !mesh.shapes.activeForPeer(job.peerId, sentShape(mesh, job)) &&
+  !mesh.shapes.runsUnknownShape(job.peerId)
 
 /**
  * The owner's side of a join. What can fail locally happens before the job exists, and Connect hears nothing before

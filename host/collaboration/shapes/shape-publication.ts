@@ -135,10 +135,11 @@ export class ShapePublication {
     const comesWithRestore = (peerId: string) =>
       restoredShape?.shapeId === shapeId && mesh.generations.awaitsBaseline(peerId)
     return peerIds.some((peerId) => {
+      if (mesh.shapes.runsUnknownShape(peerId)) return true
       // Its approval is about to queue its first Shape.
       if (isJoining(peerId) && mesh.shapeDeliveries.shapeDelivery(peerId) === null) return false
       // A source with a link in it is no Shape, so no member has it. The attempt to share it says so.
-      if (!shapeId || mesh.shapes.runsUnknownShape(peerId)) return true
+      if (!shapeId) return true
       const barrier = mesh.shapes.peerState(peerId)
       const runsIt = barrier?.state === 'active' && barrier.shapeId === shapeId
       const hasIt =

@@ -143,16 +143,16 @@ export class ShapeActivationStore {
   forget(peerId: string): void {
     const { db, shapeDeliveries } = this.#mesh
     db.transaction(() => {
-      this.#rows.clearBarrier(peerId)
+      this.#rows.forget(peerId)
       shapeDeliveries.clear(peerId)
     })
   }
 
-  /** A joining device that has no Shape yet may have confirmed one all the same, before it was put back to a backup. */
+  /** A joining device that has no Shape yet may have run one all the same, before it was put back to a backup. */
   noteWithout(peerId: string, saidAt: string): void {
-    const confirmed = this.peerState(peerId)?.state === 'active' && this.#rows.record(peerId)
+    const record = this.#rows.record(peerId)
     // The word may have been overtaken by the one that it runs the Shape now.
-    if (confirmed && confirmed.activationRevision < timestampMs(saidAt)) this.forget(peerId)
+    if (record && record.activationRevision < timestampMs(saidAt)) this.forget(peerId)
   }
 
   /**
@@ -197,6 +197,11 @@ export class ShapeActivationStore {
     if (barrier?.state !== 'active' || !sameVersion(barrier, scope)) return false
     const record = this.#rows.record(peerId)
     return record?.accepted === true && sameScope(record, barrier)
+  }
+
+  /** True when the peer has said which Shape it runs, or that it still waits for its first data. */
+  isHeard(peerId: string): boolean {
+    return this.#rows.record(peerId) !== null || this.#mesh.frontiers.awaitsData(peerId)
   }
 
   /** True when the peer has said that it runs another Shape than the one it had confirmed, or was sent. */

@@ -31,8 +31,10 @@ export class ShapeAnnouncements {
 
   /** The peer has refused the announcement. */
   async onRefused(deviceId: string, announcement: Payload): Promise<void> {
-    const { shapes, shapeDeliveries } = this.#mesh
+    const { shapes, shapeDeliveries, transfers } = this.#mesh
     if (!shapes.isOutdatedFor(deviceId, announcement)) return
+    // It may have joined since a backup of this device, and run a later Shape. Its greeting tells.
+    if (transfers.isAdding(deviceId) && !shapes.isHeard(deviceId)) return
     // The peer also passes over a Shape that was sent with this revision, so that counts as not sent.
     shapeDeliveries.clear(deviceId)
     if (shapes.outbidAttestation()) await this.announceLocalShapeActivation(deviceId)

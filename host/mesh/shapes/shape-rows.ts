@@ -104,8 +104,9 @@ export class ShapeRows {
     return this.barrier(peerId)!
   }
 
-  clearBarrier(peerId: string): void {
+  forget(peerId: string): void {
     this.#mesh.db.run('DELETE FROM mesh_shape_barriers WHERE peer_id = ?', peerId)
+    this.#mesh.db.setMeta(this.#recordKey(peerId), null)
   }
 
   record(deviceId: string): ShapeActivationRecord | null {

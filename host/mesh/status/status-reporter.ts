@@ -59,13 +59,13 @@ export class StatusReporter {
     const { appBridge, authority, identity, peers, transfers, frontiers, files, diagnostics } = this.#mesh
     if (peers.upgradeRequiredCount() > 0) return 'upgrade required'
     if (peers.repairRequiredCount() > 0) return 'repair required'
-    if (transfers.countAwaitingActivation() > 0) return 'adding a device'
     if (peers.ids().some((peerId) => this.#isAhead(peerId))) {
       // Data comes only under a version that both have, and nobody sends one to the owner.
       return appBridge.appIsWaiting && authority.isOwner(identity.deviceId)
         ? 'press “Share changes” to get this app’s data from another device'
         : 'another device runs a newer version of this app than this one'
     }
+    if (transfers.countAwaitingActivation() > 0) return 'adding a device'
     if (appBridge.appIsWaiting) return 'waiting for this app’s data from another device'
     const busy =
       diagnostics.pendingCount() > 0 ||
