@@ -291,6 +291,28 @@ test('lost edits come back from a device whose offer came while another was to g
   await getsAll(group, device, 6)
 })
 
+for (const fate of ['waits', 'starts anew'] as const) {
+  test(`lost edits come back though the app was stopped before the person agreed, while their holder ${fate}`, async () => {
+    await using group = await MeshGroup.start(2)
+    const [other, device] = group.abc
+    let isAway = false
+    device.options = { appIsAway: () => isAway }
+    await loseEdits(group, device)
+    await device.start()
+    await group.passesUntil('the offer', () => isOffered(device))
+    isAway = true
+    if (fate === 'starts anew') await other.stop().then(() => other.start())
+    for (let pass = 0; pass < 2; pass++) await group.refresh(31_000)
+    isAway = false
+    await group.confirmRepairs()
+    await group.passesUntil(
+      'the edits, or another offer',
+      () => device.records().length === 6 || isOffered(device),
+    )
+    assert.equal(device.records().length, 6)
+  })
+}
+
 test('two devices that are never on together find out through the mailbox that one was put back', async () => {
   await using group = await MeshGroup.start(2)
   const [a, b] = group.abc

@@ -74,6 +74,8 @@ export class PeerFrontiers {
   readonly #pastHoles = new Map<string, SparseReceipts>()
   /** The peers whose program goes by what greetings say of the data. Earlier ones pass over that. */
   readonly #heeding = new Set<string>()
+  /** The peers that have said since the start what they lack, as far as their program tells that. */
+  readonly #heard = new Set<string>()
 
   /** How far this device's own app is, as it told last. */
   #local: { generation: number; frontier: Frontier; pastHoles: SparseReceipts; lost: LostNumbers | null } = {
@@ -163,8 +165,11 @@ export class PeerFrontiers {
       const told = withMeshError('INVALID_SYNC_CHECKPOINT', () => validateSnapshotReceipts(frontier, sparse))
       this.#pastHoles.set(peerId, told.sparseReceipts)
     }
+    // While its app is stopped, as for a Recovery copy, it can't tell.
+    if (data && typeof awaited !== 'boolean') return
+    this.#heard.add(peerId)
     if (lost === true) this.#robbed.add(peerId)
-    else if (data) this.#robbed.delete(peerId)
+    else this.#robbed.delete(peerId)
     if (awaited === false && dataGeneration === currentGeneration()) generations.noteArrived(peerId)
     const key = `awaits-data:${peerId}`
     if (typeof awaited !== 'boolean' || awaited === (db.meta(key) !== null)) return
@@ -252,6 +257,11 @@ export class PeerFrontiers {
 
   awaitsData(peerId: string): boolean {
     return this.#mesh.db.meta(`awaits-data:${peerId}`) !== null
+  }
+
+  /** Until then, an offer that it may just be taking can seem needless. */
+  hasHeardFrom(peerId: string): boolean {
+    return this.#heard.has(peerId)
   }
 
   hasLostEdits(peerId: string): boolean {

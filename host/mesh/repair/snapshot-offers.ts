@@ -58,7 +58,7 @@ export class SnapshotOffers {
   settle(): void {
     const { snapshotTransfers, snapshotSender, frontiers, sameRecords } = this.#mesh
     for (const offer of snapshotTransfers.offers()) {
-      if (sameRecords.differFrom(offer.peerId)) continue
+      if (!frontiers.hasHeardFrom(offer.peerId) || sameRecords.differFrom(offer.peerId)) continue
       const missesNone = Object.keys(this.#orphans.missedBy(offer.peerId)).length === 0
       if (missesNone && frontiers.confirmed(offer.peerId) >= this.#reach(offer))
         snapshotSender.completeSnapshotTransfer(offer)
