@@ -110,3 +110,23 @@ test('the later edits of a lost device come too when the earlier ones have come 
     return owner.records().length === 4
   })
 })
+
+test('the edits of a removed device reach all members though some had heard that it writes under another id since', async () => {
+  await using group = await MeshGroup.start(4)
+  const [owner, other, third] = group.abc
+  const device = group.devices[3]!
+  device.write(1)
+  await group.settle()
+  await group.writeCutOff(device, 2, [
+    [owner, 3, 3],
+    [other, 3, 3],
+  ])
+  const announcement = owner.mesh.outbox.control('replica-incarnation', {
+    deviceId: device.id,
+    replicaIncarnationId: 'e'.repeat(64),
+  })
+  await owner.mesh.inbound.receiveEnvelope(device.seal('sync-control', announcement))
+  await group.remove(device)
+  await group.settleWithRepairs()
+  assert.equal(third.records().length, 2)
+})

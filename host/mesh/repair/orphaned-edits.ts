@@ -60,9 +60,11 @@ export class OrphanedEdits {
   #isOrphaned(origin: string, peerId: string): boolean {
     const { identity, incarnations, peers } = this.#mesh
     const author = incarnations.authorOf(origin)
-    // The edits of a former incarnation went out again under the next.
-    if (author?.state === 'retired' || author?.deviceId === identity.deviceId || author?.deviceId === peerId)
-      return false
-    return !author || peers.awayMs(author.deviceId) > AWAY_MS
+    if (!author) return true
+    const { deviceId, state } = author
+    if (deviceId === identity.deviceId || deviceId === peerId) return false
+    // The edits of a member's former incarnation go out again under the next.
+    if (state === 'retired' && peers.has(deviceId)) return false
+    return peers.awayMs(deviceId) > AWAY_MS
   }
 }
