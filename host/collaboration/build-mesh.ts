@@ -48,6 +48,8 @@ export function buildMesh(session: SharingSession, parts: MeshParts, mount: Mesh
     }),
     appBridge: mount.appBridge,
     appIsAway: mount.appIsAway,
+    // No warnings: the agent reads those as the app's own, and the Mesh tries again by itself.
+    log: (message) => session.report('mesh', message, 'info'),
     endpoints: mount.endpoints,
     // It walks the source, which an app that nobody shares is spared.
     sourceShapeId: () => (session.peerIds.length > 0 ? shapes.sourceShapeId() : null),

@@ -121,6 +121,8 @@ export interface MeshServiceOptions {
   prepareShapeScope?: () => Promise<void>
   /** True while the app doesn't run: work that needs it waits, instead of failing. */
   appIsAway?: () => boolean
+  /** For the app's journal: what fails here, and why a peer gets nothing. */
+  log?: (message: string) => void
   now?: () => Date
   random?: () => number
   settings?: Partial<MeshSettings>
@@ -251,6 +253,7 @@ export class MeshContext extends EventEmitter<MeshEvents> {
   /** The same time as ISO text. */
   readonly timestamp = (): string => new Date(this.now()).toISOString()
   readonly random = (): number => (this.#options.random ?? Math.random)()
+  readonly log = (message: string): void => this.#options.log?.(message)
   readonly appReady = (): boolean => this.appBridge.ready !== false && !this.#options.appIsAway?.()
   readonly currentGeneration = (): number => currentGeneration(this.db)
   readonly sourceShapeId = (): string | null => this.#options.sourceShapeId?.() ?? null

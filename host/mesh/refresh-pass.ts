@@ -90,6 +90,8 @@ export class RefreshPass {
       if (!replayed) await inbound.replayInbound().catch(() => {})
       report.fail(error)
     }
+    // Only one of them is the status.
+    for (const failure of failures) report.log(failure)
     if (report.failure?.state !== OFFLINE_STATE) this.retry.end()
     defer(() => generationJobs.incomplete().length > 0 && handlers.generationMaintenance?.())
   }

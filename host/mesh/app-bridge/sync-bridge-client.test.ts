@@ -58,7 +58,11 @@ test('edits and snapshots move between two apps, also after one has moved to ano
 const misbehaviours: [string, RequestListener, object][] = [
   ['endless data', (_request, response) => writeForEver(response), { message: 'Sync frontier is oversized' }],
   ['an endless refusal', (_request, response) => writeForEver(response.writeHead(500)), { code: 'HTTP_500' }],
-  ['its own page', (_request, response) => response.end('<html>'), { name: 'SyntaxError' }],
+  [
+    'its own page',
+    (_request, response) => response.end('<html>'),
+    { message: 'App sync response is malformed' },
+  ],
   [
     'a redirect',
     (_request, response) => response.writeHead(302, { location: '/' }).end(),

@@ -7,6 +7,7 @@ import type {
   SnapshotManifest,
   SyncSnapshot,
 } from '../../../runtime/app-sync/snapshot-validator.mts'
+import { tryParseJson } from '../../core/loose-values.ts'
 import { MeshError } from '../mesh-error.ts'
 import {
   describeLoopbackFailure,
@@ -179,7 +180,7 @@ export class SyncBridgeClient extends EventEmitter<SyncBridgeEvents> {
     })
     const { ok, status, body } = await this.#send('applyUrl', request)
     if (!ok || !body) throw new Error(`Sync range export failed (${status})`)
-    return protocol.parseRangeExport(JSON.parse(body.toString()))
+    return protocol.parseRangeExport(json(body))
   }
 
   /** The next page of the app's own operations after the frontier. */
@@ -416,7 +417,8 @@ function check(condition: unknown, failure: string): asserts condition {
 }
 
 const fits = (text: string) => Buffer.byteLength(text) <= MAX_BODY_BYTES
-const json = (body: Buffer): unknown => JSON.parse(body.toString())
+/** A parser's error would quote the app's data. */
+const json = (body: Buffer): unknown => tryParseJson(body.toString())
 const get = (headers: Headers): LoopbackRequest => ({ method: 'GET', headers })
 
 function post(headers: Headers, body: object): LoopbackRequest & { body: string } {

@@ -58,9 +58,21 @@ export class CatchUp {
   }
 
   async catchUpPeer(peerId: string): Promise<CatchUpResult> {
+    const result = await this.#catchUp(peerId)
+    const reason = 'skipped' in result && result.reason
+    // That one has all that it lacked.
+    if (reason && reason !== 'complete')
+      this.#mesh.report.log(`Catch-up passes ${peerId.slice(0, 8)} by: ${reason}`)
+    return result
+  }
+
+  async #catchUp(peerId: string): Promise<CatchUpResult> {
     const { life, peers, shapes, replay, report, appReady, defer } = this.#mesh
     await this.#mesh.prepareShapeScope()
-    if (!life.started || life.quiesced || !peers.protocolCurrent(peerId) || !appReady()) return skipped()
+    if (!life.started) return skipped()
+    if (life.quiesced) return skipped('generation-transition-active')
+    if (!peers.protocolCurrent(peerId)) return skipped('sync-protocol-not-confirmed')
+    if (!appReady()) return skipped('app-not-ready')
     if (this.#running.has(peerId)) {
       this.#running.set(peerId, true)
       return skipped()

@@ -1,5 +1,5 @@
 import { errorMessage } from '../../core/coded-error.ts'
-import { isOfflineLike } from '../../membership/connect/connect-errors.ts'
+import { CONNECT_CODE, connectErrorCode, isOfflineLike } from '../../membership/connect/connect-errors.ts'
 import { OFFLINE_STATE } from '../../membership/connect/service-status.ts'
 import type { MeshService } from '../mesh-service.ts'
 
@@ -19,11 +19,21 @@ export type MeshState =
 
 export type Failure = { state: MeshState; error: unknown }
 
-/** The status word and the last error. A failure stays in place of the derived word until it is cleared. */
+/** Most failures come again with every pass, and count as one until they have stayed away for so long. */
+const FORGOTTEN_MS = 3_600_000
+/** An app and a member can word theirs anew each time, and must not fill the journal. */
+const MOST_LOGGED = 100
+
+/**
+ * The status word and the last error. A failure stays in place of the derived word until it is cleared. The journal keeps
+ * each, since the next status takes its place here.
+ */
 export class StatusReporter {
   state: MeshState = OFFLINE_STATE
   lastError: string | null = null
   failure: Failure | null = null
+  /** When each text of the last hour came last. */
+  readonly #logged = new Map<string, number>()
   readonly #mesh: MeshService
 
   constructor(mesh: MeshService) {
@@ -34,6 +44,7 @@ export class StatusReporter {
     if (this.#mesh.life.closed) return
     this.state = state
     this.lastError = error ? errorMessage(error) : null
+    if (error) this.log(error)
     const { diagnostics } = this.#mesh
     if (this.#mesh.listenerCount('status') > 0) this.#mesh.emit('status', diagnostics.status())
   }
@@ -52,6 +63,21 @@ export class StatusReporter {
 
   readonly noteError = (error: unknown): void => {
     this.lastError = errorMessage(error)
+    this.log(error)
+  }
+
+  /** Tells the journal, unless it has heard this and that goes on. */
+  log(failure: unknown): void {
+    const text = errorMessage(failure)
+    const now = this.#mesh.now()
+    for (const [earlier, at] of this.#logged)
+      if (Math.abs(now - at) > FORGOTTEN_MS) this.#logged.delete(earlier)
+    const isKnown = this.#logged.has(text)
+    if (!isKnown && this.#logged.size >= MOST_LOGGED) return
+    this.#logged.set(text, now)
+    if (isKnown) return
+    const code = connectErrorCode(failure)
+    this.#mesh.log(CONNECT_CODE.test(code) ? `${text} (${code})` : text)
   }
 
   /** What there is to say while nothing fails. */

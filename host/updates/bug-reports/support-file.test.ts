@@ -2,6 +2,7 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { runDesignVerificationBuild } from '../../assistant/design/verification-build.ts'
 import { errorMessage } from '../../core/coded-error.ts'
+import { syncBridgeHttpError } from '../../mesh/app-bridge/sync-bridge-protocol.ts'
 import type { WorkspaceCommandResult } from '../../runtime/processes/workspace-command.ts'
 import { MAX_SUPPORT_BYTES } from './report-submission.ts'
 import { sanitizeSupportFile, supportFileText } from './support-file.ts'
@@ -46,6 +47,13 @@ test('events lose what an app printed and what tells who the person is', async (
     [
       { message: `Rolled back: ${await failedBuildMessage('my\ndiary')}` },
       { message: `Rolled back: Design verification failed (1): ${RAW}` },
+    ],
+    [
+      {
+        subsystem: 'mesh',
+        message: syncBridgeHttpError('Sync frontier', 500, '{"error":"my diary"}').message,
+      },
+      { subsystem: 'mesh', message: `Sync frontier failed (500): ${RAW}` },
     ],
     [{ stack: 'Error: my diary' }, { stack: '[omitted: no stack locations]' }],
     [

@@ -15,8 +15,12 @@ const RAW_CONTENT_KEY = /^(?:stdout|stderr|outputTail|output|body|requestBody|re
 const EMAIL = /(?<![a-z0-9._%+-])[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}\b/gi
 const STACK_LOCATION = /^(?:\s*at\s.+:\d+:\d+\)?|\S.*@.+:\d+:\d+)\s*$/
 const QUERY_BEFORE_POSITION = /[?#].*(?=:\d+:\d+\)?\s*$)/
-/** A design's failed build ends its message with what it printed, and other messages quote that one. */
-const BUILD_OUTPUT = /(?<=Design verification failed \(\w+\): ).+/s
+/**
+ * These end with what the app's code has said: the failed build of a design with what it printed, a refused request of the
+ * sync with the app's answer. Other messages quote them.
+ */
+const QUOTED_APP =
+  /(?<=(?:Design verification failed|(?:Sync|File) [a-z ]+ failed|Recovery baseline is unavailable) \(\w+\): ).+/s
 const APP_ERROR_DETAILS = new Set(['kind', 'level', 'stack', 'source', 'line', 'column'])
 /** Their cause may be a failed install, whose error is what the package manager and the app's own scripts printed. */
 const INSTALL_FAILURES = ['DEPENDENCIES_FAILED', 'PROJECT_ACTIVATION_FAILED', 'PROJECT_RECOVERY_FAILED']
@@ -43,7 +47,7 @@ function sanitizeSupportValue(value: unknown, appName: RegExp | null, key = ''):
     const text =
       key === 'stack'
         ? stackLocationsOnly(value)
-        : redactEmails(value).replace(BUILD_OUTPUT, REDACTED_RAW_CONTENT)
+        : redactEmails(value).replace(QUOTED_APP, REDACTED_RAW_CONTENT)
     return appName ? text.replace(appName, OMITTED_NAME) : text
   }
   if (Array.isArray(value)) return value.map((element) => sanitizeSupportValue(element, appName))
