@@ -113,6 +113,8 @@ export interface PageFrame {
 export interface BridgeCallEvent {
   /** The frame at the time of its call. Only the main frame's page has a bridge at all. */
   readonly frame: PageFrame
+  /** Aborts when the page that called is gone: left, loaded anew or crashed. Its successor can't call before that. */
+  readonly pageGone: AbortSignal
 }
 
 /**

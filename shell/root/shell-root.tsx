@@ -14,7 +14,6 @@ import { DesignChooserDialog } from '../designs/design-chooser-dialog.tsx'
 import { PreviewPane } from '../preview/preview-pane.tsx'
 import { RuntimeSetupBanner } from '../preview/runtime-setup-banner.tsx'
 import { SettingsDialog } from '../settings/settings-dialog.tsx'
-import { useSettingsStore } from '../settings/settings-store.ts'
 import { followTheme } from '../ui-state/follow-theme.ts'
 import { storedPaneLayout, storePaneLayout } from '../ui-state/pane-layout.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
@@ -36,8 +35,6 @@ function usePageLife() {
       followHostEvents(),
       followWorkspaceAccess(),
     ]
-    // The next page knows no sign-in that is under way: it could neither end it nor begin another.
-    addEventListener('beforeunload', useSettingsStore.getState().cancelLogin)
     void startPage()
     return () => {
       for (const stop of stops) stop()

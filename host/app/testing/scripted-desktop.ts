@@ -40,6 +40,7 @@ export class ScriptedDesktop {
   addresses: Record<string, string[]> = {}
   windowState = { destroyed: false, focused: true, visible: true, minimised: false }
   readonly #listeners = new Map<string, Set<Listener>>()
+  readonly #pageGone = new AbortController().signal
 
   readonly #on = (name: string) => (listener: Listener) => {
     const listeners = this.#listeners.get(name) ?? new Set()
@@ -58,7 +59,7 @@ export class ScriptedDesktop {
   ) {
     const handler = this.handlers.get(channel)
     if (!handler) throw new Error(`No handler for ${channel}`)
-    return handler({ frame }, argument)
+    return handler({ frame, pageGone: this.#pageGone }, argument)
   }
 
   closeWindow({ crashed = false } = {}): void {

@@ -10,11 +10,11 @@ export function createShellIpc(
 ): MainIpc {
   return {
     handle(channel, handler) {
-      calls.handle(channel, ({ frame }, argument) => {
+      calls.handle(channel, ({ frame, pageGone }, argument) => {
         if (!frame.isMainFrame || !isShellUrl(frame.url)) {
           throw new CodedError('UNTRUSTED_FRAME', `${channel} was called from outside the shell page`)
         }
-        return handler({ frameUrl: frame.url }, argument)
+        return handler({ frameUrl: frame.url, pageGone }, argument)
       })
     },
   }

@@ -103,24 +103,50 @@ describe('an app’s access to models', { concurrency: true }, () => {
   test('runs one sign-in at a time, which only its own id answers or cancels', async (t) => {
     const { claude, service, models, seen } = setUp(t)
     const provider = 'anthropic'
+    const page = new AbortController().signal
     claude.follow({ loginOutput: 'https://claude.ai/login\n', loginCode: '1234' })
     const nextPrompt = () =>
       until('the prompt', () => seen.logins.splice(0).find((event) => event.type === 'manual-input'))
 
-    const first = models.login({ provider })
+    const first = models.login({ provider }, page)
     const stale = await nextPrompt()
     await assert.rejects(models.modelForTurn({ follows: true }), { code: 'NO_MODEL_PROVIDER' })
-    const others = [models.login({ provider: 'openai' }), service.disconnect('openai'), models.modelForTurn()]
+    const others = [
+      models.login({ provider: 'openai' }, page),
+      service.disconnect('openai'),
+      models.modelForTurn(),
+    ]
     await Promise.all(others.map((call) => assert.rejects(call, { code: 'OPERATION_IN_PROGRESS' })))
     models.cancelLogin(stale)
     assert.deepEqual(await first, { cancelled: true })
 
-    const second = models.login({ provider })
+    const second = models.login({ provider }, page)
     const prompt = await nextPrompt()
     models.cancelLogin(stale)
     assert.throws(() => models.respondToLogin({ ...stale, value: '1234' }), { code: 'INVALID_INPUT' })
     models.respondToLogin({ ...prompt, value: '1234' })
     assert.deepEqual(await second, { cancelled: false })
     assert.equal((await models.modelForTurn()).model.id, 'scripted-1')
+  })
+
+  test('a sign-in ends with its page, and the next page can ask for anything at once', async (t) => {
+    const { claude, models, seen } = setUp(t)
+    claude.follow({ loginOutput: 'https://claude.ai/login\n', loginCode: '1234' })
+    async function signIn() {
+      const page = new AbortController()
+      const ended = models.login({ provider: 'anthropic' }, page.signal)
+      const isPrompt = ({ type }: AuthLoginEvent) => type === 'manual-input'
+      const { flowId } = await until('the prompt', () => seen.logins.splice(0).find(isPrompt))
+      return { page, ended, flowId }
+    }
+
+    const first = await signIn()
+    first.page.abort()
+    await assert.rejects(models.modelForTurn(), { code: 'NO_MODEL_PROVIDER' })
+    const second = await signIn()
+    second.page.abort()
+    const third = await signIn()
+    models.cancelLogin(third)
+    for (const { ended } of [first, second, third]) assert.deepEqual(await ended, { cancelled: true })
   })
 })

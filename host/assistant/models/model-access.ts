@@ -104,7 +104,8 @@ export class ModelAccess {
   /** A turn that follows another in its run begins also while the person signs in with the other maker. */
   async modelForTurn({ follows = false } = {}): Promise<{ model: ModelInfo; thinkingLevel: ThinkingLevel }> {
     await this.discovered
-    if (this.#flow && !follows)
+    if (!follows) await this.#cancelledFlowEnded()
+    if (!follows && this.#flow)
       throw new CodedError('OPERATION_IN_PROGRESS', 'Finish or cancel provider login before sending')
     const model = this.current
     if (!model) throw userError('NO_MODEL_PROVIDER', 'Connect a provider and select a model before sending.')
@@ -154,12 +155,19 @@ export class ModelAccess {
     return { status: this.authStatus() }
   }
 
-  async login(request: ChannelArgument<'auth-login'>): Promise<{ cancelled: boolean }> {
+  async login(
+    request: ChannelArgument<'auth-login'>,
+    pageGone: AbortSignal,
+  ): Promise<{ cancelled: boolean }> {
     const provider = parseProviderId(request.provider)
     const { step = 'connect' } = request
+    await this.#cancelledFlowEnded()
     if (this.#flow) throw new CodedError('OPERATION_IN_PROGRESS', 'A login is already in progress')
-    this.#flow = createSignInFlow(provider, (event) => this.#options.sendEvent('auth-login-event', event))
-    const { task } = this.#flow
+    const flow = createSignInFlow(provider, pageGone, (event) =>
+      this.#options.sendEvent('auth-login-event', event),
+    )
+    this.#flow = flow
+    const { task } = flow
     try {
       task.onProgress(step === 'install' ? 'Preparing the official engine…' : 'Checking your account…')
       if (step === 'install') task.onProgress('This downloads about 150 MB, which can take several minutes.')
@@ -171,6 +179,7 @@ export class ModelAccess {
       throw error
     } finally {
       this.#flow = null
+      flow.ended.resolve()
     }
   }
 
@@ -187,6 +196,11 @@ export class ModelAccess {
   dispose(): void {
     this.#stopFollowing()
     this.#flow?.cancel()
+  }
+
+  /** Its engine takes a moment to exit, in which a new page, or a person who is quick, may ask for the next thing. */
+  async #cancelledFlowEnded(): Promise<void> {
+    while (this.#flow?.task.signal.aborted) await this.#flow.ended.promise
   }
 
   /** A run with the other maker's engine goes on, since nothing changes for it. */

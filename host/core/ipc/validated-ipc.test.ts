@@ -6,14 +6,15 @@ import { createValidatedIpc, type IpcFailureRecord } from './validated-ipc.ts'
 
 const GENERIC = 'Something went wrong. Please try again.'
 
+const event = { frameUrl: 'file:///shell', pageGone: new AbortController().signal }
+
 function bench() {
   const handlers = new Map<string, (argument: unknown) => Promise<IpcResult>>()
   const state = { blocked: false }
   const records: IpcFailureRecord[] = []
   const ipc = createValidatedIpc(
     {
-      handle: (channel, handler) =>
-        handlers.set(channel, (argument) => handler({ frameUrl: 'file:///shell' }, argument)),
+      handle: (channel, handler) => handlers.set(channel, (argument) => handler(event, argument)),
     },
     { blocked: () => state.blocked, record: (failure) => records.push(failure) },
   )

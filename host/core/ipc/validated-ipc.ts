@@ -8,6 +8,8 @@ import { type IpcResult, toIpcFailure } from './ipc-result.ts'
 /** The frame that a call came from. Only the main frame of the shell page gets as far as a handler. */
 export interface IpcEvent {
   readonly frameUrl: string
+  /** Aborts when the page that called is gone, for what nobody else could end. The next page's calls have their own. */
+  readonly pageGone: AbortSignal
 }
 
 /** The unchecked road from the page: one handler for each channel. */

@@ -8,7 +8,7 @@ export function registerModelChannels(ipc: ValidatedIpc, { models }: WorkspaceKe
   ipc.handle('auth-status', () => models.discovered.then(() => models.authStatus()))
   ipc.handle('auth-set-key', (_event, request) => models.setAuthKey(request))
   ipc.handle('auth-clear', (_event, request) => models.clearAuth(request))
-  ipc.handle('auth-login', (_event, request) => models.login(request))
+  ipc.handle('auth-login', ({ pageGone }, request) => models.login(request, pageGone))
   ipc.handle('auth-login-respond', (_event, request) => void models.respondToLogin(request))
   ipc.handle('auth-login-cancel', (_event, request) => void models.cancelLogin(request))
 }

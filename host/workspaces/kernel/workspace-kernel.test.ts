@@ -101,7 +101,9 @@ function openHost(buildRuntime: KernelParts['buildRuntime'] = buildScriptedRunti
     events,
     exported: () => JSON.parse(readFileSync(join(folder.path, 'export.json'), 'utf8')),
     call: <C extends Channel>(channel: C, argument?: ChannelArgument<C>) =>
-      handlers.get(channel)!({ frameUrl: '' }, argument) as Promise<IpcResult<ChannelResults[C]>>,
+      handlers.get(channel)!({ frameUrl: '', pageGone: new AbortController().signal }, argument) as Promise<
+        IpcResult<ChannelResults[C]>
+      >,
     async [Symbol.asyncDispose]() {
       await kernel.shutdown()
       folder.remove()

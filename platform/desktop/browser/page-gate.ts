@@ -39,6 +39,8 @@ export class PageGate {
   #title: string
   /** Execution context of our own world in the main frame's present page. */
   #context: number | undefined
+  /** Aborted when that page is gone. */
+  #page = new AbortController()
   #titleScript: string | undefined
   /** Where the page's side sends calls with long arguments. */
   readonly #longCalls: string
@@ -72,11 +74,9 @@ export class PageGate {
     })
     session.on('Runtime.bindingCalled', (params) => this.#hear(params.payload, params.executionContextId))
     session.on('Runtime.executionContextCreated', ({ context }) => {
-      if (context.name === OWN_WORLD && context.auxData.frameId === frameId) this.#context = context.id
+      if (context.name === OWN_WORLD && context.auxData.frameId === frameId) this.#turnTo(context.id)
     })
-    session.on('Runtime.executionContextsCleared', () => {
-      this.#context = undefined
-    })
+    session.on('Runtime.executionContextsCleared', () => this.#turnTo(undefined))
   }
 
   get title(): string {
@@ -119,11 +119,18 @@ export class PageGate {
     this.#titleScript = identifier
   }
 
+  #turnTo(context: number | undefined): void {
+    this.#context = context
+    this.#page.abort()
+    this.#page = new AbortController()
+  }
+
   async #hear(text: string, context: number | undefined): Promise<void> {
     const url = this.#options.trustedUrl()
     if (context === undefined || context !== this.#context || url === undefined) return
     const { id, channel, argument } = JSON.parse(text)
-    const answer = await this.#options.calls.answer({ frame: { url, isMainFrame: true } }, channel, argument)
+    const event = { frame: { url, isMainFrame: true }, pageGone: this.#page.signal }
+    const answer = await this.#options.calls.answer(event, channel, argument)
     // The page that asked may be gone; its successor must not get the answer.
     if (context === this.#context) this.#deliver({ id, ...answer })
   }

@@ -221,10 +221,26 @@ describe('the main window', () => {
   }
   const killPage = () => killProcesses(`type=renderer.*${around.path('data')}`)
 
-  test('comes back after its page has crashed, and says when it is gone', async () => {
+  /** Has another page take the place of this one, whose calls must end before the first call of that. */
+  async function replacePage(replace: () => unknown): Promise<void> {
+    await inPage('0')
+    const { pageGone } = lastEvent
+    assert.equal(pageGone.aborted, false)
     answers.delete('ready')
-    killPage()
-    await until('the page is back', () => answers.has('ready'))
+    let goneInTime = false
+    pageGone.addEventListener('abort', () => {
+      goneInTime = !answers.has('ready')
+    })
+    await replace()
+    await until('the next page', () => answers.has('ready'))
+    await inPage('0')
+    assert.deepEqual([goneInTime, lastEvent.pageGone.aborted], [true, false])
+  }
+
+  test('tells whoever answers a call when its page is gone', () => replacePage(() => window.reload()))
+
+  test('comes back after its page has crashed, and says when it is gone', async () => {
+    await replacePage(killPage)
     assert.equal(await inPage('document.title'), 'Renamed')
 
     const closed: unknown[] = []
