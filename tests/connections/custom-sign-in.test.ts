@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { after, beforeEach, test } from 'node:test'
 import { startOAuthCallbackServer } from '../../host/connections/oauth/callback-server.ts'
+import type { SlotSignIn } from '../../host/connections/slots/sign-in-slot.ts'
 import { filesHolding } from '../../host/connections/testing/files-holding.ts'
 import { openTestDevice, type TestDevice } from '../../host/connections/testing/test-device.ts'
 import { SignInServer } from '../stand-ins/sign-in-server/sign-in-server.ts'
@@ -19,8 +20,8 @@ beforeEach(() => {
 async function clubApp(device: TestDevice) {
   const app = device.openApp({ club: server.declaration })
   const digest = await app.allow('club')
-  async function beginSignIn(signal?: AbortSignal) {
-    const ended = app.signIn({ slot: 'club', digest, signal })
+  async function beginSignIn(signals: Pick<SlotSignIn, 'signal' | 'pageGone'> = {}) {
+    const ended = app.signIn({ slot: 'club', digest, ...signals })
     ended.catch(() => {})
     const address = await device.nextOpenedAddress()
     return { ended, address, redirectUri: new URL(address).searchParams.get('redirect_uri')! }
@@ -98,7 +99,7 @@ test('a sign-in that goes wrong binds nothing, and closes its port', async () =>
     [/flow cancelled/, () => closing.abort()],
   ]
   for (const [failure, end] of endings) {
-    const { ended, address, redirectUri } = await app.beginSignIn(closing.signal)
+    const { ended, address, redirectUri } = await app.beginSignIn({ signal: closing.signal })
     await end(address)
     await assert.rejects(ended, failure)
     await assertClosed(redirectUri)
@@ -122,6 +123,21 @@ test('a second sign-in is told how long the first may wait, also after a cancell
     message: 'Another connection flow is already active',
     userMessage: /^A sign-in is still waiting in your browser, for \d minutes at most/,
   })
+})
+
+test('a sign-in whose page is gone can still be finished in the browser, until another begins', async () => {
+  using device = openTestDevice()
+  const app = await clubApp(device)
+  const page = new AbortController()
+  const left = await app.beginSignIn({ pageGone: page.signal })
+  page.abort()
+  await fetch(await server.visit(left.address, { login: 'ada' }))
+  await left.ended
+  assert.equal(await app.state('club'), 'connected')
+
+  const forgotten = await app.beginSignIn({ pageGone: page.signal })
+  await app.signInAs('bob')
+  await assert.rejects(forgotten.ended, /flow cancelled/)
 })
 
 test('no browser opens for a slot that is not reviewed, a private endpoint or a client with a secret', async () => {

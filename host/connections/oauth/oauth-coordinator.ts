@@ -28,6 +28,8 @@ interface Flow {
   /** When it gives up waiting for the person. A brokered sign-in waits no longer than a custom one. */
   endsAt: number
   cancellation: AbortController
+  /** Aborts when the page that began it is gone. Then it can still be finished in the browser, until another begins. */
+  pageGone?: AbortSignal
 }
 
 /** The life of every token, from the sign-in to the disconnection. One sign-in runs at a time on the device. */
@@ -56,8 +58,8 @@ export class OAuthCoordinator {
     this.#tokens = new AccountTokens({ repository, vault, renew: this.#renew.bind(this) })
   }
 
-  connectGoogleDrive(request: GoogleSignIn): Promise<ConnectionAccount> {
-    return this.#runFlow(async () => {
+  connectGoogleDrive(request: GoogleSignIn, pageGone?: AbortSignal): Promise<ConnectionAccount> {
+    return this.#runFlow(pageGone, async () => {
       this.#onEvent({ state: 'opening-browser', provider: 'google-drive' })
       const account = await this.#google.signIn(request)
       // Google sends a refresh token only with an account's first consent.
@@ -66,8 +68,8 @@ export class OAuthCoordinator {
     })
   }
 
-  connectCustom({ service, auth, signal }: CustomSignIn): Promise<ConnectionAccount> {
-    return this.#runFlow(async (cancelled) => {
+  connectCustom({ service, auth, signal }: CustomSignIn, pageGone?: AbortSignal): Promise<ConnectionAccount> {
+    return this.#runFlow(pageGone, async (cancelled) => {
       const ended = signal ? AbortSignal.any([signal, cancelled]) : cancelled
       const account = await this.#custom.signIn({ service, auth, signal: ended })
       this.#repository.saveOAuthSetup(account.token.audience, auth)
@@ -104,9 +106,14 @@ export class OAuthCoordinator {
     return { disconnected: true, connectionId }
   }
 
-  async #runFlow(signIn: (cancelled: AbortSignal) => Promise<SignedInAccount>): Promise<ConnectionAccount> {
+  async #runFlow(
+    pageGone: AbortSignal | undefined,
+    signIn: (cancelled: AbortSignal) => Promise<SignedInAccount>,
+  ): Promise<ConnectionAccount> {
+    if (this.#flow?.pageGone?.aborted) this.cancel()
     if (this.#flow) throw flowActive(this.#flow)
-    const flow = { endsAt: Date.now() + OAUTH_CALLBACK_TIMEOUT_MS, cancellation: new AbortController() }
+    const endsAt = Date.now() + OAUTH_CALLBACK_TIMEOUT_MS
+    const flow: Flow = { endsAt, cancellation: new AbortController(), pageGone }
     this.#flow = flow
     try {
       const { token, ...names } = await signIn(flow.cancellation.signal)

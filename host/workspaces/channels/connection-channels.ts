@@ -18,8 +18,8 @@ export function registerConnectionsIpc(
     const requirements = await connections.status({ includeLocalIds: true })
     return { requirements, accounts: globalConnections.listAccounts(), vault }
   })
-  ipc.handle('connection-oauth-start', async (_event, request) => {
-    const connection = await connections.signIn({ ...request, signal: closed.signal })
+  ipc.handle('connection-oauth-start', async ({ pageGone }, request) => {
+    const connection = await connections.signIn({ ...request, signal: closed.signal, pageGone })
     changed()
     return { connection }
   })
