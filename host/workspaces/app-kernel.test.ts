@@ -332,6 +332,44 @@ test('once quitting has begun, no other app is opened or made in the place of on
   assert.deepEqual([app.log, app.registry.list().map(({ name }) => name)], [[`close ${known[0]}`], known])
 })
 
+test('what the person has asked for just before quitting holds at the next start', async () => {
+  const point = { workspace: { name: 'Plants' } } as RecoveryPointManifest
+  type Ask = (kernel: AppKernel, ids: { open: string; other: string }) => Promise<unknown>
+  const cases: [ask: Ask, listed: string[]][] = [
+    [(kernel, { open }) => kernel.trashWorkspace(open), ['Other']],
+    [(kernel, { open }) => kernel.trashWorkspace(open, { deletePermanently: true }), ['Other']],
+    [(kernel, { other }) => kernel.openWorkspace(other), ['Other', 'Open']],
+    [
+      (kernel) => kernel.importRecoveryPrivateCopy({ archiveRoot: '', point }),
+      ['Plants — recovered', 'Open', 'Other'],
+    ],
+  ]
+  for (const [ask, listed] of cases) {
+    using app = openKernel()
+    const { localWorkspaceId: other } = await app.registry.create({ name: 'Other' })
+    const { localWorkspaceId: open } = await app.kernel.createWorkspace({ name: 'Open' })
+    for (const name of ['Other', 'Plants — recovered']) {
+      app.meanwhile[name] = () => {
+        void app.kernel.shutdown()
+        throw new Error('The guest ended while it started')
+      }
+    }
+    await ask(app.kernel, { open, other }).catch(() => {})
+    await app.kernel.shutdown()
+    assert.deepEqual(
+      app.registry.list().map(({ name }) => name),
+      listed,
+    )
+  }
+
+  using app = openKernel()
+  const { localWorkspaceId } = await app.kernel.createWorkspace({ name: 'Only' })
+  const trashed = app.kernel.trashWorkspace(localWorkspaceId)
+  await app.kernel.shutdown()
+  assert.equal((await trashed).lifecycle, 'trash')
+  assert.deepEqual([app.registry.list(), app.log], [[], ['open Only', 'reload', 'close Only']])
+})
+
 test('shut-down waits for a running switch, closes once and refuses what follows', async () => {
   using app = openKernel({
     auth: {

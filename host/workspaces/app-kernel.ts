@@ -243,7 +243,7 @@ export class AppKernel<S extends Session = Session> {
     localWorkspaceId: string,
     { deletePermanently = false }: { deletePermanently?: boolean } = {},
   ): Promise<WorkspaceRecord> {
-    return this.#transition(async () => {
+    const trash = async () => {
       if (this.current()?.localWorkspaceId === localWorkspaceId.toLowerCase()) await this.#openAnother()
       else this.registry.makeRoomToTrash()
       const record = this.registry.trash(localWorkspaceId)
@@ -260,7 +260,8 @@ export class AppKernel<S extends Session = Session> {
       }
       this.#listChanged()
       return record
-    })
+    }
+    return this.#transition(trash, undefined, { whileQuitting: true })
   }
 
   restoreWorkspace(localWorkspaceId: string): WorkspaceRecord {
@@ -315,12 +316,12 @@ export class AppKernel<S extends Session = Session> {
     return this.#transitions.pending
   }
 
-  #transition<T>(operation: () => Promise<T>, success?: string): Promise<T> {
+  #transition<T>(operation: () => Promise<T>, success?: string, { whileQuitting = false } = {}): Promise<T> {
     return this.#transitions.run(async () => {
       const previous = this.activeSession
       let notice: SwitchNotice | null = success ? { tone: 'success', message: success } : null
       try {
-        this.#assertOpen()
+        if (!whileQuitting) this.#assertOpen()
         return await operation()
       } catch (error) {
         const back =
@@ -352,6 +353,8 @@ export class AppKernel<S extends Session = Session> {
     try {
       return await this.#openNew(record)
     } catch (error) {
+      // An import that only quitting has cut off: the next start opens it.
+      if (this.disposed && record.sourceState === 'shaped') throw error
       await this.#discard(record).catch(() => {
         // The person can still delete it, and the first error tells why it could not open.
       })
@@ -385,15 +388,19 @@ export class AppKernel<S extends Session = Session> {
     return this.#replaceOpen(() => target)
   }
 
-  /** For an open app that is to go to the Trash. */
+  /** For an open app that is to go to the Trash. Once quitting has begun it is only closed. */
   async #openAnother(): Promise<void> {
     this.registry.requireRoomToTrash()
     const { localWorkspaceId } = this.#currentRecord()
-    await this.#replaceOpen(() => {
+    const another = () => {
       // Only now: the app may be what fills the disk, and would take this room too.
       this.registry.makeRoomToTrash()
+      this.#assertOpen()
       const other = this.registry.list().find((record) => record.localWorkspaceId !== localWorkspaceId)
       return other ?? this.registry.create()
+    }
+    await this.#replaceOpen(another).catch((error) => {
+      if (!this.disposed || this.activeSession) throw error
     })
   }
 
@@ -446,6 +453,8 @@ export class AppKernel<S extends Session = Session> {
       await session.dispose().catch(() => {
         // The opening failed already, and its reason is the one worth telling.
       })
+      // The next start opens what was chosen last, also when quitting has cut that off.
+      if (markOpened && this.disposed) noteOpening(record)
       throw error
     }
   }
