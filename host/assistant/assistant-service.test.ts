@@ -221,6 +221,21 @@ test('a stop ends the run without an error, and a prompt that crosses it gets a 
   assert.equal((await nextTurn()).request.text, 'Late')
 })
 
+test('what still waits when the app is closed stands in the chat afterwards', async (t) => {
+  const { assistant, nextTurn, stored } = await openAssistant(t)
+  void assistant.prompt({ text: 'One' })
+  const turn = await nextTurn()
+  await assistant.prompt({ id: 'two', text: 'Two' })
+  const closed = assistant.dispose()
+  turn.reject(new Error('Interrupted'))
+  await closed
+  const [request, hint] = stored().messages
+  assert.partialDeepStrictEqual(
+    [request, hint],
+    [{ cutOffBy: 'closed-app' }, { id: 'two', text: 'Not sent: Two' }],
+  )
+})
+
 test('a stop during the checkpoint starts no engine', async (t) => {
   const { take, asked, project } = lateCheckpoint()
   const { assistant, harnesses, stored } = await openAssistant(t, { project })

@@ -6,6 +6,7 @@ import type {
   ConversationInfo,
   ConversationMessage,
   ModelInfo,
+  NotSent,
 } from '../../core/records/assistant-records.ts'
 import { parseProviderId } from '../engines/engine-catalog.ts'
 import {
@@ -114,13 +115,15 @@ export class ConversationSession {
   }
 
   /** Resolves when the conversation is on disk. */
-  async endTurn(opener: ConversationMessage, end: TurnEnd): Promise<void> {
+  async endTurn(opener: ConversationMessage, end: TurnEnd, notSent: readonly NotSent[]): Promise<void> {
     this.recorder.endRun()
     const { runs, messages } = this.#conversation
     opener.endedAt = now()
     if (end.outcome === 'stopped') opener.stopped = true
     else if (end.outcome === 'cut-off') opener.cutOffBy = end.by
     else if (end.outcome === 'failed') messages.push(newMessage('error', { id: end.id, text: end.error }))
+    // The page shows the same, but after a quit only the chat can tell it.
+    for (const { id, text } of notSent) messages.push(newMessage('hint', { id, text: `Not sent: ${text}` }))
     const run = runs.findLast(({ status }) => status === 'running')
     if (run) Object.assign(run, { status: STATUS[end.outcome], endedAt: opener.endedAt })
     await this.store.save(this.#conversation)

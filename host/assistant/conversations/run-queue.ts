@@ -256,7 +256,7 @@ export class RunQueue {
     const { chat, stop } = run
     const { signal } = stop
     chat.beginTurn(opener, choice?.model)
-    if (!choice) return this.#endTurn(opener, endOf(run), chat)
+    if (!choice) return this.#endTurn(opener, endOf(run), run)
 
     const preparing = this.#prepare(titleOf(opener))
     let failure: unknown
@@ -271,12 +271,12 @@ export class RunQueue {
     const preparation = await preparing
     const end = endOf(run, failure)
     if (end.outcome === 'finished') void this.#attempt('settle turn', () => this.#settle(preparation))
-    return this.#endTurn(opener, end, chat)
+    return this.#endTurn(opener, end, run)
   }
 
   /** A chat that can't be saved is a failure of the turn. */
-  #endTurn(opener: ConversationMessage, end: TurnEnd, chat: ConversationSession): Promise<TurnEnd> {
-    return chat.endTurn(opener, end).then(() => end, failed)
+  #endTurn(opener: ConversationMessage, end: TurnEnd, { chat, notSent }: Run): Promise<TurnEnd> {
+    return chat.endTurn(opener, end, notSent).then(() => end, failed)
   }
 
   /** The source as it is before the turn becomes a checkpoint, unless the last one has it. */
