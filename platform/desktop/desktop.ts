@@ -57,7 +57,10 @@ export interface DesktopApplication {
   whenReady(): Promise<void>
   readonly isReady: boolean
 
-  /** False when another process has the lock of `paths.data`; that process gets the data first. */
+  /**
+   * False when another process has the lock of `paths.data`; that process gets the data first. Rejects with a
+   * `DesktopError` when that one is ending and takes too long.
+   */
   requestSingleInstanceLock(data: unknown): Promise<boolean>
   releaseSingleInstanceLock(): Promise<void>
   /** A listener returns false while this process ends: the second one then waits a while to take its place. */
@@ -96,7 +99,7 @@ export interface QuitEvent {
 
 /**
  * Its `code` is one of `NO_DISPLAY`, `NO_BROWSER`, `BROWSER_FAILED`, `WINDOW_CLOSED`, `LOAD_FAILED`, `LOAD_REPLACED`,
- * `PAGE_CRASHED`, `NO_KEYRING`, `SEALED_DATA`, `CLIPBOARD`, `TOOL_MISSING` and `TOOL_FAILED`.
+ * `PAGE_CRASHED`, `STILL_CLOSING`, `NO_KEYRING`, `SEALED_DATA`, `CLIPBOARD`, `TOOL_MISSING` and `TOOL_FAILED`.
  */
 export interface DesktopFailure extends Error {
   readonly code: string

@@ -54,3 +54,17 @@ test('a process that is started while the one before it ends takes its place, ho
   assert.equal(await next.acquire(null), true)
   await next.release()
 })
+
+test('a process that is started while the one before it doesn’t end says so', async (t) => {
+  const folder = surroundings(t).path('data')
+  const now = performance.now.bind(performance)
+  let passed = 0
+  t.mock.method(performance, 'now', () => now() + passed)
+  const ending = new InstanceLock(folder, () => {
+    passed += 30_000
+    return false
+  })
+  assert.equal(await ending.acquire(null), true)
+  await assert.rejects(new InstanceLock(folder, () => {}).acquire(null), { code: 'STILL_CLOSING' })
+  await ending.release()
+})

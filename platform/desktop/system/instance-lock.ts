@@ -2,10 +2,11 @@ import { closeSync, mkdirSync, openSync, rmSync } from 'node:fs'
 import net from 'node:net'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { DesktopError } from '../desktop-error.ts'
 
 const HELLO_LIMIT = 64 * 1024
 const HELLO_TIMEOUT_MS = 3000
-/** An application that quits may have a Recovery point to finish. */
+/** An application that quits may have a Recovery point or an export to finish. */
 const ENDING_LIMIT_MS = 120_000
 const RETRY_MS = 50
 const SQLITE_BUSY = 5
@@ -28,12 +29,16 @@ export class InstanceLock {
     this.#heard = heard
   }
 
-  /** False when another process has the lock; it was told `data`, unless it is too busy to listen. */
+  /**
+   * False when another process has the lock; it was told `data`, unless it is too busy to listen. Fails with
+   * `STILL_CLOSING` when that one takes too long to end.
+   */
   async acquire(data: unknown): Promise<boolean> {
     if (this.#lock) return true
     mkdirSync(this.#directory, { recursive: true, mode: 0o700 })
     const lastMoment = performance.now() + ENDING_LIMIT_MS
     let deadline = performance.now() + HELLO_TIMEOUT_MS
+    let isEnding = false
     for (;;) {
       if (this.#takeLock()) {
         await this.#listen()
@@ -41,12 +46,17 @@ export class InstanceLock {
       }
       // Nobody listens yet in a process that just started, and no more in one that ends: look at the lock again.
       const left = deadline - performance.now()
-      const answer = left > 0 ? await hello(this.#socketPath(), data, left) : HEARD
-      if (answer === HEARD) {
+      const answer = left > 0 ? await hello(this.#socketPath(), data, left) : null
+      if (answer === HEARD || answer === null) {
         await this.release()
-        return false
+        if (answer === HEARD || !isEnding) return false
+        const message = 'The Quorlin that was open before is still closing. Open it again in a few minutes.'
+        throw new DesktopError('STILL_CLOSING', message)
       }
-      if (answer === ENDING) deadline = Math.min(lastMoment, performance.now() + HELLO_TIMEOUT_MS)
+      if (answer === ENDING) {
+        isEnding = true
+        deadline = lastMoment
+      }
       await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
     }
   }
