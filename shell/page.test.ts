@@ -340,6 +340,53 @@ test('what fails in the app is reported with its place in the source', async () 
   await app.evaluate(() => console.error(new Error('Nothing answers at http://[fd00:1:2::3]/')))
 })
 
+test('after the assistant’s turn, a page that lacks a part of the app is loaded anew, and a sound one is left alone', async () => {
+  let app = await showApp()
+  await page.route(`${stage.appOrigin}/lost*`, (route) => route.fulfill({ status: 404 }))
+  await page.route(`${stage.appOrigin}/changed.svg`, (route) => {
+    const changedAt = new Date(Date.now() + 2000).toUTCString()
+    const headers = { 'content-type': 'image/svg+xml', 'last-modified': changedAt }
+    return route.fulfill({ headers, body: '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>' })
+  })
+  const turnEnds = () =>
+    page.evaluate(() => {
+      const now = Date.now()
+      scriptedHost.send('onReloadApp', { ifMissed: { turnBeganAt: now, changedAt: now } })
+    })
+  const asked = app.evaluate(
+    () =>
+      new Promise<void>((resolve) =>
+        addEventListener('message', ({ data }) => data.__quorlin === 'page-state' && setTimeout(resolve)),
+      ),
+  )
+  await app.evaluate(async () => {
+    await fetch('/lost.json')
+    const lost = Object.assign(new Image(), { src: '/lost.png' })
+    document.body.append(lost)
+    await lost.decode().catch(() => {})
+  })
+  const loads = (await calls('workspaceUrl')).length
+  await turnEnds()
+  await asked
+  await settled()
+  assert.equal((await calls('workspaceUrl')).length, loads)
+
+  const failures: (() => unknown)[] = [
+    () => import(`${origin}/lost.js`).catch(() => {}),
+    () => document.body.style.setProperty('background', 'url(/changed.svg)'),
+    () => console.error('[vite]', 'Failed to reload /src/App.tsx. This could be due to syntax errors'),
+    () => document.querySelector('main')!.remove(),
+  ]
+  for (const fail of failures) {
+    await app.evaluate(fail)
+    const replaced = page.waitForEvent('framedetached')
+    await turnEnds()
+    await replaced
+    await page.locator('iframe:not([inert])').waitFor()
+    app = page.frames().find((frame) => frame.url().startsWith(stage.appOrigin))!
+  }
+})
+
 test('an app whose server bundled a package anew meanwhile is loaded once more, and no oftener', async () => {
   const app = await showApp()
   await page.route(`${stage.appOrigin}/package.js`, (route) => route.fulfill({ status: 504 }))

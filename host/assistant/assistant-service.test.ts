@@ -41,7 +41,7 @@ async function openAssistant(t: TestContext, overrides: Partial<AssistantService
   const events: AgentEvent[] = []
   const harnesses: ScriptedHarness[] = []
   const warnings: unknown[] = []
-  const app = { signature: 'blank', checkpoints: [] as string[], restarts: 0, shaped: false }
+  const app = { signature: 'blank', checkpoints: [] as string[], restarts: 0, shaped: false, shown: 0 }
   const chat = Promise.withResolvers<OpenConversation>()
   const models = {
     current: GPT as ModelInfo | null,
@@ -75,6 +75,7 @@ async function openAssistant(t: TestContext, overrides: Partial<AssistantService
     appReleased: async () => {},
     sourceSignature: async () => app.signature,
     onSourceChanged: () => Object.assign(app, { shaped: true }),
+    showChangedSource: () => app.shown++,
     ...overrides,
   })
   t.after(async () => {
@@ -193,7 +194,7 @@ test('a failed run drops the queue, and the next prompt resumes the thread with 
     },
   ])
   assert.deepEqual(ofType('queue').at(-1)?.followUp, [])
-  assert.equal(app.restarts, 0)
+  assert.equal(app.restarts, 1)
   await completeTurn('Three')
   assert.deepEqual(
     stored().messages.map(({ text }) => text),
@@ -234,6 +235,29 @@ test('what still waits when the app is closed stands in the chat afterwards', as
     [request, hint],
     [{ cutOffBy: 'closed-app' }, { id: 'two', text: 'Not sent: Two' }],
   )
+})
+
+test('however a turn ends, the page shows the source that it has changed, and only a stop restarts no server', async (t) => {
+  const { assistant, app, nextTurn } = await openAssistant(t)
+  const ends: [end: string, changed: boolean][] = [
+    ['finished', false],
+    ['finished', true],
+    ['failed', true],
+    ['stopped', true],
+  ]
+  let shown = 0
+  for (const [end, changed] of ends) {
+    const run = assistant.prompt({ text: end })
+    const { resolve, reject } = await nextTurn()
+    if (changed) app.signature += '.'
+    if (end === 'finished') resolve()
+    else reject(new Error('Interrupted'))
+    if (end === 'stopped') await assistant.abort()
+    await run
+    if (changed) shown++
+    await until(`the page after a turn that has ${end}`, () => app.shown === shown, { every: 1 })
+  }
+  assert.equal(app.restarts, 3)
 })
 
 test('a stop during the checkpoint starts no engine', async (t) => {

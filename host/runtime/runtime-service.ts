@@ -138,6 +138,8 @@ export class RuntimeService implements AppControl {
     try {
       await this.ensureDependencies({ ...step, force: reinstall })
     } catch (error) {
+      // Once that is mended, the app is to start.
+      if (!step.signal.aborted) this.appRuntime.startedSource = await this.#backendSignature()
       throw await this.#startFailed(error)
     }
   }
@@ -174,10 +176,14 @@ export class RuntimeService implements AppControl {
     return endOfOutput(current.map(({ text }) => text).join(''))
   }
 
-  /** After the assistant's turn: restarts a live app whose server runs older source. */
+  /**
+   * After the assistant's turn: restarts an app whose server runs older source, or has crashed on it. The assistant may
+   * have mended it since, and not tried again.
+   */
   async restartIfBackendChanged(): Promise<AppRuntimeStatus | null> {
     const life = this.#life
-    const isQuiet = () => life.state.name === 'live' && !life.busy
+    const hasCrashed = () => life.state.name === 'crashed' && life.wanted === 'running'
+    const isQuiet = () => (life.state.name === 'live' || hasCrashed()) && !life.busy
     if (!isQuiet()) return null
     const signature = await this.#backendSignature()
     if (signature === this.appRuntime.startedSource || !isQuiet()) return null

@@ -28,8 +28,8 @@ function consoleText(values: unknown[]): string {
   return [text, ...rest.map(textOf)].join(' ')
 }
 
-/** Tells the window of every uncaught error and everything that the app logs as an error, in order. */
-export function reportErrors(send: Send): void {
+/** Tells the window of every uncaught error and everything that the app logs as an error, in order. `logged` gets it at once. */
+export function reportErrors(send: Send, logged: (text: string) => void): void {
   const withinLimit = reportLimit()
   let last = Promise.resolve()
 
@@ -70,6 +70,8 @@ export function reportErrors(send: Send): void {
     const thrown = values.find((value) => value instanceof Error)
     const here: { stack?: string } = {}
     if (!thrown) Error.captureStackTrace(here, error)
-    report('console.error', consoleText(values), thrown?.stack ?? here.stack)
+    const text = consoleText(values)
+    logged(text)
+    report('console.error', text, thrown?.stack ?? here.stack)
   }
 }

@@ -1,12 +1,14 @@
 import { type RefObject, useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { shellApi } from '../bridge/bridge.ts'
+import { toastFailure } from '../bridge/call-results.ts'
 import { ReportIssueButton } from '../bug-report/report-issue-button.tsx'
 import { Button } from '../controls/button.tsx'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { type FrameTarget, superviseFrame } from './frame-load.ts'
+import { followChange } from './missed-change.ts'
 import { PreviewCard, PreviewProgress } from './preview-cards.tsx'
-import { hearFrame } from './preview-messages.ts'
+import { askPageState, hearFrame } from './preview-messages.ts'
 import { previewTexts } from './texts.ts'
 
 interface PreviewFrameProps extends FrameTarget {
@@ -22,6 +24,8 @@ function cancelPicker() {
 export function PreviewFrame({ frame, timeoutMs, ...target }: PreviewFrameProps) {
   const [supervisor] = useState(() => superviseFrame(target, timeoutMs, cancelPicker))
   const { attempt, retries, phase } = useStore(supervisor.store)
+  const change = useShellUiStore(({ sourceChange }) => sourceChange)
+  const [framedAt] = useState(Date.now)
 
   useEffect(() => {
     supervisor.start()
@@ -35,6 +39,19 @@ export function PreviewFrame({ frame, timeoutMs, ...target }: PreviewFrameProps)
       supervisor.dispose()
     }
   }, [supervisor, frame, target.url])
+
+  useEffect(() => {
+    if (!change || phase === 'loading') return
+    const replaced = new AbortController()
+    const ask = async () => {
+      // One that has never opened has nothing to say.
+      const page = phase === 'loaded' && (await askPageState(() => frame.current?.contentWindow, target.url))
+      // Whatever it says, it is no older than its frame.
+      return page ? { ...page, openedAt: Math.max(page.openedAt, framedAt) } : null
+    }
+    followChange(change, ask, replaced.signal).catch(toastFailure)
+    return () => replaced.abort()
+  }, [change, phase, frame, target.url, framedAt])
 
   function crashed() {
     supervisor.crashed()

@@ -2,6 +2,7 @@ import { toast } from 'sonner'
 import type { ChannelArgument } from '../../host/core/ipc/channels.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { toastFailure } from '../bridge/call-results.ts'
+import type { PageState } from '../preview-script/page-state.ts'
 import { reportLimit } from '../preview-script/report-limit.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { sanitizePickedElement } from './picked-element.ts'
@@ -15,6 +16,7 @@ export type PreviewMessage =
   | { kind: 'element-picker:error'; error: unknown }
   | { kind: 'file:save-copy'; reference: unknown }
   | { kind: 'document' }
+  | { kind: 'page-state'; state: PageState }
   | { kind: 'diag'; report: DiagReport }
 
 /** The origin that messages of this page carry; null for an address whose page has none. */
@@ -67,6 +69,11 @@ export function readPreviewMessage(data: unknown, origin: string): PreviewMessag
       return { kind: message.__quorlin, error: message.error }
     case 'file:save-copy':
       return { kind: message.__quorlin, reference: message.reference }
+    case 'page-state': {
+      const { openedAt, inUse } = message
+      const shows = message.shows === 'nothing' || message.shows === 'a part' ? message.shows : 'everything'
+      return { kind: 'page-state', state: { openedAt: Number(openedAt), shows, inUse: !!inUse } }
+    }
     case 'diag': {
       const report = readDiag(message, origin)
       return report && { kind: 'diag', report }
@@ -92,6 +99,26 @@ export function hearFrame(
   }
   globalThis.addEventListener('message', hear)
   return () => globalThis.removeEventListener('message', hear)
+}
+
+/** A page that hasn't answered by then hangs. */
+const PAGE_ANSWERS_MS = 5000
+
+/** Null when the page in the frame doesn't answer. */
+export function askPageState(
+  frameWindow: () => Window | null | undefined,
+  url: string,
+): Promise<PageState | null> {
+  const { promise, resolve } = Promise.withResolvers<PageState | null>()
+  const timer = setTimeout(resolve, PAGE_ANSWERS_MS, null)
+  const stopHearing = hearFrame(frameWindow, url, (message) => {
+    if (message.kind === 'page-state') resolve(message.state)
+  })
+  frameWindow()?.postMessage({ __quorlin: 'page-state' }, pageOrigin(url) ?? '/')
+  return promise.finally(() => {
+    clearTimeout(timer)
+    stopHearing()
+  })
 }
 
 /** Does what the app's page asks for. */

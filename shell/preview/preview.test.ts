@@ -2,10 +2,12 @@ import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import type { AppRuntimeStatus, RuntimeSetupStatus } from '../../host/core/records/runtime-records.ts'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
+import type { PageState } from '../preview-script/page-state.ts'
 import { runtimeStatus } from '../testing/small-host.ts'
 import { freshPage } from '../testing/store-stage.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { superviseFrame } from './frame-load.ts'
+import { followChange, reloadDue } from './missed-change.ts'
 import { previewCover } from './preview-cover.ts'
 import { readPreviewMessage } from './preview-messages.ts'
 import { runtimeSetupMessage } from './runtime-setup.ts'
@@ -93,6 +95,48 @@ test('a page that does not load, or crashes, is opened once more, then given up,
   useShellUiStore.setState({ iframeRevision: 1 })
   t.mock.timers.tick(30_000)
   assert.equal(frame.store.getState().attempt, 5, 'a frame that was replaced is left alone')
+})
+
+test('after a turn, a page loads anew that may have missed what the turn has changed', () => {
+  const change = { turnBeganAt: 10_000, changedAt: 20_000 }
+  const cases: [openedAt: number, shows: PageState['shows'], due: number | null][] = [
+    [5000, 'everything', null],
+    [5000, 'a part', 20_500],
+    [5000, 'nothing', 20_500],
+    [15_000, 'everything', 20_500],
+    [20_050, 'everything', null],
+    [21_000, 'a part', null],
+    [21_000, 'nothing', 25_000],
+    [25_000, 'nothing', null],
+  ]
+  for (const [openedAt, shows, due] of cases)
+    assert.equal(reloadDue(change, { openedAt, shows }), due, `opened at ${openedAt}, shows ${shows}`)
+})
+
+test('a page that has missed a change loads anew once nobody writes in it or points at it', async (t) => {
+  const change = { turnBeganAt: 10, changedAt: 20 }
+  const missed: PageState = { openedAt: 5, shows: 'nothing', inUse: false }
+  const cases: [answers: (PageState | null)[], reloads: number, settled: boolean][] = [
+    [[{ ...missed, inUse: true }, missed], 1, false],
+    [[null], 1, true],
+    [[{ ...missed, shows: 'everything' }], 0, true],
+  ]
+  for (const [answers, reloads, settled] of cases) {
+    freshPage()
+    useShellUiStore.getState().followChange(change)
+    await followChange(change, async () => answers.shift()!, t.signal)
+    const { iframeRevision, sourceChange } = useShellUiStore.getState()
+    assert.deepEqual([answers, iframeRevision, sourceChange], [[], reloads, settled ? null : change])
+  }
+
+  useShellUiStore.getState().startElementPicker()
+  let asked = 0
+  const ask = async () => {
+    if (++asked === 2) useShellUiStore.getState().cancelElementPicker()
+    return missed
+  }
+  await followChange(change, ask, t.signal)
+  assert.equal(asked, 2)
 })
 
 test('what the app’s page posts is cut to what the host takes', () => {

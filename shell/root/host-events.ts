@@ -28,7 +28,11 @@ const reactions: Partial<Subscriptions> = {
   onZenChanged: ({ zen }) => useShellUiStore.getState().setZen(Boolean(zen)),
   onRuntimeSetupStatus: (status) => useShellUiStore.getState().setRuntimeSetupStatus(status),
   onAppRuntimeStatus: (status) => useShellUiStore.getState().setRuntimeStatus(status),
-  onReloadApp: () => void useShellUiStore.getState().refreshFrame().catch(toastFailure),
+  onReloadApp({ ifMissed }) {
+    const { followChange, refreshFrame } = useShellUiStore.getState()
+    if (ifMissed) followChange(ifMissed)
+    else void refreshFrame().catch(toastFailure)
+  },
   onModelsChanged: receiveModels,
   onAuthChanged: ({ status }) => useSettingsStore.getState().setProviderStatus(status),
   onAuthLoginEvent: (event) => useSettingsStore.getState().handleAuthLoginEvent(event),

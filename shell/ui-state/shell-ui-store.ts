@@ -1,5 +1,9 @@
 import { create } from 'zustand'
-import type { AppRuntimeStatus, RuntimeSetupStatus } from '../../host/core/records/runtime-records.ts'
+import type {
+  AppRuntimeStatus,
+  RuntimeSetupStatus,
+  SourceChange,
+} from '../../host/core/records/runtime-records.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { unwrapResult } from '../bridge/call-results.ts'
 import type { PickedElement } from '../preview/picked-element.ts'
@@ -20,6 +24,8 @@ interface ShellUi {
   commandOpen: boolean
   iframeUrl: string
   iframeRevision: number
+  /** The assistant's latest change that the app's page may have missed. */
+  sourceChange: SourceChange | null
   runtimeStatus: AppRuntimeStatus
   runtimeSetupStatus: RuntimeSetupStatus
   runtimeSetupBusy: boolean
@@ -44,6 +50,8 @@ interface ShellUi {
   prepareRuntime(): Promise<void>
   setRuntimeSetupStatus(status: RuntimeSetupStatus): void
   refreshFrame(): Promise<void>
+  followChange(change: SourceChange): void
+  settleChange(change: SourceChange): void
   startElementPicker(): void
   cancelElementPicker(): void
   receivePickedElement(element: PickedElement): void
@@ -61,6 +69,7 @@ export const useShellUiStore = create<ShellUi>()((set) => ({
   commandOpen: false,
   iframeUrl: '',
   iframeRevision: 0,
+  sourceChange: null,
   runtimeStatus: { state: 'starting', url: null, error: null, phase: null },
   runtimeSetupStatus: { state: 'ready', executionAllowed: true, error: null },
   runtimeSetupBusy: false,
@@ -104,9 +113,13 @@ export const useShellUiStore = create<ShellUi>()((set) => ({
   },
   setRuntimeSetupStatus: (runtimeSetupStatus) => set({ runtimeSetupStatus }),
   async refreshFrame() {
-    const iframeUrl = unwrapResult(await shellApi().workspaceUrl())
-    set((state) => ({ iframeUrl, iframeRevision: state.iframeRevision + 1 }))
+    // Before the answer: the app may come up meanwhile, and would be loaded twice.
+    set((state) => ({ iframeRevision: state.iframeRevision + 1 }))
+    set({ iframeUrl: unwrapResult(await shellApi().workspaceUrl()) })
   },
+  followChange: (sourceChange) => set({ sourceChange }),
+  settleChange: (change) =>
+    set(({ sourceChange }) => (sourceChange === change ? { sourceChange: null } : {})),
 
   startElementPicker: () => set({ elementPickerActive: true }),
   cancelElementPicker: () => set({ elementPickerActive: false }),

@@ -29,6 +29,8 @@ export interface RunSurroundings {
   /** Changes whenever a file of the app's source does. */
   sourceSignature(): Promise<string>
   onSourceChanged(): unknown
+  /** The app's page may have missed what a turn has changed, however the turn has ended. */
+  showChangedSource(turnBeganAt: number): unknown
   project: Pick<ProjectLifecycle, 'create'>
   runtime: Pick<ToolServices['runtime'], 'restartIfBackendChanged' | 'cancelBackendRestart'>
   turnWatch: {
@@ -62,6 +64,7 @@ interface TurnPreparation {
   before: unknown
   /** The signature of the source; null when it could not be taken. */
   signature: string | null
+  beganAt: number
 }
 
 interface Run {
@@ -263,14 +266,14 @@ export class RunQueue {
     try {
       const request = { text, images, model: choice.model.id, thinkingLevel: choice.thinkingLevel }
       await this.#converse(request, preparing, run)
-      if (!signal.aborted) await this.#restartApp(signal)
     } catch (error) {
       failure = error
       await this.#dropEngine()
     }
+    if (!signal.aborted) await this.#restartApp(signal)
     const preparation = await preparing
     const end = endOf(run, failure)
-    if (end.outcome === 'finished') void this.#attempt('settle turn', () => this.#settle(preparation))
+    void this.#attempt('settle turn', () => this.#settle(preparation, end))
     return this.#endTurn(opener, end, run)
   }
 
@@ -282,6 +285,7 @@ export class RunQueue {
   /** The source as it is before the turn becomes a checkpoint, unless the last one has it. */
   async #prepare(title: string): Promise<TurnPreparation> {
     const { turnWatch, sourceSignature, project } = this.#app
+    const beganAt = Date.now()
     const before = await this.#attempt('capture foreground state', () =>
       turnWatch.captureForegroundTurnState(),
     )
@@ -292,7 +296,7 @@ export class RunQueue {
         this.#checkpointed = signature
       })
     }
-    return { before, signature }
+    return { before, signature, beganAt }
   }
 
   async #converse(request: TurnRequest, preparing: Promise<unknown>, { chat, stop }: Run): Promise<void> {
@@ -309,7 +313,7 @@ export class RunQueue {
     await this.#engine.prompt(request, { ready: preparing, signal })
   }
 
-  /** Only if its server's code has changed. */
+  /** Only if its server's code has changed: what a failed turn leaves must run too. */
   async #restartApp(signal: AbortSignal): Promise<void> {
     const { runtime } = this.#app
     const restart = this.#attempt('restart app backend', () => runtime.restartIfBackendChanged())
@@ -318,9 +322,12 @@ export class RunQueue {
     )
   }
 
-  async #settle({ before, signature }: TurnPreparation): Promise<void> {
-    const { sourceSignature, onSourceChanged, turnWatch } = this.#app
-    if (signature !== null && signature !== (await sourceSignature())) onSourceChanged()
+  async #settle({ before, signature, beganAt }: TurnPreparation, { outcome }: TurnEnd): Promise<void> {
+    const { sourceSignature, showChangedSource, onSourceChanged, turnWatch } = this.#app
+    const hasChanged = signature !== null && signature !== (await sourceSignature())
+    if (hasChanged) await showChangedSource(beganAt)
+    if (outcome !== 'finished') return
+    if (hasChanged) onSourceChanged()
     await turnWatch.onForegroundTurnSettled(before)
   }
 

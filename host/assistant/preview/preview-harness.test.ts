@@ -12,7 +12,11 @@ import { openPreview, PATIENT_MS, refNamed } from './testing/open-preview.ts'
 
 let html = ''
 let appUrl = ''
-const opened = openPreview(() => appUrl)
+let sourceChangedAt = 0
+const opened = openPreview(
+  () => appUrl,
+  async () => sourceChangedAt,
+)
 const { around, preview, diagnostics, limitCallsTo } = opened
 after(() => opened[Symbol.asyncDispose]())
 
@@ -78,6 +82,17 @@ test('of 300 buttons the first 120 visible ones are listed in reading order, bes
     width: 1024,
     height: 768,
   })
+})
+
+test('a change of the source is looked at in a new page, unless the agent has used the page since', async () => {
+  const snapshot = await show(
+    '<button onclick="state.textContent = `is open`">Open</button><p id="state">is closed</p>',
+  )
+  sourceChangedAt = Date.now()
+  await act({ action: 'click', ref: refNamed(snapshot, 'Open') })
+  assert.match(await act({}), /is open/)
+  sourceChangedAt = Date.now()
+  assert.match(await act({}), /is closed/)
 })
 
 test('every kind of field is filled as a person would, and a password is never shown', async () => {

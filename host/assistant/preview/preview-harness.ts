@@ -25,7 +25,7 @@ function notAllowed(url: string): string {
 export function createPreviewHarness(
   options: PreviewWindowOptions & { timeLimits?: PreviewTimeLimits },
 ): PreviewHarness {
-  const { workspaceUrl, diagnostics } = options
+  const { workspaceUrl, lastSourceChange, diagnostics } = options
   // Opening and destroying take turns, so that a window that is just opening is never left behind.
   const windowChanges = new SerialQueue()
   let page: PreviewPage | null = null
@@ -48,33 +48,51 @@ export function createPreviewHarness(
 
   const reset = () => windowChanges.run(async () => page?.window.destroy())
 
-  return {
-    run(args, signal) {
-      const { action = 'snapshot' } = args
-      const context = { loadedPage, refs: () => livePage()?.refs ?? new Map(), signal }
-      return reportingFailure(`preview.${action}`, () =>
-        untilAborted(PREVIEW_ACTIONS[action](args, context), signal),
-      )
-    },
-
-    async reload() {
-      await livePage()?.destroyIfHung()
-      const current = livePage()
-      if (!current) return
-      const url = workspaceUrl()
-      if (!URL.canParse(url)) {
-        diagnostics.record({
-          kind: 'preview',
-          level: 'warn',
-          message: `Preview reload failed: ${notAllowed(url)}`,
-        })
-        return reset()
-      }
-      await current.load(url).catch(() => {
-        // The window records a failed load, and the next action loads again.
+  async function reload(): Promise<void> {
+    await livePage()?.destroyIfHung()
+    const current = livePage()
+    if (!current) return
+    const url = workspaceUrl()
+    if (!URL.canParse(url)) {
+      diagnostics.record({
+        kind: 'preview',
+        level: 'warn',
+        message: `Preview reload failed: ${notAllowed(url)}`,
       })
-    },
+      return reset()
+    }
+    await current.load(url).catch(() => {
+      // The window records a failed load, and the next action loads again.
+    })
+  }
 
+  /**
+   * After an error, a page can miss what is changed later. So each change is looked at in a new one, unless the agent
+   * has used the page since: it may have opened what it now wants to see.
+   */
+  async function showChangedSource(): Promise<void> {
+    const current = livePage()
+    if (!current || !workspaceUrl()) return
+    if ((await lastSourceChange()) > current.shownAt) await reload()
+  }
+
+  async function act(args: PreviewArgs, signal?: AbortSignal): Promise<ToolResult> {
+    const { action = 'snapshot' } = args
+    if (action === 'snapshot') await showChangedSource()
+    const result = await PREVIEW_ACTIONS[action](args, {
+      loadedPage,
+      refs: () => livePage()?.refs ?? new Map(),
+      signal,
+    })
+    const current = livePage()
+    if (current && action !== 'snapshot' && action !== 'wait') current.shownAt = Date.now()
+    return result
+  }
+
+  return {
+    run: (args, signal) =>
+      reportingFailure(`preview.${args.action ?? 'snapshot'}`, () => untilAborted(act(args, signal), signal)),
+    reload,
     reset,
 
     close() {

@@ -25,9 +25,15 @@ const MAX_MOTION_MS = 1500
 const READY_SCRIPT = `document.readyState !== 'loading' ||
   new Promise((resolve) => document.addEventListener('DOMContentLoaded', () => resolve(true)))`
 
+/** React shows what a page has fetched for its waiting parts up to 300 ms late. */
+const HELD_BACK_MS = 320
+
 /** Resolves when nothing in the page has changed for a moment, or after `ms`. */
 const quietScript = (ms: number) => `new Promise((resolve) => {
-  const moment = () => setTimeout(end, ${QUIET_MS})
+  const loadedAt = performance.getEntriesByType('navigation')[0]?.domContentLoadedEventEnd ?? 0
+  const mayHoldBack = () => performance.getEntriesByType('resource').some(({ startTime, responseEnd }) =>
+    startTime > loadedAt && performance.now() - responseEnd < ${HELD_BACK_MS})
+  const moment = () => setTimeout(() => mayHoldBack() ? quiet = moment() : end(), ${QUIET_MS})
   let quiet = moment()
   const observer = new MutationObserver(() => {
     clearTimeout(quiet)
@@ -56,6 +62,8 @@ export class PreviewPage {
   readonly limits: PreviewTimeLimits
   /** Of the latest snapshot, each with its element's name; none after a navigation. */
   refs: ReadonlyMap<string, string> = new Map()
+  /** When the page was loaded, or used last, in milliseconds since 1970. */
+  shownAt = 0
   #pendingLoad: Promise<void> | null = null
   #settled = false
   #lastCallTimedOut = false
@@ -71,6 +79,7 @@ export class PreviewPage {
 
   load(url: string): Promise<void> {
     this.refs = new Map()
+    this.shownAt = Date.now()
     const loading = this.#load(url).finally(() => {
       if (this.#pendingLoad === loading) this.#pendingLoad = null
     })

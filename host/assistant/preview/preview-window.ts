@@ -8,6 +8,8 @@ const NAVIGATION_ABORTED = -3
 export interface PreviewWindowOptions {
   /** Where the app answers; empty while it doesn't run. */
   workspaceUrl: () => string
+  /** When the app's source was changed last, in milliseconds since 1970. */
+  lastSourceChange: () => Promise<number>
   diagnostics: Pick<DiagnosticsRecorder, 'record'>
   viewport?: { width: number; height: number }
   createWindow: Desktop['createOffscreenWindow']

@@ -24,7 +24,7 @@ import type {
 import type { DesignChange, DesignPackCatalog } from '../records/design-records.ts'
 import type { DiagnosticRecord } from '../records/diagnostic-record.ts'
 import type { RecoveryProgress, RecoveryStatus } from '../records/recovery-records.ts'
-import type { AppRuntimeStatus, RuntimeSetupStatus } from '../records/runtime-records.ts'
+import type { AppRuntimeStatus, RuntimeSetupStatus, SourceChange } from '../records/runtime-records.ts'
 import type { SharingStatus } from '../records/sharing-records.ts'
 import type {
   CheckpointEntry,
@@ -354,7 +354,8 @@ export interface ShellEvents {
   'connection-activation-required': { requirements: ConnectionActivationRequirement[] }
   'connection-oauth-event': ConnectionOAuthEvent
   'checkpoints-changed': Nothing
-  'reload-app': Nothing
+  /** With `ifMissed`, only a page that doesn't show this change loads anew. */
+  'reload-app': { ifMissed?: SourceChange }
   'auth-login-event': AuthLoginEvent
   'auth-changed': { status: AuthStatus }
   'models-changed': ModelsPayload

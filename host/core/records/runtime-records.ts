@@ -38,6 +38,12 @@ export type AppRuntimePhase =
   | 'restarting unchanged project after replacement failure'
   | 'activation failed; restoring the previous source'
 
+/** What the window is told after a turn of the assistant that has changed the source. Both in milliseconds since 1970. */
+export interface SourceChange {
+  turnBeganAt: number
+  changedAt: number
+}
+
 /** The page reads `state`, `phase`, `url` and `error`; the other members describe the app's process. */
 export interface AppRuntimeStatus extends Partial<Omit<AppProcessStatus, 'state' | 'error'>> {
   state: AppRuntimeState

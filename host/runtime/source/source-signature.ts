@@ -1,3 +1,4 @@
+import { lstatSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
 import { SourceFolder } from '../../core/files/source-folder.ts'
 import { isPortableSourcePath } from './portable-source.ts'
@@ -32,4 +33,34 @@ export function sourceTreeSignature(
     return ''
   }
   return parts.sort().join('|')
+}
+
+/**
+ * When the source was changed last, in milliseconds since 1970. A folder's time tells what was deleted, moved or
+ * unpacked with an old time of its own.
+ */
+export function lastSourceChange(root: string): number {
+  const now = Date.now()
+  let last = 0
+  const note = (stats: Stats | null) => {
+    // A time that has yet to come was made up.
+    if (stats && stats.mtimeMs <= now) last = Math.max(last, stats.mtimeMs)
+  }
+  const visit = (folder: SourceFolder) => {
+    for (const { name, kind } of folder.entries()) {
+      if (!isPortableSourcePath(name)) continue
+      note(folder.stat(name))
+      if (kind !== 'folder') continue
+      using child = folder.folder(name)
+      if (child) visit(child)
+    }
+  }
+  try {
+    note(lstatSync(root))
+    using source = SourceFolder.open(root)
+    visit(source)
+  } catch {
+    // What can't be read has no time to tell.
+  }
+  return last
 }

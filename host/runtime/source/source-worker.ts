@@ -8,7 +8,7 @@ import {
 import { isBackendSourcePath } from './portable-source.ts'
 import { copyRecoverySource, recoverySourceInventory, stageRecoverySource } from './recovery-source.ts'
 import { exchangeSource, settleSourceExchange } from './source-exchange.ts'
-import { sourceTreeSignature } from './source-signature.ts'
+import { lastSourceChange, sourceTreeSignature } from './source-signature.ts'
 import { measureSource, refuseHardLinks } from './source-size.ts'
 
 /** What may take long with a large source tree or many checkpoints, and therefore runs in the worker. */
@@ -25,6 +25,7 @@ const sourceOperations = {
   copyRecoverySource,
   recoverySourceInventory,
   sourceSignature: (root: string) => sourceTreeSignature(root),
+  lastSourceChange,
   measureSource,
   refuseHardLinks,
   backendSignature: (root: string) => sourceTreeSignature(root, isBackendSourcePath),

@@ -38,6 +38,10 @@ export async function buildAssistant(context: KernelContext, needs: Needs): Prom
     appReleased: () => life.releasedForPrompt(),
     sourceSignature: () => sourceWork.run('sourceSignature', paths.sourceDir),
     onSourceChanged: () => setSourceState(context, 'shaped'),
+    async showChangedSource(turnBeganAt) {
+      const changedAt = await sourceWork.run('lastSourceChange', paths.sourceDir)
+      if (life.runtimeAllowed) sendEvent('reload-app', { ifMissed: { turnBeganAt, changedAt } })
+    },
   })
   stopIn('stop-assistant', () => assistant.dispose())
   await assistant.initialize()

@@ -77,7 +77,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     : null
   const openingNotice = (await systemPackages?.settle(life)) ?? null
   const app = createAppOperations(life, collaboration)
-  const preview = buildPreview(context, { app, diagnostics })
+  const preview = buildPreview(context, { app, sourceWork, diagnostics })
   const { project, designPacks } = buildProject(context, {
     preview,
     life,

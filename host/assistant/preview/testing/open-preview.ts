@@ -8,7 +8,7 @@ import { PREVIEW_TIME_LIMITS, type PreviewTimeLimits } from '../preview-page.ts'
 export const PATIENT_MS = 120_000
 
 /** The harness over a real offscreen window. */
-export function openPreview(workspaceUrl: () => string) {
+export function openPreview(workspaceUrl: () => string, lastSourceChange = async () => 0) {
   const around = new TestSurroundings()
   const desktop = around.desktop()
   const diagnostics = createDiagnosticsRecorder({})
@@ -19,6 +19,7 @@ export function openPreview(workspaceUrl: () => string) {
   limitCallsTo(PATIENT_MS)
   const preview = createPreviewHarness({
     workspaceUrl,
+    lastSourceChange,
     diagnostics,
     timeLimits,
     createWindow: (options) => desktop.createOffscreenWindow(options),

@@ -1,0 +1,48 @@
+import type { SourceChange } from '../../host/core/records/runtime-records.ts'
+import type { PageState } from '../preview-script/page-state.ts'
+import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+
+/** How long the app's development server may take to notice a changed file. Until then it answers with the old one. */
+const NOTICED_MS = 500
+/** And how long it may believe that a file is missing which it has just looked for in vain. */
+const FOUND_MS = 5000
+const LOOK_AGAIN_MS = 500
+
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, Math.max(0, ms)))
+
+/**
+ * When a page is to load anew that may not show what a turn of the assistant has changed; null for any other. One that
+ * was sound before the turn has been told of each change, and keeps what the person has done in it.
+ */
+export function reloadDue(
+  { turnBeganAt, changedAt }: SourceChange,
+  { openedAt, shows }: Pick<PageState, 'openedAt' | 'shows'>,
+): number | null {
+  if (openedAt < changedAt)
+    return shows !== 'everything' || openedAt > turnBeganAt ? changedAt + NOTICED_MS : null
+  return shows === 'nothing' && openedAt < changedAt + FOUND_MS ? changedAt + FOUND_MS : null
+}
+
+/**
+ * Loads the app anew if its page has missed the change, as soon as nobody is using it or pointing at it. `ask`
+ * answers null for a page that hangs.
+ */
+export async function followChange(
+  change: SourceChange,
+  ask: () => Promise<PageState | null>,
+  signal: AbortSignal,
+): Promise<void> {
+  const { settleChange, refreshFrame } = useShellUiStore.getState()
+  await pause(change.changedAt + NOTICED_MS - Date.now())
+  while (!signal.aborted) {
+    const page = await ask()
+    if (signal.aborted) return
+    const due = page ? reloadDue(change, page) : 0
+    // The next page is asked too, but one that hangs again is left to the person.
+    if (due === null || !page) settleChange(change)
+    if (due === null) return
+    const isOccupied = page?.inUse || useShellUiStore.getState().elementPickerActive
+    if (due <= Date.now() && !isOccupied) return refreshFrame()
+    await pause(LOOK_AGAIN_MS)
+  }
+}
