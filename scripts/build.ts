@@ -8,7 +8,7 @@ import { explainFailure } from '../host/core/environment-fault.ts'
 import { IROH_LIBRARY_NAME, installedIrohLibrary } from '../host/mesh/transport/iroh-binding.ts'
 import { placeGuestImage } from '../platform/guest-image/build.ts'
 import { writeSandboxPackages } from '../platform/sandbox/package.ts'
-import { GENERATED } from './setup/programs.mjs'
+import { GENERATED, SetupFailure } from './setup/programs.mjs'
 import { isRunning } from './setup/running-application.mjs'
 import { placeStarterPackages } from './starter-packages.ts'
 
@@ -246,7 +246,7 @@ try {
   ])
 } catch (error) {
   // A full disk or a lost network needs no stack trace.
-  const advice = explainFailure(error, null)
+  const advice = error instanceof SetupFailure ? error.message : explainFailure(error, null)
   if (!advice) throw error
   console.error(advice)
   process.exit(1)

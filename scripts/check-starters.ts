@@ -10,6 +10,7 @@ import { type Browser, chromium } from 'playwright-core'
 import { applyDesignPack } from '../host/assistant/design/apply-design-pack.ts'
 import { designPackCatalog } from '../host/assistant/design/design-catalog.ts'
 import { allocateLoopbackPort } from '../host/runtime/backend/loopback-port.ts'
+import { npmEnvironment } from './setup/programs.mjs'
 
 const REPOSITORY = join(import.meta.dirname, '..')
 const TEMPLATE = join(REPOSITORY, 'workspace-template')
@@ -41,7 +42,7 @@ async function checkPack(pack: string): Promise<void> {
   const source = join(folder, 'source')
   const port = await allocateLoopbackPort()
   const env = {
-    ...process.env,
+    ...npmEnvironment(),
     // npm runs the app's scripts with the same Node as this one.
     PATH: `${dirname(process.execPath)}${delimiter}${process.env.PATH}`,
     HOST: '127.0.0.1',

@@ -14,7 +14,7 @@ const SOURCES = ['scripts', 'package.json', 'package-lock.json', '.npmrc']
 function newClone() {
   const folder = mkdtempDisposableSync(join(tmpdir(), 'first-start-'))
   const person = makeOrdinaryUser(folder.path)
-  const clone = join(person.home, 'quorlin')
+  const clone = join(person.home, 'my quorlin')
   mkdirSync(clone)
   for (const name of SOURCES) cpSync(join(root, name), join(clone, name), { recursive: true })
   function run(...command: string[]): string {

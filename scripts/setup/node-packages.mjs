@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
-import { root, SetupFailure } from './programs.mjs'
+import { npmEnvironment, root, SetupFailure } from './programs.mjs'
 import { onceFor } from './stamp.mjs'
 
 const FINISHED = join(root, 'node_modules', '.quorlin-lock')
@@ -33,18 +33,13 @@ export function installNodePackages() {
 }
 
 function npm(options, ...words) {
-  const asOurNode = '--require ./scripts/setup/as-our-node.cjs'
   // There lies our own Node, which may lack its library still.
   const folders = process.env.PATH.split(delimiter).filter((folder) => !folder.endsWith('node_modules/.bin'))
   // An interrupted npm goes on for minutes and then clears away what it has installed, and by then also what the next
   // set-up has: it must end with this process.
   const result = spawnSync('setpriv', ['--pdeathsig', 'KILL', 'npm', ...words], {
     cwd: root,
-    env: {
-      ...process.env,
-      PATH: folders.join(delimiter),
-      NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} ${asOurNode}`,
-    },
+    env: { ...npmEnvironment(), PATH: folders.join(delimiter) },
     stdio: ['inherit', 'inherit', 'pipe'],
     maxBuffer: Number.POSITIVE_INFINITY,
     encoding: 'utf8',

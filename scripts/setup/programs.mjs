@@ -23,6 +23,17 @@ export function run(command, args, options = {}) {
   return result.status === 0
 }
 
+/**
+ * The environment in which the machine's npm installs packages for our Node, whichever Node it runs on itself. An older
+ * one, as in Debian, would leave out the native parts of packages without a word.
+ */
+export function npmEnvironment(environment = process.env) {
+  const asOurNode = fileURLToPath(new URL('as-our-node.cjs', import.meta.url))
+  // Quoted, since the project's folder may have a blank in its name.
+  const options = `${environment.NODE_OPTIONS ?? ''} --require ${JSON.stringify(asOurNode)}`
+  return { ...environment, NODE_OPTIONS: options }
+}
+
 /** Runs one of the project's TypeScript files, which the machine's own Node may be too old for. */
 export function runScript(file) {
   return run(join(root, 'dist', 'node'), ['--disable-warning=ExperimentalWarning', file])

@@ -1,8 +1,9 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
+import { installAppPackages } from '../../scripts/starter-packages.ts'
 
 /**
  * Takes the pictures of the themes: our own template, running, in each theme's colours, type and shapes.
@@ -19,7 +20,7 @@ async function startTemplate(folder: string): Promise<ChildProcess> {
     recursive: true,
     filter: (path) => !path.includes('node_modules'),
   })
-  execFileSync('npm', ['install', '--no-audit', '--no-fund'], { cwd: folder, stdio: 'inherit' })
+  await installAppPackages(folder)
   const server = spawn(
     process.execPath,
     ['node_modules/vite/bin/vite.js', '--host', '127.0.0.1', '--port', String(port), '--strictPort'],

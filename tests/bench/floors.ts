@@ -1,9 +1,9 @@
-import { type ChildProcess, execFile, spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { cpSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
 import { allocateLoopbackPort } from '../../host/runtime/backend/loopback-port.ts'
+import { installAppPackages } from '../../scripts/starter-packages.ts'
 import type { Installation } from '../support/closed-world.ts'
 import { DIST, REGISTRY_NAME } from '../support/world/places.ts'
 import { answering, cssColour, IN_THE_APP, type MarkedApp, painted } from './marked-app.ts'
@@ -28,8 +28,10 @@ export async function prepareFloors(quorlin: Installation, screen: Screen, app: 
   const folder = surroundings.path('bare-app')
   const data = surroundings.path('bare-data')
   cpSync(app.paths.sourceDir, folder, { recursive: true })
-  const install = ['ci', '--no-audit', `--registry=http://${REGISTRY_NAME}/`]
-  await promisify(execFile)('npm', install, { cwd: folder, env: surroundings.environment })
+  await installAppPackages(folder, {
+    ...surroundings.environment,
+    npm_config_registry: `http://${REGISTRY_NAME}/`,
+  })
   mkdirSync(data)
   const port = await allocateLoopbackPort()
   const url = `http://127.0.0.1:${port}/`
