@@ -174,6 +174,15 @@ export class DependencyMarkerFile {
     })
   }
 
+  /**
+   * Whether npm's packages have Vite's bundler without its native part, so that the app can't start. An earlier version
+   * gave such packages to new apps where it had been built beside an old Node.
+   */
+  async lacksNativeBundler(): Promise<boolean> {
+    const has = (name: string) => this.#files.guestPathExists(`${MARKER_FOLDER}/${name}`)
+    return (await has('rolldown')) && !(await has(`@rolldown/binding-linux-${process.arch}-gnu`))
+  }
+
   /** Whether `node_modules` holds anything but the marker file. */
   async hasPackages(): Promise<boolean> {
     try {

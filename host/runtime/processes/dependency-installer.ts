@@ -100,7 +100,8 @@ export class DependencyInstaller {
       typeof found === 'object' ? found.state !== 'ready' : existsSync(unfinishedInstallPath)
     if (marker && !force && !this.#invalidated) {
       if (typeof found === 'object' && found.state === 'ready' && found.fingerprint === fingerprint) {
-        return null
+        const isBroken = packageManager.manager === 'npm' && (await marker.lacksNativeBundler())
+        if (!isBroken) return null
       }
       if (found === 'missing' && !halfInstalled && (await marker.hasPackages())) {
         const verified = await this.#verify(packageManager, marker, progress)

@@ -6,6 +6,7 @@ import {
   mkdtempDisposableSync,
   readdirSync,
   readFileSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -34,6 +35,21 @@ test('the first app needs no network', async () => {
     [],
   )
   assert.equal(await app.shell('npm ls --depth=0 --silent >&2'), '')
+})
+
+test('an app starts that was made where new ones got no native packages', async () => {
+  using data = mkdtempDisposableSync(join(tmpdir(), 'quorlin-starters-'))
+  const { packageArchivesDir } = globalPaths(data.path)
+  await using app = await openAppInGuest({ dataRoot: data.path, template: true })
+  await app.life.start()
+  await app.life.stop()
+  await app.shell('rm -r node_modules/@rolldown/binding-* node_modules/@tailwindcss/oxide-*')
+  const [archive] = readdirSync(packageArchivesDir)
+  rmSync(join(packageArchivesDir, archive!))
+  // The name that such an archive has, and one without any file.
+  writeFileSync(join(packageArchivesDir, `${archive!.slice(0, 64)}.tar`), Buffer.alloc(10_240))
+  await app.life.start()
+  assert.deepEqual(readdirSync(packageArchivesDir), [archive])
 })
 
 test('the packages of a starter are installed once, where no app can change them', async () => {

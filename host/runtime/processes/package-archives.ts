@@ -4,6 +4,7 @@ import { join, posix } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { createZstdDecompress } from 'node:zlib'
 import { writeFileAtomic } from '../../core/files/atomic-file.ts'
+import { rememberedFileSha256 } from '../../core/files/file-digest.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import type { ExecutionBackend } from '../contract/execution-contract.ts'
 import { GUEST_PACKAGES } from '../policy/guest-layout.ts'
@@ -43,7 +44,8 @@ export interface PackageArchivesOptions {
  * takes up to a minute.
  *
  * Only packages that no app has had in its hands get here. They are installed from the starter's own files in a guest
- * of their own, and every guest may only read them. An archive's name is the fingerprint of what it was made from.
+ * of their own, and every guest may only read them. An archive's name begins with the fingerprint of what it was made
+ * from. One that came with the application also has its digest there, since another version may have left some out.
  */
 export class PackageArchives {
   readonly #options: PackageArchivesOptions
@@ -67,21 +69,26 @@ export class PackageArchives {
     )
     const starter = known.get(fingerprint)
     if (!starter) return null
-    const name = `${fingerprint}.tar`
+    const digest = starter.archive ? `-${await rememberedFileSha256(starter.archive)}` : ''
+    const name = `${fingerprint}${digest}.tar`
     const archive = join(folder, name)
     if (!existsSync(archive)) {
+      await this.forget(fingerprint)
       if (starter.archive) await expand(starter.archive, archive)
       else await this.#install(starter, archive, signal).finally(() => removeTreeInPieces(this.#workplace))
-      await this.#removeOld([...known.keys()].map((current) => `${current}.tar`))
+      await this.#removeOld([...known.keys()])
     }
     const now = new Date()
     await utimes(archive, now, now)
     return posix.join(GUEST_PACKAGES, name)
   }
 
-  /** For an archive that turned out to be damaged. */
+  /** For an archive that turned out to be damaged or out of date. */
   async forget(fingerprint: string): Promise<void> {
-    await rm(join(this.#options.folder, `${fingerprint}.tar`), { force: true })
+    const { folder } = this.#options
+    for (const name of await readdir(folder)) {
+      if (name.startsWith(fingerprint)) await rm(join(folder, name), { force: true })
+    }
   }
 
   async #install(starter: Starter, archive: string, signal?: AbortSignal): Promise<void> {
@@ -114,7 +121,8 @@ export class PackageArchives {
     let bytes = 0
     for (const { name, size } of found.sort((left, right) => right.mtimeMs - left.mtimeMs)) {
       bytes += size
-      if (!current.includes(name) || bytes > MAX_BYTES) await removeTreeInPieces(join(folder, name))
+      const isCurrent = current.some((fingerprint) => name.startsWith(fingerprint))
+      if (!isCurrent || bytes > MAX_BYTES) await removeTreeInPieces(join(folder, name))
     }
   }
 }
