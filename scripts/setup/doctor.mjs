@@ -21,8 +21,8 @@ export function guestsOf(name) {
   return join(resolve(data), 'runtime', 'microsandbox-home')
 }
 
-/** Examines the computer for tests, whose guests lie among the temporary files. */
-export function examineForTests() {
+/** Examines the computer for work that opens no person's apps. The trial guest lies among the temporary files. */
+export function examineInPassing() {
   const home = mkdtempSync(join(tmpdir(), 'quorlin-doctor-'))
   try {
     examineComputer(home)

@@ -1,6 +1,6 @@
 // Plain JavaScript for the machine's own Node: it brings the packages, Node 26 among them, that all else needs.
 import { buildApplication } from './application-build.mjs'
-import { doctorHasPassed, examineComputer, examineForTests, guestsOf } from './doctor.mjs'
+import { doctorHasPassed, examineComputer, examineInPassing, guestsOf } from './doctor.mjs'
 import { installNodePackages } from './node-packages.mjs'
 import { runScript, SetupFailure } from './programs.mjs'
 import { isRunning } from './running-application.mjs'
@@ -45,7 +45,7 @@ function prepareToStart() {
 
 function prepareToTest() {
   installPackages([...APPLICATION_PACKAGES, ...TEST_PACKAGES])
-  if (!buildApplication(examineForTests)) examineForTests()
+  if (!buildApplication(examineInPassing)) examineInPassing()
   if (!runScript('tests/support/pinned-engines.ts')) {
     throw new SetupFailure(
       'The coding engines that the tests run could not be fetched. The reason stands above.',
@@ -60,7 +60,7 @@ function prepareToMeasure() {
 
 function prepareToPackage() {
   installPackages(APPLICATION_PACKAGES)
-  buildApplication()
+  buildApplication(examineInPassing)
 }
 
 const goals = {
