@@ -233,6 +233,19 @@ test('a click into the app closes the list of models', async () => {
   await picker.waitFor({ state: 'detached' })
 })
 
+test('in the dark an app that paints no background can be read', async (t) => {
+  t.after(() => page.emulateMedia({ colorScheme: 'light' }))
+  await page.emulateMedia({ colorScheme: 'dark' })
+  const app = await showApp()
+  const ink = await app.evaluate(() => {
+    document.head.innerHTML = '<meta name="color-scheme" content="light dark">'
+    return getComputedStyle(document.body).color
+  })
+  const paper = await page.locator('iframe').evaluate((frame) => getComputedStyle(frame).backgroundColor)
+  assert.equal(ink, 'rgb(255, 255, 255)')
+  assert.notEqual(paper, ink)
+})
+
 test('a person points at a part of the app, and only the app’s own page is heard', async () => {
   const app = await showApp()
   const toggle = page.getByRole('button', { name: 'Point at UI' })

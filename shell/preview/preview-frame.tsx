@@ -77,7 +77,7 @@ export function PreviewFrame({ frame, timeoutMs, ...target }: PreviewFrameProps)
         onLoad={() => supervisor.loaded(attempt)}
         // The window tells of a crash by this event. React hears it at a frame only on its way down.
         onErrorCapture={crashed}
-        className="size-full bg-white"
+        className="size-full bg-[Canvas]"
       />
       {phase === 'loading' && (
         <PreviewProgress text={retries === 0 ? previewTexts.opening : previewTexts.openingAgain} />
