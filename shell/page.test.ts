@@ -218,6 +218,24 @@ test('the window looks as it was left', async () => {
   }
 })
 
+test('typing finds a command by each of its names, and by no letters that are merely in it', async () => {
+  await showApp()
+  await page.evaluate(() => scriptedHost.send('onZenChanged', { zen: true }))
+  await page.keyboard.press('Control+k')
+  const found: Record<string, string> = {
+    zen: 'Show controls',
+    chats: 'Toggle conversations',
+    'point at ui': 'Point at app element',
+    checkpoints: 'Open Shapes & Recovery',
+    trash: 'Open Delete',
+    gpt: 'gpt-large',
+  }
+  for (const [typed, command] of Object.entries(found)) {
+    await page.getByRole('combobox').fill(typed)
+    await page.getByRole('option', { name: command, selected: true }).waitFor()
+  }
+})
+
 test('a control that its own action disables gets the focus back', async () => {
   await play(scenes['rename refused']!)
   await focused(page.getByLabel('App name')).waitFor()

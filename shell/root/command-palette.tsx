@@ -1,8 +1,14 @@
-import { Command as Menu } from 'cmdk'
+import { defaultFilter, Command as Menu } from 'cmdk'
 import { Dialog, DialogTitle } from '../controls/dialog.tsx'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { runCommand, usePaletteCommands } from './commands.ts'
 import { frameTexts, paletteTexts } from './texts.ts'
+
+/** Without letters that only happen to follow each other: "gpt" would choose "SettinGs: oPen connecTions". */
+const matchScore: typeof defaultFilter = (...asked) => {
+  const score = defaultFilter(...asked)
+  return score < 0.1 ? 0 : score
+}
 
 export function CommandPalette() {
   const open = useShellUiStore((ui) => ui.commandOpen)
@@ -17,7 +23,7 @@ export function CommandPalette() {
       className="max-w-lg self-start mt-[12vh]"
     >
       <DialogTitle className="sr-only">{frameTexts.palette}</DialogTitle>
-      <Menu label={frameTexts.palette} loop className="flex min-h-0 flex-col">
+      <Menu label={frameTexts.palette} filter={matchScore} loop className="flex min-h-0 flex-col">
         <Menu.Input
           placeholder={paletteTexts.placeholder}
           className="h-12 border-b border-line bg-transparent px-4 text-[15px] outline-none placeholder:text-soft"
@@ -36,6 +42,7 @@ export function CommandPalette() {
                   <Menu.Item
                     key={command.label}
                     value={`${group} ${command.label}`}
+                    keywords={command.alias ? [command.alias] : []}
                     disabled={command.needsApp && !appShown}
                     onSelect={() => runCommand(command)}
                     className="flex h-9 items-center justify-between rounded-md px-2.5 data-[disabled=true]:opacity-45 data-[selected=true]:bg-hover"

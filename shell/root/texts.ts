@@ -26,6 +26,7 @@ export const paletteTexts = {
   conversations: 'Toggle conversations',
   zen: 'Hide controls (Zen)',
   unzen: 'Show controls',
+  zenMode: 'Zen',
   providers: 'Open Model providers',
   modelGroup: (provider: string) => `Model · ${provider}`,
   connections: 'Open Connections',
