@@ -260,6 +260,19 @@ test('work that is unfolded stays in its place, and a failed call tells why', as
   await page.getByText('Unexpected "}"').waitFor()
 })
 
+test('what cut a run off is told above its line, however narrow the chat', async () => {
+  await play(chatScenes['chat with runs that were cut off']!)
+  await page.getByRole('separator').press('Home')
+  await settled()
+  const reason = page.getByText(/because Quorlin ended unexpectedly$/)
+  const [text, line] = await reason.evaluate((element) => {
+    const range = document.createRange()
+    range.selectNodeContents(element)
+    return [range, element.closest('.border-b')!].map((shown) => shown.getBoundingClientRect().toJSON())
+  })
+  assert.ok(text.height > 20 && text.top >= line.top && text.bottom < line.bottom)
+})
+
 test('conversations are searched, renamed, deleted and begun without a mouse', async () => {
   await play({ chats: severalChats() })
   await button('Worked for 1m 23s').waitFor()

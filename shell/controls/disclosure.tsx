@@ -19,7 +19,7 @@ export function DisclosureToggle(props: { label: string; open: boolean; onToggle
       type="button"
       aria-expanded={props.open}
       onClick={props.onToggle}
-      className="flex min-h-7 items-center gap-1 rounded-md text-[13px] text-soft hover:text-ink"
+      className="flex items-center gap-1 rounded-md py-1 text-left text-[13px] text-soft hover:text-ink"
     >
       {props.label}
       <Chevron open={props.open} />

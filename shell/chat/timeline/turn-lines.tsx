@@ -6,14 +6,14 @@ import { formatDuration } from './duration.ts'
 /** One height for the running and the finished turn, so that nothing moves when one becomes the other. */
 function TurnLine({ children }: { children: ReactNode }) {
   return (
-    <div className="flex h-8 items-center border-b border-line pb-1 text-[13px] text-soft tabular-nums">
+    <div className="flex border-b border-line pb-0.75 text-[13px] text-soft tabular-nums *:py-1">
       {children}
     </div>
   )
 }
 
 export function TurnFoldLabel(props: { label: string; open: boolean; empty: boolean; onToggle(): void }) {
-  return <TurnLine>{props.empty ? props.label : <DisclosureToggle {...props} />}</TurnLine>
+  return <TurnLine>{props.empty ? <span>{props.label}</span> : <DisclosureToggle {...props} />}</TurnLine>
 }
 
 export function WorkingTimer({ since }: { since: string }) {
