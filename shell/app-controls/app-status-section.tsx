@@ -33,7 +33,7 @@ export function AppStatusSection() {
           </p>
           {state === 'crashed' && <p className="text-soft">{statusTexts.crashAdvice}</p>}
         </div>
-        <div className="flex gap-2">
+        <div className="flex flex-wrap gap-2">
           {ACTIONS.map(({ method, text, Icon, doneIn }) => (
             <Button
               key={method}

@@ -119,7 +119,7 @@ export function AppSwitcherMenu() {
       </Menu.Root>
       <ShareChangesButton />
       {error && (
-        <p title={error} className="min-w-2/5 flex-1 basis-0 truncate text-[13px] text-danger">
+        <p title={error} className="ml-1.5 min-w-2/5 flex-1 basis-0 truncate text-[13px] text-danger">
           {error}
         </p>
       )}

@@ -64,7 +64,7 @@ function ProviderRow({ provider, anyUpdating, keyFormOpen, setKeyFormOpen }: Pro
               type="button"
               disabled={disabled}
               onClick={() => setKeyFormOpen(true)}
-              className="mt-1.5 rounded-sm text-[13px] underline underline-offset-4 disabled:opacity-45"
+              className="mt-1.5 rounded-sm text-left text-[13px] underline underline-offset-4 disabled:opacity-45"
             >
               {providerTexts.useKey}
             </button>

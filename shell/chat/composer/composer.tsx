@@ -102,7 +102,7 @@ export function Composer() {
           onChange={(event) => setText(event.target.value)}
           onKeyDown={sendOnEnter}
           onPaste={attachPasted}
-          className="field-sizing-content max-h-50 w-full cursor-text resize-none px-4 pt-3 pb-2 text-[15px] leading-6 outline-none select-text placeholder:truncate placeholder:text-sm placeholder:leading-6 placeholder:text-soft"
+          className="field-sizing-content max-h-50 w-full cursor-text resize-none px-4 pt-3 pb-2 text-[15px] leading-6 text-ellipsis outline-none select-text placeholder:truncate placeholder:text-sm placeholder:leading-6 placeholder:text-soft"
         />
         <ComposerToolbar onSend={send} onStop={stop} />
       </div>
