@@ -9,6 +9,7 @@ import { text } from 'node:stream/consumers'
 import { after, before, test } from 'node:test'
 import { gzipSync } from 'node:zlib'
 import { freePort } from '../../../platform/sandbox/testing/free-port.ts'
+import { openHeadlessBrowser } from '../../../tests/support/headless-browser.ts'
 import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
 
 const ROOT = join(import.meta.dirname, '../../..')
@@ -145,6 +146,20 @@ test('live reload uses the port of the app', async () => {
   const [message] = await once(socket, 'message')
   socket.close()
   assert.equal(JSON.parse(message.data).type, 'connected')
+})
+
+test('words keep apart in controls too, however tight a Theme sets its letters', async () => {
+  await using opened = await openHeadlessBrowser()
+  const page = await opened.browser.newPage()
+  // A page without the app, whose development server may load it anew at any moment.
+  await page.goto(`${url}/api/health`)
+  await page.setContent(`<!doctype html><html style="--letter-spacing: -0.025em">
+    <p></p><button></button><input><select></select><textarea></textarea>`)
+  await page.addStyleTag({ url: `${url}/src/styles.css` })
+  const spacings = await page.evaluate(
+    '[...document.body.children].map((element) => getComputedStyle(element).wordSpacing)',
+  )
+  assert.deepEqual(spacings, Array(5).fill('1.2px'))
 })
 
 test('the answer in hand goes out before the app stops', async () => {
