@@ -72,16 +72,24 @@ function compact(text, max) {
   return line.length > max ? `${line.slice(0, max - 1)}…` : line
 }
 
-/** What a person sees of the drop-downs: the chosen option, not the list behind it. */
-function withoutClosedOptions(text) {
+/** Charts measure their labels there, and leave the last one behind, also when the app crashes. */
+const isBeyondPage = ({ parentElement, offsetTop, offsetHeight, offsetLeft, offsetWidth }) =>
+  parentElement === document.body && (offsetTop + offsetHeight < 0 || offsetLeft + offsetWidth < 0)
+
+/** What a person sees of the element's `text`: of a drop-down the chosen option, not the list behind it. */
+function seenText(element, text) {
+  if (isBeyondPage(element)) return ''
+  if (element.matches('select:not([multiple])') && element.size <= 1)
+    return element.selectedOptions[0]?.text ?? ''
   let result = ''
   let from = 0
-  for (const select of document.querySelectorAll('select:not([multiple])')) {
-    const options = select.size > 1 ? '' : select.innerText.trim()
-    const at = options === '' ? -1 : text.indexOf(options, from)
+  // Part after part, since the words of a list may stand elsewhere too.
+  for (const part of element === document.body || element.querySelector('select') ? element.children : []) {
+    const partText = getComputedStyle(part).display === 'none' ? '' : (part.innerText?.trim() ?? '')
+    const at = partText === '' ? -1 : text.indexOf(partText, from)
     if (at === -1) continue
-    result += text.slice(from, at) + (select.selectedOptions[0]?.text ?? '')
-    from = at + options.length
+    result += text.slice(from, at) + seenText(part, partText)
+    from = at + partText.length
   }
   return result + text.slice(from)
 }
@@ -103,8 +111,9 @@ function refusedField() {
 function pageText() {
   const error = buildError().trim()
   if (error !== '') return error
+  const { body } = document
   // First, since a long text is cut.
-  return (refusedField() + withoutClosedOptions(document.body?.innerText ?? ''))
+  return (refusedField() + (body ? seenText(body, body.innerText) : ''))
     .replace(/[ \t]+/g, ' ')
     .replace(/\n{3,}/g, '\n\n')
     .trim()

@@ -141,6 +141,17 @@ test('every kind of field is filled as a person would, and a password is never s
   assert.doesNotMatch(filled, /hunter2|old notes/)
 })
 
+test('a drop-down shows what is chosen in it, and the same words elsewhere stay', async () => {
+  const list = '<select><option>Dry<option selected>Wet</select>'
+  const snapshot = await show(`<p hidden>${list}</p><ul><li>Dry<li>Wet</ul>Fern ${list}<p>Moss ${list}`)
+  assert.match(snapshot, /Visible text:\nDry\nWet\nFern \nWet\n+Moss \nWet$/)
+})
+
+test('a page counts as blank when a crash has left only a label that a chart had measured', async () => {
+  const snapshot = await show('<main></main><span style="position:absolute;top:-20000px">0</span>')
+  assert.match(snapshot, /\n\(no visible text\)\nThe app's last output:\n\[stderr\] No soil$/)
+})
+
 test('a form that the browser refuses to send says why', async () => {
   const snapshot = await show(`<form onsubmit="result.textContent = 'Saved'; return false">
     <input aria-label="Room"><input aria-label="Name" required><button>Save</button></form><p id="result">`)
