@@ -198,14 +198,15 @@ test('a connection is reused, and one that was invalidated while it was dialled 
   assert.equal((await transport.connect(peer)).reused, true)
 })
 
-test('a fetch resumes at its offset, and tells a refusal from a failure', async (t) => {
+test('a fetch resumes at its offset, goes by the holder’s size, and tells a refusal from a failure', async (t) => {
   const [{ transport }, holder] = [await startDevice(t), await startDevice(t)]
   const read = async (first: number, last: number) => Buffer.from('0123456789').subarray(first, last + 1)
   const cases: [FileAnswer, number, FileFetchResult | RegExp, string][] = [
     [{ ok: true, source: { bytes: 10, start: 4, read } }, 4, { outcome: 'complete' }, '456789'],
     [{ ok: true, source: { bytes: 10, start: 10, read } }, 10, { outcome: 'complete' }, ''],
     [{ ok: false, code: 'FILE_MISSING' }, 0, { outcome: 'refused', code: 'FILE_MISSING' }, ''],
-    [{ ok: true, source: { bytes: 9, start: 0, read } }, 0, /has a different size/, ''],
+    [{ ok: true, source: { bytes: 9, start: 4, read } }, 4, { outcome: 'complete' }, '45678'],
+    [{ ok: true, source: { bytes: 3, start: 0, read } }, 4, { outcome: 'complete' }, '012'],
     [
       { ok: true, source: { bytes: 10, start: 0, read: () => Promise.reject(new Error('gone')) } },
       0,

@@ -28,14 +28,13 @@ export async function downloadFile(
 
   const stored = await bridge.fileStatus(job.hash, job.bytes).catch(giveUpWithoutRoom)
   if (stored.state === 'ready') return
-  if (job.bytes === 0 && job.hash === EMPTY_FILE_SHA256) {
+  if (job.hash === EMPTY_FILE_SHA256) {
     await bridge.writeFile(job.hash, 0, Buffer.alloc(0))
     await bridge.publishFile(job.hash, 0)
     return
   }
 
-  // A request beyond the file's end is invalid, and no holder would ever answer it.
-  let position = stored.state === 'partial' && stored.bytes <= job.bytes ? stored.bytes : 0
+  let position = stored.state === 'partial' ? stored.bytes : 0
   async function onChunk(offset: number, bytes: Buffer) {
     const { received } = await bridge.writeFile(job.hash, offset, bytes).catch(giveUpWithoutRoom)
     if (received !== offset + bytes.length) throw new Error('The guest recorded a different download length')
@@ -55,7 +54,8 @@ export async function downloadFile(
       continue
     }
     try {
-      await bridge.publishFile(job.hash, job.bytes)
+      // All that the holder has of it: a record can name another size.
+      await bridge.publishFile(job.hash, position)
       return
     } catch (error) {
       if (!hasErrorCode(error, 'FILE_MISMATCH')) throw error
@@ -90,7 +90,8 @@ function signRequest(
     requesterDeviceId: identity.deviceId,
     requesterEndpointId: authority.localEndpointId() ?? 'unknown',
     hash: job.hash,
-    bytes: job.bytes,
+    // A record can name a size that is too small, and an offset beyond the size is refused.
+    bytes: Math.max(job.bytes, offset),
     offset,
     transferId: randomUUID(),
     createdAt: new Date(createdAt).toISOString(),

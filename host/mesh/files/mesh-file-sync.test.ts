@@ -174,9 +174,38 @@ test('a holder that breaks off after wrong bytes keeps the file from nobody', as
   assert.deepEqual(offsets(), [0, MIB, 0])
 })
 
-test('a file arrives also when another record names a wrong size of it', async (t) => {
-  const { network, first, reader, pass } = await setUp(t)
+for (const { named, held, missing } of [
+  { named: 0, held: 0, missing: 3 },
+  { named: 1, held: MIB, missing: 2 },
+  { named: 100 * MIB, held: MIB, missing: 2 },
+  { named: 100 * MIB, held: 4 * MIB, missing: 3 },
+]) {
+  const sizes = `which is said to have ${named} bytes, and of which ${held / MIB} MB are here`
+  test(`a file of 2.5 MB, ${sizes}, arrives at once`, async (t) => {
+    const { network, first, reader, pass } = await setUp(t)
+    network.online = [first]
+    const pieces = t.mock.fn(network.inTransit)
+    network.inTransit = pieces
+    reader.app.store.patch('photos', 'photo', { file: { ...file, bytes: named } })
+    reader.app.store.create('photos', { file: { ...referenceTo(Buffer.alloc(0)), bytes: 5 } })
+    const copy = Buffer.concat([picture, Buffer.alloc(2 * MIB)])
+    for (let offset = 0; offset < held; offset += MIB)
+      await reader.bridge.writeFile(file.hash, offset, copy.subarray(offset, offset + MIB))
+    assert.equal(await pass(), 'ready')
+    assert.equal(pieces.mock.callCount(), missing)
+    assert.equal(reader.sync.status().pending, 0)
+  })
+}
+
+test('a holder of an earlier version, which sends a file only for its right size, does so in the end', async (t) => {
+  const { network, handlers, first, reader, pass } = await setUp(t)
   network.online = [first]
+  const serve = handlers.get(first.deviceId)!
+  handlers.set(first.deviceId, (asked) =>
+    network.requests.at(-1)?.request.bytes === file.bytes
+      ? serve(asked)
+      : { ok: false, code: 'FILE_MISSING' },
+  )
   reader.app.store.create('a', { file: { ...file, bytes: 1 } })
   const states = new Set<string>()
   while (!states.has('ready') && states.add(await pass())) network.now += 10 * 60_000

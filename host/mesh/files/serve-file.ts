@@ -3,6 +3,7 @@ import {
   type FileRequest,
   fileRequestCurrent,
   fileRequestSigningBytes,
+  firstByteSent,
   type SignedFileRequest,
   validateSignedFileRequest,
 } from '../../../runtime/app-sync/protocol/file-transfer.mts'
@@ -54,13 +55,13 @@ export function createFileRequestHandler(
     // An app that is stopped or restarting doesn't answer.
     const stored = await bridge.fileStatus(request.hash).catch(() => null)
     if (!stored) return { ok: false, code: 'BUSY' }
-    if (stored.state !== 'ready' || stored.bytes !== request.bytes || !stored.referenced) {
-      return { ok: false, code: 'FILE_MISSING' }
-    }
+    if (stored.state !== 'ready' || !stored.referenced) return { ok: false, code: 'FILE_MISSING' }
+    // The requester knows only the size that a record names, and that may be wrong.
+    const { bytes } = stored
     async function read(first: number, last: number) {
       if (!(await mayRead(request).catch(() => false))) throw new Error('File stream authority ended')
       return bridge.readFile(request.hash, first, last)
     }
-    return { ok: true, source: { bytes: request.bytes, start: request.offset, read } }
+    return { ok: true, source: { bytes, start: firstByteSent(request, bytes), read } }
   }
 }

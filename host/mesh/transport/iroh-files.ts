@@ -3,6 +3,7 @@ import {
   decodeFrame,
   encodeFrame,
   type FileStreamHeader,
+  firstByteSent,
   frameLength,
   MAX_FILE_CHUNK_BYTES,
   type SignedFileRequest,
@@ -102,9 +103,9 @@ export async function fetchFile(
     await step('File request write', () => writeBytes(send, encodeFrame(signed)).then(() => send.finish()))
     const header = validateFileStreamHeader(await readFrame(recv, 'File stream read'))
     if (!header.ok) return { outcome: 'refused', code: header.code }
-    const { bytes, offset } = signed.request
-    if (header.bytes !== bytes) throw new Error("The holder's file has a different size")
-    for (let position = offset; position < bytes; position += MAX_FILE_CHUNK_BYTES) {
+    const { bytes } = header
+    const start = firstByteSent(signed.request, bytes)
+    for (let position = start; position < bytes; position += MAX_FILE_CHUNK_BYTES) {
       await onChunk(position, await readChunk(recv, Math.min(MAX_FILE_CHUNK_BYTES, bytes - position), signal))
     }
     return { outcome: 'complete' }

@@ -101,6 +101,11 @@ export function fileRequestCurrent(
   )
 }
 
+/** Where a holder begins. A partial copy that is longer than the file is not the beginning of it. */
+export function firstByteSent({ offset }: Pick<FileRequest, 'offset'>, fileBytes: number): number {
+  return offset <= fileBytes ? offset : 0
+}
+
 export function validateFileStreamHeader(value: unknown): FileStreamHeader {
   if (!isPlainObject(value)) throw new FileTransferError('File stream header is malformed')
   if (value.ok === true) {

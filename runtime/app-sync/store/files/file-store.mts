@@ -163,8 +163,8 @@ export class FileStore {
     if (cursor !== null && !matches(cursor, SHA256)) {
       throw new SyncStoreError('FILE_CURSOR_INVALID', 'File inventory cursor is invalid')
     }
-    // With min(), SQLite takes the other columns from the same row. A record can name a wrong size, with which no device
-    // sends the file, so each has its turn.
+    // With min(), SQLite takes the other columns from the same row. A record can name a wrong size, with which devices of
+    // earlier versions don't send the file, so each has its turn.
     const rows = this.#replica.database.all<{
       hash: string
       collection: string
