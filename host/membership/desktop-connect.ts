@@ -89,8 +89,11 @@ export class DesktopConnect {
     return this.#workspaces.localAuthority(this.#resolve(record))
   }
 
+  /** Fails for an app of an identity that this device has lost: whether that one was removed says nothing of this one. */
   workspaceAccess(record: Workspace): DetachedAccessRecord | null {
-    return readDetachedAccess(this.#resolve(record), this.identity.deviceId)
+    const entry = this.#resolve(record)
+    this.localAuthority(entry)
+    return readDetachedAccess(entry, this.identity.deviceId)
   }
 
   /** What this device knows without asking Connect: enough to open an app that is not shared. */

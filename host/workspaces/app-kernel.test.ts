@@ -1,11 +1,12 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempDisposableSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempDisposableSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { mock, test } from 'node:test'
 import { CodedError } from '../core/coded-error.ts'
 import type { SwitchNotice, WorkspaceRecord } from '../core/records/app-records.ts'
+import { Device, memoryKeyring, SharingDevices } from '../membership/testing/sharing-devices.ts'
 import type { RecoveryPointManifest } from '../recovery/points/point-manifest.ts'
 import { AppKernel, type AppKernelOptions, type Session } from './app-kernel.ts'
 import type { AppRecord } from './registry/app-record.ts'
@@ -318,6 +319,27 @@ test('joining a shared app twice resumes it, a lost identity’s copy gives way,
   assert.equal(app.registry.get(joined.workspace.localWorkspaceId).lifecycle, 'trash')
   access = 'detached'
   await assert.rejects(app.kernel.joinWorkspace('r2'), { code: 'WORKSPACE_DETACHED' })
+})
+
+test('a removed device that has then lost its identity joins again, and its old copy gives way', async () => {
+  await using devices = await SharingDevices.start({ members: 1 })
+  const { owner, service } = devices
+  const removed = devices.member(0)
+  await owner.connect.removeMember(owner.workspace, removed.deviceId)
+  const { access } = await removed.connect.prepareWorkspaceForSession(removed.workspace)
+  assert.equal(access.detached, true)
+  await removed.connect.dispose()
+  rmSync(removed.identity.secretPath)
+
+  const keyring = memoryKeyring(Buffer.from(removed.deviceId, 'hex'))
+  const device = new Device(removed.root, { baseUrl: service.url, keyring })
+  const { registry, connect, workspace: old } = device
+  const requestId = await devices.requestJoin(device)
+  await devices.approve(requestId)
+  using app = openKernel({ registry, connect })
+  assert.partialDeepStrictEqual(await app.kernel.joinWorkspace(requestId), { joined: true, switched: true })
+  assert.equal(registry.get(old.localWorkspaceId).lifecycle, 'trash')
+  await connect.dispose()
 })
 
 test('once quitting has begun, no other app is opened or made in the place of one that was cut off', async () => {

@@ -494,13 +494,13 @@ export class AppKernel<S extends Session = Session> {
     const { workspace, ownerMembershipCertificate, membershipCertificate, ownerPublicKeyPem } = answer
     const existing = active.find((record) => record.workspaceId === workspace.workspaceId)
     if (existing) {
-      if (connect.workspaceAccess(existing)?.state === 'detached') {
-        throw userError(
-          'WORKSPACE_DETACHED',
-          'This installation identity was removed from that shared workspace and cannot rejoin it. Detached data is never merged automatically.',
-        )
-      }
       try {
+        if (connect.workspaceAccess(existing)?.state === 'detached') {
+          throw userError(
+            'WORKSPACE_DETACHED',
+            'This installation identity was removed from that shared workspace and cannot rejoin it. Detached data is never merged automatically.',
+          )
+        }
         await connect.prepareWorkspace(existing)
         return await this.#resumeJoin(id, existing)
       } catch (error) {
