@@ -1,4 +1,5 @@
 import { errorMessage } from '../../core/coded-error.ts'
+import { withConnectReachability } from '../../membership/connect/connect-errors.ts'
 import type {
   GenerationJobState,
   SharedGenerationCoordinator,
@@ -53,7 +54,8 @@ export async function runSharedGeneration({
     if (job.state === 'baseline-pinned')
       advance('published', { publicationStartedAt: new Date().toISOString() })
     if (job.state === 'published' && !job.detail.publicationCommitted) {
-      advance('published', { ...(await actions.publish(job)), publicationCommitted: true })
+      const published = await withConnectReachability(() => actions.publish(job))
+      advance('published', { ...published, publicationCommitted: true })
     }
     if (job.state === 'published') advance('waiting-for-peers', await actions.distribute(job))
     if (job.state === 'waiting-for-peers') {

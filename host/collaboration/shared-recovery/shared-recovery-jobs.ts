@@ -3,6 +3,7 @@ import type { RecoverySyncIdentity } from '../../../runtime/app-sync/protocol/da
 import { fields } from '../../../runtime/app-sync/protocol/values.mts'
 import { untilAborted } from '../../core/async/until-aborted.ts'
 import { userError } from '../../core/coded-error.ts'
+import { withConnectReachability } from '../../membership/connect/connect-errors.ts'
 import { openMeshDatabase } from '../../mesh/database/mesh-store.ts'
 import { generationTransitionDigest } from '../../mesh/generations/generation-admission.ts'
 import {
@@ -178,7 +179,7 @@ export class SharedRecoveryJobs {
   async #prepare(pointId: string): Promise<SharedGenerationJob> {
     const session = this.#session
     // A backup may have taken a later restore from this device, and Connect takes none that doesn't follow on that.
-    await session.activeMesh.remoteAuthority.checkControl()
+    await withConnectReachability(() => session.activeMesh.remoteAuthority.checkControl())
     const parentGeneration = session.activeMesh.currentGeneration()
     const { deviceId } = session.identity
     await this.#requireRecovery().verifyGenerationPoint(pointId, { deviceId, parentGeneration })
@@ -211,7 +212,7 @@ export class SharedRecoveryJobs {
   #runAsOwner(jobId: string, { isNew = false } = {}): Promise<SharedGenerationJob> {
     return this.runs.run(jobId, async (run) => {
       const coordinator = run.mesh.generationJobs
-      if (!isNew) await this.#giveUpOvertaken(run, coordinator.require(jobId))
+      if (!isNew) await withConnectReachability(() => this.#giveUpOvertaken(run, coordinator.require(jobId)))
       const actions = new OwnerGeneration({
         ...run,
         session: this.#session,

@@ -63,9 +63,9 @@ test('a failure before publication leaves all as it was, and one after it is mad
   assert.deepEqual([owner.version, runtimeSyncIdentity.dataGeneration], ['second', 1])
   assert.ok(mesh?.shapes.localAttestation())
 
-  {
-    using _away = devices.service.misbehave(COMMIT, { status: 503 })
-    await assert.rejects(owner.recovery.restore(pointId))
+  for (const operation of ['GET /v1/data-generation', COMMIT]) {
+    using _away = devices.service.misbehave(operation, { status: 503 })
+    await assert.rejects(owner.recovery.restore(pointId), { code: 'CONNECT_UNREACHABLE' })
   }
   await mesh?.refresh()
   await allHold([owner, member], ['early'])

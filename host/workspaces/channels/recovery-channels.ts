@@ -1,7 +1,6 @@
 import { assertRecoveryRole } from '../../../runtime/app-sync/protocol/membership.mts'
 import { CodedError, errorMessage } from '../../core/coded-error.ts'
 import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
-import { withConnectReachability } from '../../membership/connect/connect-errors.ts'
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import type { KernelContext } from '../kernel/kernel-context.ts'
 import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
@@ -67,7 +66,7 @@ export function registerRecoveryChannels(
   ipc.handle('recovery-restore', async (_event, { id }) => {
     const service = ownersRecovery('restore Recovery points')
     if (!(await dialogs.confirmRecoveryRestore({ shared: service.isShared }))) return CANCELLED
-    return { ...(await withConnectReachability(() => service.restore(id))) }
+    return { ...(await service.restore(id)) }
   })
 
   ipc.handle('recovery-export', async (_event, { id, password }) => {

@@ -84,7 +84,7 @@ function openHost(buildRuntime: KernelParts['buildRuntime'] = buildScriptedRunti
             chooseFileCopy: async () => null,
             chooseRecoveryExport: async () => null,
             chooseRecoveryImport: async () => null,
-            confirmRecoveryRestore: async () => false,
+            confirmRecoveryRestore: async () => true,
             confirmRecoveryPrivateCopy: async () => false,
             chooseDiagnosticsExport: async () => join(folder.path, 'export.json'),
           },
@@ -192,15 +192,16 @@ test('a setting that is saved after its app was closed does not keep the app in 
   assert.equal((await host.call('workspace-restore', { localWorkspaceId })).ok, true)
 })
 
+/** There is no guest, but Recovery. */
+const fullDisk = () =>
+  unavailableRuntimeSetup(new Error('full'), { remediation: remediationFor('disk-space', null) })
+
 test('on a disk without room for apps, what a killed restore has left goes first, and points can be deleted', async () => {
-  const fullDisk = unavailableRuntimeSetup(new Error('full'), {
-    remediation: remediationFor('disk-space', null),
-  })
   const lefts: unknown[] = []
   let disk = ''
   await using host = openHost((context, needs) => {
     lefts.push([readTree(disk), readdirSync(context.paths.stateBackupsDir)])
-    return buildScriptedRuntime(context, needs, fullDisk)
+    return buildScriptedRuntime(context, needs, fullDisk())
   })
   const { localWorkspaceId } = await host.registry.create({ name: 'Photos' })
   const { paths } = host.registry.get(localWorkspaceId)
@@ -241,6 +242,15 @@ test('a start that fails because the guest’s disks refuse writes makes room fo
     await assert.rejects(runtime.startServer(new AbortController().signal), { code: 'APP_START_FAILED' })
     assert.equal(stop.mock.callCount(), stops)
   }
+})
+
+test('a restore that fails to reach the app on this computer doesn’t blame Quorlin Connect', async (t) => {
+  await using host = openHost((context, needs) => buildScriptedRuntime(context, needs, fullDisk()))
+  await host.call('workspace-create', { name: 'Photos' })
+  const failure = new TypeError('fetch failed', { cause: new Error('other side closed') })
+  t.mock.method(host.kernel.activeSession!.kernel.recovery!, 'restore', () => Promise.reject(failure))
+  const answer = await host.call('recovery-restore', { id: 'point' })
+  assert.partialDeepStrictEqual(answer, { message: 'Something went wrong. Please try again.' })
 })
 
 test('sharing connects to an app that is ready, but not to one that a health check of the opening has started', async () => {
