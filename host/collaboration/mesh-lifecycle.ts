@@ -150,10 +150,10 @@ export class MeshLifecycle {
       // Members may have offered a repair while this device had no data. The pass withdraws that.
       void mesh.refresh()
     })
-    mesh.on('shape-barrier', ({ state, peerId, shapeId }) => {
+    mesh.on('shape-barrier', ({ state, peerId }) => {
       if (state !== 'active') return
       session.inBackground('mesh-approval', () =>
-        this.#options.approvals.resumeActivatedApproval(mesh, peerId, shapeId),
+        this.#options.approvals.resumeActivatedApproval(mesh, peerId),
       )
     })
     if (session.isRestoring) mesh.quiesceForGeneration()

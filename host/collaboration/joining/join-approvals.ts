@@ -135,11 +135,9 @@ export class JoinApprovals {
     }
   }
 
-  /** Goes on with a job that had given up waiting for its device, or waits for a Shape that a resend has replaced. */
-  async resumeActivatedApproval(mesh: MeshService, peerId: string, shapeId: string): Promise<void> {
-    const isOther = (job: ApprovalTransferJob) => payloadOf(job).shape.shapeId !== shapeId
-    const isReplaced = this.#session.openApprovals.some((job) => job.peerId === peerId && isOther(job))
-    await this.#runAgain(mesh, peerId, isReplaced ? 'The Shape was replaced' : null)
+  /** Goes on with a job that had given up waiting for its device. */
+  async resumeActivatedApproval(mesh: MeshService, peerId: string): Promise<void> {
+    await this.#runAgain(mesh, peerId, null)
   }
 
   /** Without a reason to end its present run, a job is left the time for that. */
@@ -247,7 +245,7 @@ export class JoinApprovals {
       throw userError('APP_NOT_RUNNING', 'Approval transfer requires the active owner Mesh and Connect')
     }
     const { peerId } = found
-    const { approval, shape, initialState } = payloadOf(found)
+    const { approval, initialState } = payloadOf(found)
     let job = found
     const advance = (state: ApprovalTransferState) => {
       job = mesh.transfers.advance(found.id, state)
@@ -268,13 +266,10 @@ export class JoinApprovals {
 
       if (job.state !== 'snapshot-queued') {
         // Also when it was queued before: a change of the key, as by a removal, drops what was on its way.
-        if (lacksShape(mesh, job)) {
-          const bundleDir = this.#lastShared(mesh, shape.shapeId)
-          await this.#shapes.renewShape(bundleDir)
-          await sendShapeBundle({ mesh, peerIds: [peerId], bundleDir })
-        }
+        if (lacksShape(mesh, job)) await this.#sendShape(mesh, job)
         if (job.state === 'membership-queued') advance('shape-queued')
-        await mesh.shapes.waitForActivation(peerId, sentShape(mesh, job), { signal })
+        // Not for a certain Shape: another one can be shared while this waits.
+        await mesh.shapes.waitForActivation(peerId, null, { signal })
         advance('shape-activated')
         await mesh.initialState.sendPreparedInitialState(
           peerId,
@@ -294,6 +289,15 @@ export class JoinApprovals {
       await this.#releasePin(initialState.manifest.id)
       throw userError(errorCode(error) ?? 'CONNECT_REFUSED', errorMessage(error), { cause: error })
     }
+  }
+
+  async #sendShape(mesh: MeshService, job: ApprovalTransferJob): Promise<void> {
+    const lastShared = () => this.#lastShared(mesh, payloadOf(job).shape.shapeId)
+    const bundleDir = lastShared()
+    await this.#shapes.renewShape(bundleDir)
+    // Sent after a version that was shared meanwhile, this one would replace it on the device.
+    if (bundleDir !== lastShared()) return this.#sendShape(mesh, job)
+    await sendShapeBundle({ mesh, peerIds: [job.peerId], bundleDir })
   }
 
   /** A newer version may have been shared since the approval. An older one to which the owner went back is no longer kept. */

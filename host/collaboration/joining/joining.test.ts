@@ -4,6 +4,8 @@ import { test } from 'node:test'
 import { signRecord } from '../../../runtime/app-sync/protocol/signed-record.mts'
 import { enterClosedWorld } from '../../../tests/support/closed-world.ts'
 import { SyncBridgeClient } from '../../mesh/app-bridge/sync-bridge-client.ts'
+import { ShapeActivationStore } from '../../mesh/shapes/shape-activation-store.ts'
+import { ShapePublication } from '../shapes/shape-publication.ts'
 import type { OpenApp } from '../testing/open-app.ts'
 import { shareApp } from '../testing/shared-app.ts'
 import { parseSharedNames } from './membership-messages.ts'
@@ -306,6 +308,42 @@ test('devices that are slow to arrive get their data although the owner’s sour
   await publish('fourth', joiners)
   for (const [index, joiner] of joiners.entries()) joiner.store.create('notes', { id: String(index) })
   await allHold([owner, ...joiners], ['early', '0', '1', '2'])
+})
+
+test('a device gets its data at once also when the owner shares the version of its approval again', async (t) => {
+  const { owner, approve, run, bootstrap, publish, eventually, allHold } = await shareApp(t)
+  const joiner = await approve()
+  await publish('second', [])
+  await owner.close()
+  const waiting = t.mock.method(ShapeActivationStore.prototype, 'waitForActivation')
+  await run(await owner.open())
+  await eventually('the approval waits under the second version', () => waiting.mock.callCount() > 0)
+  await publish('first', [])
+  await allHold([await bootstrap(joiner)], ['early'])
+})
+
+test('a version that is shared while an earlier approval goes on reaches the device', async (t) => {
+  const { owner, join, approve, bootstrap, publish, eventually } = await shareApp(t)
+  const { collaboration } = owner
+  const member = await join()
+  const joiner = await approve()
+  const isOnItsWay = () => collaboration.mesh?.transfers.countAwaitingActivation() === 1
+  await eventually('the first version on its way', isOnItsWay)
+  const { renewShape } = ShapePublication.prototype
+  const renewing = t.mock.method(
+    ShapePublication.prototype,
+    'renewShape',
+    async function (this: ShapePublication, root: string) {
+      await publish('second', [])
+      return renewShape.call(this, root)
+    },
+    { times: 1 },
+  )
+  // Its new key drops what was on its way.
+  await collaboration.removeSharingMember(member.device.deviceId)
+  await eventually('the approval goes on', () => renewing.mock.callCount() > 0)
+  await bootstrap(joiner)
+  assert.equal(joiner.version, 'second')
 })
 
 for (const meanwhile of ['a new version', 'a shared restore'] as const) {

@@ -221,15 +221,17 @@ export class ShapeActivationStore {
     throw shapeActivationRequired('Receiver-confirmed Shape activation is required before data transfer')
   }
 
+  /** Without a scope, for whichever Shape the peer is sent last. */
   async waitForActivation(
     peerId: string,
     scope: ShapeVersion | null,
     { timeoutMs = 300_000, signal }: ShapeWaitOptions = {},
-  ): Promise<ShapeBarrier | null> {
+  ): Promise<ShapeBarrier> {
     if (!isSafeInteger(timeoutMs, 1)) throw new Error('Shape activation timeout is invalid')
     for (const deadline = performance.now() + timeoutMs; performance.now() < deadline; ) {
       if (signal?.aborted) throw signal.reason ?? new Error('Shape activation wait was aborted')
-      if (this.activeForPeer(peerId, scope)) return this.peerState(peerId)
+      const barrier = this.peerState(peerId)
+      if (barrier && this.activeForPeer(peerId, scope ?? barrier)) return barrier
       await setTimeout(SHAPE_WAIT_POLL_MS)
     }
     throw new MeshError(
