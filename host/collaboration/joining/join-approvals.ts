@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import type { SnapshotManifest } from '../../../runtime/app-sync/snapshot-validator.mts'
 import { untilAborted } from '../../core/async/until-aborted.ts'
 import { CodedError, errorCode, errorMessage, userError } from '../../core/coded-error.ts'
 import { isRefusedForGood } from '../../membership/connect/connect-errors.ts'
@@ -8,6 +9,7 @@ import { parsePreparedJoinApproval } from '../../membership/members/join-approva
 import { peerSyncProtocol } from '../../mesh/app-bridge/sync-capability.ts'
 import type { MeshService } from '../../mesh/mesh-service.ts'
 import type { PreparedInitialState } from '../../mesh/repair/initial-state.ts'
+import { type SnapshotTransferRecord, transferManifest } from '../../mesh/repair/snapshot-transfers.ts'
 import type { ApprovalTransferJob, ApprovalTransferState } from '../../mesh/repair/transfer-jobs.ts'
 import { type ShapeVersion, sameVersion } from '../../mesh/shapes/shape-scope.ts'
 import type { ShapePublication } from '../shapes/shape-publication.ts'
@@ -46,6 +48,25 @@ const lacksShape = (mesh: MeshService, job: ApprovalTransferJob) =>
   mesh.shapeDeliveries.shapeDelivery(job.peerId) === null &&
   !mesh.shapes.activeForPeer(job.peerId, sentShape(mesh, job)) &&
   !mesh.shapes.runsUnknownShape(job.peerId)
+
+/**
+ * The data that waits for the device: that of its approval, or what an attempt has pinned since. A shared restore or a
+ * newer version can have come in between.
+ */
+function pinnedFor(
+  mesh: MeshService,
+  job: ApprovalTransferJob,
+  shape: ShapeVersion,
+): SnapshotManifest | null {
+  const { snapshotTransfers, currentGeneration } = mesh
+  const { manifest } = payloadOf(job).initialState
+  const holds = ({ state, shapeJson }: SnapshotTransferRecord) =>
+    state === 'completed' || (state === 'sending' && sameVersion(JSON.parse(shapeJson ?? 'null'), shape))
+  const begun = snapshotTransfers.get(job.peerId, manifest.id)
+  if (manifest.dataGeneration === currentGeneration() && (!begun || holds(begun))) return manifest
+  const later = snapshotTransfers.open(job.peerId).find(holds)
+  return later ? transferManifest(later) : null
+}
 
 /**
  * The owner's side of a join. What can fail locally happens before the job exists, and Connect hears nothing before
@@ -271,11 +292,7 @@ export class JoinApprovals {
         // Not for a certain Shape: another one can be shared while this waits.
         await mesh.shapes.waitForActivation(peerId, null, { signal })
         advance('shape-activated')
-        await mesh.initialState.sendPreparedInitialState(
-          peerId,
-          await this.#present(mesh, job),
-          sentShape(mesh, job),
-        )
+        await this.#sendData(mesh, job)
         advance('snapshot-queued')
       }
       advance('completed')
@@ -307,19 +324,18 @@ export class JoinApprovals {
     return existsSync(present) ? present : join(publishedShapesDir, approvedId)
   }
 
-  /** What was pinned for the device at its approval, or anew: a shared restore or a newer version can have come since. */
-  async #present(mesh: MeshService, job: ApprovalTransferJob): Promise<PreparedInitialState> {
-    const { initialState } = payloadOf(job)
-    const generation = mesh.currentGeneration()
-    const begun = mesh.snapshotTransfers.get(job.peerId, initialState.manifest.id)
-    const holds =
-      !begun ||
-      begun.state === 'completed' ||
-      (begun.state === 'sending' && sameVersion(JSON.parse(begun.shapeJson ?? 'null'), sentShape(mesh, job)))
-    if (holds && initialState.manifest.dataGeneration === generation) return initialState
-    if (begun) mesh.snapshotTransfers.reject(begun)
-    mesh.generations.acknowledge(generation, job.peerId)
-    return mesh.initialState.prepareInitialState()
+  async #sendData(mesh: MeshService, job: ApprovalTransferJob): Promise<void> {
+    const { peerId } = job
+    const { initialState, snapshotTransfers, generations, currentGeneration } = mesh
+    const shape = sentShape(mesh, job)
+    const pinned = pinnedFor(mesh, job, shape)
+    if (pinned) {
+      await initialState.sendPreparedInitialState(peerId, pinned, shape)
+      return
+    }
+    for (const transfer of snapshotTransfers.open(peerId)) snapshotTransfers.reject(transfer)
+    generations.acknowledge(currentGeneration(), peerId)
+    await initialState.sendPresentState(peerId, shape)
   }
 
   async #commit(mesh: MeshService, connect: DesktopConnect, approval: unknown): Promise<void> {

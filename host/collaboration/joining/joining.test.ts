@@ -346,6 +346,27 @@ test('a version that is shared while an earlier approval goes on reaches the dev
   assert.equal(joiner.version, 'second')
 })
 
+test('the data that an approval needs anew is pinned once, however often sending it fails', async (t) => {
+  const { owner, join, approve, bootstrap, capture, restoreEnded, eventually, allHold } = await shareApp(t)
+  const member = await join()
+  const joiner = await approve()
+  await owner.recovery.restore(await capture())
+  await restoreEnded()
+  const { initialState, snapshotSender, transfers } = owner.collaboration.mesh!
+  const pinning = t.mock.method(initialState, 'prepareInitialState')
+  const sending = t.mock.method(snapshotSender, 'queueSnapshotManifest', () => assert.fail('full'))
+  const started = bootstrap(joiner)
+  await eventually('three attempts', async () => {
+    await owner.status()
+    return sending.mock.callCount() > 2
+  })
+  assert.equal(pinning.mock.callCount(), 1)
+  sending.mock.restore()
+  await started
+  assert.equal(transfers.countIncomplete(), 0)
+  await allHold([member, joiner], ['early'])
+})
+
 for (const meanwhile of ['a new version', 'a shared restore'] as const) {
   test(`an approval that failed on its way goes on by itself, also after ${meanwhile}`, async (t) => {
     const { owner, join, approve, bootstrap, publish, capture, eventually, allHold } = await shareApp(t)

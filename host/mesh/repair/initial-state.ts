@@ -54,6 +54,18 @@ export class InitialState {
     return { chunked: true, snapshotId: manifest.id, chunks: manifest.chunks.length, requiredShape } as const
   }
 
+  /** Pins the present data for a peer and sends it. */
+  async sendPresentState(peerId: string, shape?: ShapeVersion) {
+    const prepared = await this.prepareInitialState()
+    return this.sendPreparedInitialState(peerId, prepared, shape).catch(async (error) => {
+      // A transfer that has begun keeps it, for the next attempt.
+      await this.#mesh.snapshotTransfers.releaseUnretainedSnapshot(prepared.manifest.id).catch(() => {
+        // The app may be gone, too; the first failure is what counts.
+      })
+      throw error
+    })
+  }
+
   /** In one message where that fits, else in chunks. */
   async sendInitialState(peerId: string) {
     const { appBridge, shapes, outbox, currentGeneration } = this.#mesh
@@ -67,7 +79,7 @@ export class InitialState {
     } catch (error) {
       if (!hasErrorCode(error, 'SYNC_WIRE_LIMIT') || !appBridge.snapshotManifest) throw error
       shapes.assertActiveForPeer(peerId)
-      return this.sendPreparedInitialState(peerId, await this.prepareInitialState())
+      return this.sendPresentState(peerId)
     }
   }
 
@@ -102,12 +114,6 @@ export class InitialState {
     const { times = 0, until = 0 } = this.#sent.get(peerId) ?? {}
     if (isBackedOff(until, now(), SEND_AGAIN)) return
     this.#sent.set(peerId, { times: times + 1, until: now() + backOffMs(times, SEND_AGAIN) })
-    const prepared = await this.prepareInitialState()
-    await this.sendPreparedInitialState(peerId, prepared).catch(async (error) => {
-      await snapshotTransfers.releaseUnretainedSnapshot(prepared.manifest.id).catch(() => {
-        // The app may be gone, too; the first failure is what counts.
-      })
-      throw error
-    })
+    await this.sendPresentState(peerId)
   }
 }
