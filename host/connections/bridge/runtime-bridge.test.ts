@@ -116,8 +116,10 @@ test('frames are found wherever the stream is cut, up to a limit', async () => {
   const bytes = Buffer.from(': hello\n\nevent: request\ndata: {"é":\ndata:1}\n\n')
   const read = (chunks: Buffer[], limit = 100) =>
     Array.fromAsync(eventFrames(Readable.from(chunks), limit), (frame) => parseEventFrame(frame.toString()))
-  for (let cut = 1; cut < bytes.length; cut += 1) {
-    assert.deepEqual(await read([bytes.subarray(0, cut), bytes.subarray(cut)]), [
+  const pairs = Array.from(bytes, (_, cut) => [bytes.subarray(0, cut), bytes.subarray(cut)])
+  const byteByByte = Array.from(bytes, (byte) => Buffer.of(byte))
+  for (const chunks of [...pairs, byteByByte]) {
+    assert.deepEqual(await read(chunks), [
       { event: '', data: '' },
       { event: 'request', data: '{"é":1}' },
     ])

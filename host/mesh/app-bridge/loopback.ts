@@ -3,6 +3,7 @@ import { withDeadline } from '../../../runtime/app-sync/protocol/wire.mts'
 import { runWithDeadline } from '../../core/async/deadline.ts'
 import { errorCode, errorMessage } from '../../core/coded-error.ts'
 import { readBoundedBody } from '../../core/net/bounded-body.ts'
+import { GrowingBuffer } from '../../core/net/growing-buffer.ts'
 import { SYNC_BRIDGE_MAX_BODY_BYTES, type SyncStreamEvent, takeSyncEvents } from './sync-bridge-protocol.ts'
 
 export interface LoopbackRequest {
@@ -57,6 +58,7 @@ export function describeLoopbackFailure(error: unknown, url: URL): string {
 
 export const SYNC_EVENT_HEARTBEAT_MS = 45_000
 const MAX_UNFINISHED_EVENT_BYTES = 16 * 1_048_576
+const EVENT_END = '\n\n'
 
 export interface SyncEventStream {
   url: URL
@@ -122,25 +124,21 @@ async function readOneStream(stream: SyncEventStream, stopped: AbortSignal): Pro
 }
 
 class EventFramer {
-  readonly #decoder = new TextDecoder()
-  #unfinished = ''
-  #unfinishedBytes = 0
-  #lastCharacter = ''
+  #unfinished = new GrowingBuffer()
 
   take(piece: Uint8Array): SyncStreamEvent[] {
-    const text = this.#decoder.decode(piece, { stream: true })
-    // Only the new text is searched: a large event arrives in hundreds of pieces.
-    const endsAnEvent = (this.#lastCharacter + text).includes('\n\n')
-    this.#lastCharacter = text.at(-1) ?? this.#lastCharacter
-    this.#unfinished += text
-    this.#unfinishedBytes += piece.length
-    if (!endsAnEvent) {
-      if (this.#unfinishedBytes > MAX_UNFINISHED_EVENT_BYTES) throw new Error('Sync event is oversized')
+    // Only the new bytes are searched: a large event arrives in hundreds of pieces.
+    const searchedTo = Math.max(0, this.#unfinished.length - 1)
+    this.#unfinished.append(piece)
+    const { bytes } = this.#unfinished
+    const lastEnd = bytes.subarray(searchedTo).lastIndexOf(EVENT_END)
+    if (lastEnd === -1) {
+      if (bytes.length > MAX_UNFINISHED_EVENT_BYTES) throw new Error('Sync event is oversized')
       return []
     }
-    const { events, rest } = takeSyncEvents(this.#unfinished)
-    this.#unfinished = rest
-    this.#unfinishedBytes = Buffer.byteLength(rest)
-    return events
+    const end = searchedTo + lastEnd + EVENT_END.length
+    this.#unfinished = new GrowingBuffer()
+    this.#unfinished.append(bytes.subarray(end))
+    return takeSyncEvents(bytes.toString('utf8', 0, end)).events
   }
 }

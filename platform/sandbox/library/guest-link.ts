@@ -18,8 +18,9 @@ export class AgentSocket {
   readonly #socket: Duplex
   readonly #channels = new Map<number, Channel>()
   #lastChannel = 0
-  #received: Buffer[] = []
-  #receivedBytes = 0
+  /** What has come of the next frame: room for its header, then for all of it. */
+  #frame = Buffer.alloc(HEADER_BYTES)
+  #received = 0
   #open = true
 
   constructor(socket: Duplex) {
@@ -29,27 +30,36 @@ export class AgentSocket {
   }
 
   #onData(data: Buffer): void {
-    this.#received.push(data)
-    this.#receivedBytes += data.length
-    while (this.#receivedBytes >= HEADER_BYTES) {
-      if (this.#received[0]!.length < HEADER_BYTES) this.#received = [Buffer.concat(this.#received)]
-      const end = HEADER_BYTES + this.#received[0]!.readUInt32BE(0)
-      if (end > MAX_FRAME_BYTES) {
-        this.end()
-        return
-      }
-      if (this.#receivedBytes < end) return
-      const all = this.#received.length === 1 ? this.#received[0]! : Buffer.concat(this.#received)
-      this.#received = all.length > end ? [all.subarray(end)] : []
-      this.#receivedBytes = all.length - end
-      const channel = this.#channels.get(all.readUInt32BE(4))
-      try {
-        channel?.frame(String.fromCharCode(all[8]!), all.subarray(HEADER_BYTES, end))
-      } catch {
-        // The agent never sends such a frame, so the guest's root has taken over its socket.
-        this.end()
-        return
-      }
+    for (let rest = data; rest.length > 0 && this.#open; ) {
+      const piece = rest.subarray(0, this.#frame.length - this.#received)
+      this.#frame.set(piece, this.#received)
+      this.#received += piece.length
+      rest = rest.subarray(piece.length)
+      if (this.#received === this.#frame.length) this.#filled(this.#frame)
+    }
+  }
+
+  #filled(frame: Buffer): void {
+    const length = HEADER_BYTES + frame.readUInt32BE(0)
+    if (length > MAX_FRAME_BYTES) {
+      this.end()
+    } else if (frame.length < length) {
+      this.#frame = Buffer.allocUnsafe(length)
+      this.#frame.set(frame)
+    } else {
+      this.#frame = Buffer.alloc(HEADER_BYTES)
+      this.#received = 0
+      this.#deliver(frame)
+    }
+  }
+
+  #deliver(frame: Buffer): void {
+    const channel = this.#channels.get(frame.readUInt32BE(4))
+    try {
+      channel?.frame(String.fromCharCode(frame[8]!), frame.subarray(HEADER_BYTES))
+    } catch {
+      // The agent never sends such a frame, so the guest's root has taken over its socket.
+      this.end()
     }
   }
 

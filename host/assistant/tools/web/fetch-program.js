@@ -79,14 +79,14 @@ function readableText(html, baseUrl) {
 }
 
 async function readBody(response) {
-  const chunks = []
+  const body = Buffer.alloc(MAX_BODY_BYTES)
   let length = 0
   for await (const chunk of response.body ?? []) {
-    chunks.push(chunk)
+    body.set(chunk.subarray(0, MAX_BODY_BYTES - length), length)
     length += chunk.length
     if (length > MAX_BODY_BYTES) break
   }
-  return { bytes: Buffer.concat(chunks, Math.min(length, MAX_BODY_BYTES)), cut: length > MAX_BODY_BYTES }
+  return { bytes: body.subarray(0, length), cut: length > MAX_BODY_BYTES }
 }
 
 function decoderFor(typeHeader) {
