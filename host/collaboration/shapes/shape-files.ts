@@ -1,4 +1,4 @@
-import { hash } from 'node:crypto'
+import { createHash, hash } from 'node:crypto'
 import { type BigIntStats, lstatSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { canonicalSha256 } from '../../core/canonical-json.ts'
@@ -108,7 +108,12 @@ export function shapeSourceSignature(root: string): string {
   return signatureOf(items)
 }
 
-export const signatureOf = (statuses: Iterable<string>) => [...statuses].sort().join('\0')
+/** A digest, since it goes to the main loop: the paths of many deep files are hundreds of megabytes. */
+export function signatureOf(statuses: Iterable<string>): string {
+  const signature = createHash('sha256')
+  for (const status of [...statuses].sort()) signature.update(`${status}\0`)
+  return signature.digest('base64url')
+}
 
 export function copyShapeSource(from: string, to: string): void {
   // `copyTree` would give it the mode of `from`, and a folder without the right to write can't be moved.

@@ -9,6 +9,7 @@ import {
   shapeIdOf,
   shapeSourceInventory,
   shapeSourceSignature,
+  signatureOf,
   sourceDependencyDigest,
 } from './shape-files.ts'
 
@@ -20,7 +21,7 @@ const shapeOperations = {
   shapeSourceSignature,
   readShapeSource(root: string, known?: KnownFiles) {
     const files = readShapeSource(root, known)
-    return { files, shapeId: shapeIdOf(files.values()) }
+    return { files, shapeId: shapeIdOf(files.values()), signature: signatureOf(files.keys()) }
   },
   copyShapeSource,
   sourceDependencyDigest,

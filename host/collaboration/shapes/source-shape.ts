@@ -1,11 +1,5 @@
 import { SingleFlight } from '../../core/async/single-flight.ts'
-import {
-  type KnownFiles,
-  readShapeSource,
-  shapeIdOf,
-  shapeSourceSignature,
-  signatureOf,
-} from './shape-files.ts'
+import { type KnownFiles, readShapeSource, shapeIdOf, shapeSourceSignature } from './shape-files.ts'
 import { shapeWork } from './shape-work.ts'
 
 /** Walking this many files holds the main loop, so a burst of messages shares one walk. No app reloads an edit faster. */
@@ -27,9 +21,9 @@ export class SourceShape {
 
   /** The source's Shape id, read off the main loop. It leaves `id` nothing to read. */
   async digest(): Promise<string> {
-    const { files, shapeId } = await shapeWork.run('readShapeSource', this.#sourceDir, this.#known)
+    const { files, shapeId, signature } = await shapeWork.run('readShapeSource', this.#sourceDir, this.#known)
     this.#known = files
-    this.#identified = { signature: signatureOf(files.keys()), shapeId }
+    this.#identified = { signature, shapeId }
     this.#walkedAt = performance.now()
     this.#present = null
     return shapeId

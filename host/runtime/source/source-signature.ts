@@ -1,16 +1,23 @@
+import { createHash } from 'node:crypto'
 import { lstatSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
+import { encodePath } from '../../core/files/file-names.ts'
 import { SourceFolder } from '../../core/files/source-folder.ts'
 import { isPortableSourcePath } from './portable-source.ts'
 
-/** Equal exactly when the accepted tree has the same paths, sizes and times; no content is read. */
+/**
+ * Equal exactly when the accepted tree has the same paths, sizes and times; no content is read. It is a digest, since it
+ * goes to the main loop, and the paths of many deep files are hundreds of megabytes.
+ */
 export function sourceTreeSignature(
   root: string,
   accepts: (relativePath: string) => boolean = isPortableSourcePath,
 ): string {
-  const parts: string[] = []
+  const signature = createHash('sha256')
+  const note = (relative: string, state: string) => signature.update(encodePath(`${relative}:${state}\0`))
   const visit = (folder: SourceFolder, path: string) => {
-    for (const entry of folder.entries()) {
+    const entries = folder.entries().sort((a, b) => (a.name < b.name ? -1 : 1))
+    for (const entry of entries) {
       const relative = join(path, entry.name)
       if (!accepts(relative)) continue
       try {
@@ -19,10 +26,10 @@ export function sourceTreeSignature(
           if (child) visit(child, relative)
         } else {
           const stats = folder.stat(entry.name)
-          if (stats) parts.push(`${relative}:${stats.size}:${Math.round(stats.mtimeMs)}`)
+          if (stats) note(relative, `${stats.size}:${Math.round(stats.mtimeMs)}`)
         }
       } catch {
-        parts.push(`${relative}:unreadable`)
+        note(relative, 'unreadable')
       }
     }
   }
@@ -32,7 +39,7 @@ export function sourceTreeSignature(
   } catch {
     return ''
   }
-  return parts.sort().join('|')
+  return signature.digest('base64url')
 }
 
 /**
