@@ -1,6 +1,7 @@
 import { addAbortListener } from 'node:events'
 import { join } from 'node:path'
 import { collectFailures, runCleanUps } from '../core/async/clean-up.ts'
+import { untilAborted } from '../core/async/until-aborted.ts'
 import { CodedError } from '../core/coded-error.ts'
 import type { AppRuntimeStatus, RuntimeSetupStatus } from '../core/records/runtime-records.ts'
 import type { DiagnosticJournal } from '../workspaces/diagnostics/diagnostic-journal.ts'
@@ -237,7 +238,7 @@ export class RuntimeService implements AppControl {
     this.readiness.assertReady(label)
   }
 
-  /** An abort ends the guest that boots for it. */
+  /** An abort ends the guest that boots for it, and does not wait until the source is verified. */
   async prepareProject({ projectId, signal }: { projectId: string; signal?: AbortSignal }): Promise<void> {
     if (this.backendKind === 'unavailable') return
     signal?.throwIfAborted()
@@ -246,7 +247,8 @@ export class RuntimeService implements AppControl {
         // The shut-down stops it again, and tells of a failure.
       })
     using _onAbort = signal && addAbortListener(signal, endBoot)
-    await this.backend.prepareProject({ projectId, workspaceHostPath: this.#sourceDir })
+    const prepared = this.backend.prepareProject({ projectId, workspaceHostPath: this.#sourceDir })
+    await untilAborted(prepared, signal)
     signal?.throwIfAborted()
   }
 

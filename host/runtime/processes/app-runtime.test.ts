@@ -1,6 +1,7 @@
 import assert from 'node:assert/strict'
 import { test } from 'node:test'
 import { normalizeAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
+import { openScriptedApp } from '../testing/scripted-app.ts'
 import { ScriptedBackend } from '../testing/scripted-backend.ts'
 import { AppRuntime, type AppRuntimeOptions } from './app-runtime.ts'
 
@@ -20,6 +21,28 @@ test('a start that is called off leaves no server behind', async () => {
   })
   await assert.rejects(server.start(calledOff.signal), { name: 'AbortError' })
   assert.deepEqual(backend.handles[0]?.reasons, ['stopped'])
+})
+
+test('a start that is called off does not wait until the source is read', async () => {
+  const calledOff = new AbortController()
+  const { promise: reading, resolve: begin } = Promise.withResolvers<void>()
+  const sourceSignature = () => {
+    begin()
+    return new Promise<string>(() => {})
+  }
+  const server = new AppRuntime({ backend: new ScriptedBackend(), appRoot: '/nowhere', sourceSignature })
+  const start = server.start(calledOff.signal)
+  await reading
+  calledOff.abort()
+  await assert.rejects(start, { name: 'AbortError' })
+})
+
+test('quitting does not wait until a source is verified for its guest', async (t) => {
+  await using app = await openScriptedApp()
+  const quitting = new AbortController()
+  t.mock.method(app.backend, 'prepareProject', () => new Promise(() => quitting.abort()))
+  const preparing = app.runtime.prepareProject({ projectId: crypto.randomUUID(), signal: quitting.signal })
+  await assert.rejects(preparing, { name: 'AbortError' })
 })
 
 test('a server that ends before it answers fails the start with its exit code', async () => {

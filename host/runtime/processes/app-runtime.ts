@@ -154,7 +154,8 @@ export class AppRuntime extends EventEmitter<{ ended: [error: string | null]; lo
 
   async #spawn(signal: AbortSignal): Promise<ExecutionHandle> {
     const { loadConfig = loadAppRuntimeConfig, integrationEnv = {}, sourceSignature } = this.#options
-    this.startedSource = (await sourceSignature?.()) ?? ''
+    // A large source is read for long, and a start that was called off must not wait for that.
+    this.startedSource = (await untilAborted(Promise.resolve(sourceSignature?.()), signal)) ?? ''
     const config = await loadConfig(this.#appRoot)
     this.config = config
     const integration = typeof integrationEnv === 'function' ? await integrationEnv(config) : integrationEnv
