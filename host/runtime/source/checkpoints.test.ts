@@ -260,6 +260,8 @@ test('space that a file only reserves counts, holes do not, and an empty file ta
   using app = workspace({ empty: '', 'node_modules/mounted-over': 'x'.repeat(99_999) })
   truncateSync(join(app.source, 'empty'), 10 ** 9)
   assert.equal(measureSource(app.source).bytes, 2 * 4096)
+  assert.partialDeepStrictEqual(measureSource(app.source, 4095), { bytes: 4096, isWhole: false })
+  assert.equal(measureSource(app.source, 2 * 4096).isWhole, true)
   app.write({ reserved: '' })
   execFileSync('fallocate', ['--keep-size', '--length', '10MiB', join(app.source, 'reserved')])
   const { bytes } = measureSource(app.source)

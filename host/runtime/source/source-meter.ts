@@ -4,12 +4,35 @@ import type { SourceWork } from './source-work.ts'
 
 /** Of one processor core, that the counts may take. */
 const BUSY_SHARE = 0.01
+/** At most, while the source may soon be too large: in ten minutes an app can make millions of files. */
+const PAUSE_NEAR_LIMIT_MS = 30_000
+/** Of a core, for a source that is too large and doesn't grow: it can take that long to count. */
+const BUSY_SHARE_BEYOND_LIMIT = 0.1
 
 export interface SourceMeterOptions {
   sourceWork: Pick<SourceWork, 'run'>
   quotaBytes: number
   /** Between two counts, at least: a large source is counted more rarely. */
   intervalMs: number
+}
+
+interface Count {
+  bytes: number
+  tookMs: number
+  /** Infinite when nobody knows yet whether the source grows. */
+  grownPerMs: number
+}
+
+/** How long to wait for the next count. */
+export function pauseAfter(
+  { bytes, tookMs, grownPerMs }: Count,
+  { quotaBytes, intervalMs }: Pick<SourceMeterOptions, 'quotaBytes' | 'intervalMs'>,
+): number {
+  const pause = Math.max(intervalMs, tookMs / BUSY_SHARE)
+  if (bytes + grownPerMs * pause <= quotaBytes / 2) return pause
+  const staysTooLarge = bytes > quotaBytes && grownPerMs === 0
+  const longest = staysTooLarge ? tookMs / BUSY_SHARE_BEYOND_LIMIT : 0
+  return Math.min(pause, Math.max(PAUSE_NEAR_LIMIT_MS, longest))
 }
 
 /**
@@ -22,11 +45,13 @@ export class SourceMeter {
   #folder: string | null = null
   #walk: Promise<number> | null = null
   #bytes = 0
+  /** False when the last count has ended early, or ended those who were writing: they had a moment left. */
+  #isComparable = true
+  #countedAt = 0
   /** At the check before; null: nobody knows yet whether the source grows. */
   #before: number | null = null
   #nextCountAt = 0
   #timer: NodeJS.Timeout | undefined
-  #hasEndedWriters = false
 
   constructor(options: SourceMeterOptions) {
     this.#options = options
@@ -59,11 +84,21 @@ export class SourceMeter {
 
   async #measure(folder: string | null): Promise<number> {
     if (folder === null) return 0
+    const { sourceWork, quotaBytes } = this.#options
     let pause = this.#options.intervalMs
     try {
-      const { bytes, tookMs } = await this.#options.sourceWork.run('measureSource', folder)
-      if (folder === this.#folder) this.#bytes = bytes
-      pause = Math.max(pause, tookMs / BUSY_SHARE)
+      const before = this.#before
+      // Growth is proven long before the end of a source that an app fills.
+      const enough = before === null ? undefined : Math.max(quotaBytes, before)
+      const { bytes, isWhole, tookMs } = await sourceWork.run('measureSource', folder, enough)
+      if (folder === this.#folder) {
+        const now = performance.now()
+        const grown = before === null ? Number.POSITIVE_INFINITY : Math.max(0, bytes - before)
+        pause = pauseAfter({ bytes, tookMs, grownPerMs: grown / (now - this.#countedAt) }, this.#options)
+        this.#bytes = bytes
+        this.#isComparable = isWhole
+        this.#countedAt = now
+      }
       return bytes
     } finally {
       if (folder === this.#folder) {
@@ -91,7 +126,8 @@ export class SourceMeter {
   watch(exceeded: (message: string) => void): () => void {
     if (this.#watchers.size === 0) {
       // What has changed the source since an old count is none of the guest's business.
-      this.#before = performance.now() < this.#nextCountAt ? this.#bytes : null
+      const isKnown = this.#isComparable && performance.now() < this.#nextCountAt
+      this.#before = isKnown ? this.#bytes : null
     }
     this.#watchers.add(exceeded)
     this.#schedule()
@@ -121,10 +157,9 @@ export class SourceMeter {
     const { quotaBytes } = this.#options
     const bytes = await this.#count()
     const grows = this.#before !== null && bytes > Math.max(quotaBytes, this.#before)
-    this.#before = bytes
-    // What was written until the writers had ended is no new growth.
-    this.#hasEndedWriters = grows && !this.#hasEndedWriters
-    if (!this.#hasEndedWriters) return
+    if (grows) this.#isComparable = false
+    this.#before = this.#isComparable ? bytes : null
+    if (!grows) return
     for (const exceeded of [...this.#watchers]) exceeded(quotaMessages.source(bytes, quotaBytes))
   }
 }

@@ -7,9 +7,12 @@ import { ExecutionContractError } from '../contract/execution-contract.ts'
 const LEAST_ENTRY_BYTES = 4096
 const BLOCK_BYTES = 512
 const WALK_ATTEMPTS = 3
+const COUNTED_ENOUGH = new Error('The source is large enough')
 
 export interface SourceSize {
   bytes: number
+  /** False when the count ended at `enough`: then there is more. */
+  isWhole: boolean
   /** How long the count took. */
   tookMs: number
 }
@@ -36,9 +39,9 @@ function look(folder: SourceFolder, visit: Visit): string[] {
 function walk(root: string, unlock: boolean, visit: Visit): boolean {
   const options: OpenOptions = { unlock, anyDepth: true }
   let here = SourceFolder.open(root, options)
-  let left = look(here, visit).filter((name) => name !== MOUNTED_OVER)
   const above: { identity: string; left: string[] }[] = []
   try {
+    let left = look(here, visit).filter((name) => name !== MOUNTED_OVER)
     for (;;) {
       const name = left.pop()
       if (name === undefined) {
@@ -80,22 +83,28 @@ function walkWhole(root: string, unlock: boolean, visit: Visit, startOver: () =>
   return false
 }
 
-/** What a source takes on the disk; at least that much, when its folders move too fast to be counted. */
-export function measureSource(root: string): SourceSize {
+/**
+ * What a source takes on the disk; at least that much, when its folders move too fast to be counted. The count ends as
+ * soon as it is beyond `enough`.
+ */
+export function measureSource(root: string, enough = Number.POSITIVE_INFINITY): SourceSize {
   const start = performance.now()
   let bytes = 0
   const count: Visit = (folder, { name }) => {
+    if (bytes > enough) throw COUNTED_ENOUGH
     const blocks = folder.stat(name)?.blocks ?? 0
     bytes += Math.max(LEAST_ENTRY_BYTES, blocks * BLOCK_BYTES)
   }
+  let isWhole = true
   try {
     walkWhole(root, false, count, () => {
       bytes = 0
     })
   } catch (error) {
-    if (!hasErrorCode(error, 'ENOENT')) throw error
+    if (error === COUNTED_ENOUGH) isWhole = false
+    else if (!hasErrorCode(error, 'ENOENT')) throw error
   }
-  return { bytes, tookMs: performance.now() - start }
+  return { bytes, isWhole, tookMs: performance.now() - start }
 }
 
 /**
