@@ -1,5 +1,5 @@
 import { chmodSync, renameSync, rmSync } from 'node:fs'
-import { chmod, readdir, rm } from 'node:fs/promises'
+import { chmod, lstat, opendir, rm, rmdir, unlink } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { hasErrorCode } from '../coded-error.ts'
 import { runProgram } from '../run-program.ts'
@@ -10,18 +10,6 @@ function makeWritable(folder: string): void {
   chmodSync(encodePath(folder), 0o700)
   for (const { name, kind } of listFolder(folder)) {
     if (kind === 'folder') makeWritable(join(folder, name))
-  }
-}
-
-async function makeWritableInPieces(folder: string): Promise<void> {
-  try {
-    await chmod(encodePath(folder), 0o700)
-    for (const entry of await readdir(encodePath(folder), { withFileTypes: true, encoding: 'buffer' })) {
-      if (entry.isDirectory()) await makeWritableInPieces(join(folder, decodeName(entry.name)))
-    }
-  } catch (error) {
-    // The failed `rm` may still be removing sibling folders.
-    if (!hasErrorCode(error, 'ENOENT')) throw error
   }
 }
 
@@ -46,15 +34,38 @@ async function removeNested(folder: string): Promise<void> {
   if (status !== 0) removeTree(folder)
 }
 
+const AT_ONCE = 64
+
+/** Node's own `rm` begins with all files at once, which holds the main loop for seconds when there are very many. */
+async function removeFolder(folder: string): Promise<void> {
+  const path = encodePath(folder)
+  await chmod(path, 0o700)
+  const removeFiles = (names: string[]) =>
+    Promise.all(names.map((name) => unlink(encodePath(join(folder, name)))))
+  const files: string[] = []
+  const folders: string[] = []
+  // The types know no names as bytes here.
+  for await (const entry of await opendir(path, { encoding: 'buffer' as BufferEncoding })) {
+    const name = decodeName(entry.name as unknown as Buffer)
+    if (entry.isDirectory()) folders.push(name)
+    else if (files.push(name) === AT_ONCE) await removeFiles(files.splice(0))
+  }
+  await removeFiles(files)
+  for (const name of folders) await removeFolder(join(folder, name))
+  await rmdir(path)
+}
+
 /** The same, in pieces that leave the main loop free. */
 export async function removeTreeInPieces(folder: string): Promise<void> {
+  const path = encodePath(folder)
   try {
-    await rm(encodePath(folder), ALL)
+    // A link must not lead to what it names.
+    if ((await lstat(path)).isDirectory()) await removeFolder(folder)
+    else await unlink(path)
   } catch (error) {
     if (hasErrorCode(error, 'ENAMETOOLONG')) return removeNested(folder)
-    if (!hasErrorCode(error, 'EACCES', 'EPERM')) throw error
-    await makeWritableInPieces(folder)
-    await rm(encodePath(folder), ALL)
+    // Somebody else may be removing it too, or a file may be busy for a moment.
+    await rm(path, ALL)
   }
 }
 
