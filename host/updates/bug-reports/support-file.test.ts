@@ -36,13 +36,18 @@ test('events lose what an app printed and what tells who the person is', async (
       { operation: 'dependency-install', detail: { exitCode: 1, error: 'my diary' } },
       { operation: 'dependency-install', detail: { exitCode: 1, error: RAW } },
     ],
+    ...[
+      'DEPENDENCIES_FAILED',
+      'PROJECT_ACTIVATION_FAILED',
+      'PROJECT_RECOVERY_FAILED',
+      'RECOVERY_ROLLED_BACK',
+    ].map((code): [object, object] => [
+      { detail: { code, error: 'my diary' } },
+      { detail: { code, error: RAW } },
+    ]),
     [
-      { detail: { code: 'DEPENDENCIES_FAILED', error: 'my diary', state: { error: 'my diary' } } },
-      { detail: { code: 'DEPENDENCIES_FAILED', error: RAW, state: { error: RAW } } },
-    ],
-    [
-      { detail: { code: 'PROJECT_ACTIVATION_FAILED', error: 'my diary' } },
-      { detail: { code: 'PROJECT_ACTIVATION_FAILED', error: RAW } },
+      { detail: { code: 'RECOVERY_DISK_LOW', error: 'low', state: { state: 'crashed', error: 'my diary' } } },
+      { detail: { code: 'RECOVERY_DISK_LOW', error: 'low', state: { state: 'crashed', error: CRASHED } } },
     ],
     [
       { message: `Rolled back: ${await failedBuildMessage('my\ndiary')}` },

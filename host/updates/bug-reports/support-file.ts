@@ -23,7 +23,12 @@ const QUOTED_APP =
   /(?<=(?:Design verification failed|(?:Sync|File) [a-z ]+ failed|Recovery baseline is unavailable) \(\w+\): ).+/s
 const APP_ERROR_DETAILS = new Set(['kind', 'level', 'stack', 'source', 'line', 'column'])
 /** Their cause may be a failed install, whose error is what the package manager and the app's own scripts printed. */
-const INSTALL_FAILURES = ['DEPENDENCIES_FAILED', 'PROJECT_ACTIVATION_FAILED', 'PROJECT_RECOVERY_FAILED']
+const INSTALL_FAILURES = [
+  'DEPENDENCIES_FAILED',
+  'PROJECT_ACTIVATION_FAILED',
+  'PROJECT_RECOVERY_FAILED',
+  'RECOVERY_ROLLED_BACK',
+]
 const EVENTS_PER_TURN = 10
 
 type Fields = Record<string, unknown>
@@ -60,16 +65,10 @@ function sanitizeSupportValue(value: unknown, appName: RegExp | null, key = ''):
   )
 }
 
-/** The error of a crashed app quotes its output. */
+/** The error of a crashed app quotes its output. Whatever fails while the app is crashed tells its state. */
 function omitCrashError(holder: unknown): void {
-  const status = plainObject(plainObject(holder).status)
-  if (status.error) status.error = CRASHED
-}
-
-function omitInstallError(detail: Fields): void {
-  for (const holder of [detail, plainObject(detail.state)]) {
-    if (holder.error) holder.error = REDACTED_RAW_CONTENT
-  }
+  const { status, state } = plainObject(holder)
+  for (const app of [plainObject(status), plainObject(state)]) if (app.error) app.error = CRASHED
 }
 
 function appErrorDetail(detail: Fields): Fields {
@@ -82,14 +81,15 @@ function sanitizeEvent(original: unknown, appName: RegExp | null): unknown {
   const event = sanitizeSupportValue(redactValue(original, { maxDepth: 6 }), appName)
   const { subsystem, operation } = plainObject(original)
   const fields = plainObject(event)
+  const detail = plainObject(fields.detail)
+  omitCrashError(detail)
   if (subsystem === 'runtime' && operation === 'diagnostic') {
     fields.message = 'Generated app reported an error or warning'
-    if (fields.detail) fields.detail = appErrorDetail(plainObject(fields.detail))
+    if (fields.detail) fields.detail = appErrorDetail(detail)
   } else if (subsystem === 'app-runtime' && operation === 'process-crash') {
     fields.message = CRASHED
-    omitCrashError(fields.detail)
-  } else if (operation === 'dependency-install' || hasErrorCode(fields.detail, ...INSTALL_FAILURES)) {
-    omitInstallError(plainObject(fields.detail))
+  } else if (operation === 'dependency-install' || hasErrorCode(detail, ...INSTALL_FAILURES)) {
+    if (detail.error) detail.error = REDACTED_RAW_CONTENT
   }
   return event
 }

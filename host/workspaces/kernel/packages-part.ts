@@ -1,6 +1,6 @@
 import { loadAppRuntimeConfig } from '../../core/app-config/app-runtime-config.ts'
 import { collectFailures } from '../../core/async/clean-up.ts'
-import { userMessageOf } from '../../core/coded-error.ts'
+import { errorCode, errorMessage, userMessageOf } from '../../core/coded-error.ts'
 import { explainFailure } from '../../core/environment-fault.ts'
 import type { SwitchNotice } from '../../core/records/app-records.ts'
 import type { AppLife, HeldApp } from '../../runtime/app-life.ts'
@@ -47,8 +47,10 @@ export function buildSystemPackages(
       audit('system-packages', operation, `System packages: ${operation}`, detail),
   })
   const report = (operation: string, error: unknown) => {
-    const message = `System packages could not be prepared: ${rootCauseText(error)}`
-    audit('system-packages', operation, message, { ...describeFailure(error), outcome: 'failed' })
+    // By its code, a bug report knows the failed install of the app itself, and leaves out what that has printed.
+    const message = `System packages could not be prepared: ${errorMessage(error)}`
+    const detail = { code: errorCode(error), ...describeFailure(error), outcome: 'failed' }
+    audit('system-packages', operation, message, detail)
   }
 
   return {
