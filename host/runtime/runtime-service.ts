@@ -34,7 +34,7 @@ const FILE_OPERATIONS: Record<keyof GuestFilesystem, string> = {
 }
 
 /** Once the computer's disk was full to the last byte, a guest can write to none of its own until it boots again. */
-const HAS_FAILED_DISKS = /read-only file system|\bEROFS\b/i
+export const HAS_FAILED_DISKS = /read-only file system|\bEROFS\b/i
 
 export type BackendKind = 'microsandbox' | 'unavailable'
 

@@ -37,6 +37,7 @@ function openKernel(options: Partial<AppKernelOptions<Session>> = {}) {
       log.push(`open ${record.current.name}`)
     },
     healthCheck: async () => healthChecks[record.current.name]?.(),
+    takeNewRoom: async () => true,
     nameChanged: () => log.push(`share ${record.current.name}`),
     dispose: async () => {
       log.push(`close ${record.current.name}`)

@@ -23,6 +23,8 @@ export interface Session {
   readonly notice?: SwitchNotice | null
   initialize(): Promise<unknown>
   healthCheck(): Promise<unknown>
+  /** Lets an app run for which the disk had too little room. False when it must be opened again for that. */
+  takeNewRoom(): Promise<boolean>
   nameChanged(): void
   dispose(): Promise<{ errors: StageError[] }>
 }
@@ -259,6 +261,7 @@ export class AppKernel<S extends Session = Session> {
         })
       }
       this.#listChanged()
+      void this.#offerNewRoom()
       return record
     }
     return this.#transition(trash, undefined, { whileQuitting: true })
@@ -273,7 +276,29 @@ export class AppKernel<S extends Session = Session> {
   async permanentlyDeleteWorkspace(localWorkspaceId: string) {
     const deleted = await this.registry.permanentlyDelete(localWorkspaceId)
     this.#listChanged()
+    void this.#offerNewRoom()
     return deleted
+  }
+
+  /** Deletes what earlier runs could not, which may take long. */
+  async finishDeletions(): Promise<void> {
+    await this.registry.finishDeletions()
+    await this.registry.reserveRoom()
+    void this.#offerNewRoom()
+  }
+
+  /** The open app may have found the disk full of the files that are gone now. */
+  async #offerNewRoom(): Promise<void> {
+    await this.activeWarmup?.promise
+    const session = this.activeSession
+    try {
+      if (!session || (await session.takeNewRoom())) return
+      await this.#transition(async () => {
+        if (session === this.activeSession) await this.#replaceOpen(() => session.record.current)
+      })
+    } catch {
+      // The window tells it, as of any app that can't start or be opened.
+    }
   }
 
   shutdown(): Promise<{ errors: StageError[] }> {

@@ -4,6 +4,7 @@ import type { Session } from './app-kernel.ts'
 import type { WorkspaceIpcRegistrar, WorkspaceIpcRouter } from './channels/ipc-router.ts'
 import { workspaceChannelGroups } from './channels/workspace-channels.ts'
 import type { KernelContext, KernelOptions } from './kernel/kernel-context.ts'
+import { takeNewRoom } from './kernel/life-part.ts'
 import { ShutdownPlan, type ShutdownReport } from './kernel/shutdown-plan.ts'
 import { buildKernel, type KernelParts, type WorkspaceKernel } from './kernel/workspace-kernel.ts'
 import type { WorkspacePaths } from './paths.ts'
@@ -76,6 +77,10 @@ export class WorkspaceSession implements Session {
     // Any other state means that the person has stopped or restarted the app meanwhile, which is no fault.
     if (status.state !== 'crashed') return true
     throw new CodedError('HEALTH_CHECK_FAILED', status.error ?? 'Workspace app failed its health check')
+  }
+
+  takeNewRoom(): Promise<boolean> {
+    return takeNewRoom(this.kernel)
   }
 
   nameChanged(): void {

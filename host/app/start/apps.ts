@@ -137,7 +137,7 @@ export function createApps(
   return {
     apps,
     openLastApp,
-    finishDeletions: () => registry.finishDeletions().then(() => registry.reserveRoom()),
+    finishDeletions: () => kernel.finishDeletions(),
   }
 }
 

@@ -16,7 +16,7 @@ import { verifyGuestImage } from './guest-image.ts'
 import { type RuntimeFailure, remediationFor } from './runtime-remediation.ts'
 import { probeVirtualization } from './virtualization-probe.ts'
 
-const MINIMUM_DISK_BYTES = 2 * 1024 ** 3
+export const MINIMUM_DISK_BYTES = 2 * 1024 ** 3
 const HELPER_TIMEOUT_MS = 30_000
 const PINNED_VERSION = new RegExp(`\\b${RegExp.escape(MICROSANDBOX_VERSION)}\\b`)
 

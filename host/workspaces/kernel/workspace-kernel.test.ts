@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { mock, test } from 'node:test'
 import { readTree } from '../../../tests/support/read-tree.ts'
+import { until } from '../../../tests/support/until.ts'
 import { writeTree } from '../../../tests/support/write-tree.ts'
 import { createTestModelService } from '../../assistant/models/testing/test-model-service.ts'
 import { createTestConnectionsService } from '../../connections/testing/test-service.ts'
@@ -12,9 +13,8 @@ import type { IpcResult } from '../../core/ipc/ipc-result.ts'
 import { createValidatedIpc, type MainIpc } from '../../core/ipc/validated-ipc.ts'
 import { loadDeviceIdentity } from '../../membership/device-identity.ts'
 import { createGuestLayout } from '../../runtime/policy/guest-layout.ts'
-import { RuntimeService } from '../../runtime/runtime-service.ts'
+import { RuntimeService, type RuntimeServiceOptions } from '../../runtime/runtime-service.ts'
 import { remediationFor } from '../../runtime/setup/runtime-remediation.ts'
-import type { RuntimeSetup } from '../../runtime/setup/runtime-setup.ts'
 import { unavailableRuntimeSetup } from '../../runtime/setup/unavailable-runtime.ts'
 import { SourceWork } from '../../runtime/source/source-work.ts'
 import { ScriptedBackend } from '../../runtime/testing/scripted-backend.ts'
@@ -34,7 +34,7 @@ mock.method(console, 'log', (line: string) => printed.push(line))
 async function buildScriptedRuntime(
   { paths, stopIn }: Parameters<KernelParts['buildRuntime']>[0],
   { journal, life }: Parameters<KernelParts['buildRuntime']>[1],
-  runtimeSetup?: RuntimeSetup,
+  options: Partial<RuntimeServiceOptions> = {},
 ) {
   const sourceWork = new SourceWork()
   const runtime = new RuntimeService({
@@ -42,8 +42,8 @@ async function buildScriptedRuntime(
     life,
     journal,
     sourceWork,
-    runtimeSetup,
     backend: new ScriptedBackend(),
+    ...options,
   })
   stopIn('stop-app', () => runtime.disposeWorkloads())
   stopIn('flush-state', () => sourceWork.dispose())
@@ -193,8 +193,11 @@ test('a setting that is saved after its app was closed does not keep the app in 
 })
 
 /** There is no guest, but Recovery. */
-const fullDisk = () =>
-  unavailableRuntimeSetup(new Error('full'), { remediation: remediationFor('disk-space', null) })
+const fullDisk = () => ({
+  runtimeSetup: unavailableRuntimeSetup(new Error('full'), {
+    remediation: remediationFor('disk-space', null),
+  }),
+})
 
 test('on a disk without room for apps, what a killed restore has left goes first, and points can be deleted', async () => {
   const lefts: unknown[] = []
@@ -223,6 +226,34 @@ test('on a disk without room for apps, what a killed restore has left goes first
     value: { points: [{ id }], capabilities: { delete: true, create: false, restore: false } },
   })
   assert.deepEqual(await host.call('recovery-delete', { id }), { ok: true, value: { deleted: id } })
+})
+
+test('an app that found the disk full runs once the files of a deleted one are gone', async (t) => {
+  let runtime: Partial<RuntimeServiceOptions> = fullDisk()
+  await using host = openHost((context, needs) => buildScriptedRuntime(context, needs, runtime))
+  const large = [await host.registry.create({ name: 'Large' }), await host.registry.create({ name: 'Huge' })]
+  for (const { localWorkspaceId } of large) host.registry.trash(localWorkspaceId)
+  const deleteOne = () => host.call('workspace-delete', { localWorkspaceId: large.pop()!.localWorkspaceId })
+
+  await host.call('workspace-create', { name: 'Small' })
+  const opened = host.kernel.activeSession
+  runtime = {}
+  await deleteOne()
+  const session = await until('the app to open again', () => {
+    const { activeSession } = host.kernel
+    return activeSession !== opened && activeSession
+  })
+  assert.equal(session.record.current.name, 'Small')
+
+  const { life, runtime: service } = session.kernel
+  const start = t.mock.method(service, 'startServer', () =>
+    Promise.reject(new Error('Read-only file system')),
+  )
+  t.mock.method(service, 'installPackages', async () => {})
+  await assert.rejects(life.restart())
+  start.mock.mockImplementation(async () => 'http://127.0.0.1:1/')
+  await deleteOne()
+  await until('the app to start again', () => life.url)
 })
 
 test('a start that fails because the guest’s disks refuse writes makes room for a new guest', async (t) => {
