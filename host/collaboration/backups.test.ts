@@ -393,7 +393,8 @@ test('an owner whose backup lacks a shared restore can restore before it has hea
 })
 
 test('an owner whose backup lacks a shared restore can remove and restore although its app doesn’t start', async (t) => {
-  const { devices, owner, join, backUp, capture, publish, allHold, restoreEnded } = await shareApp(t)
+  const { devices, owner, join, backUp, capture, publish, allHold, restoreEnded, eventually } =
+    await shareApp(t)
   const [member, other] = [await join(), await join()]
   const point = await capture()
   await publish('second', [member, other])
@@ -409,6 +410,9 @@ test('an owner whose backup lacks a shared restore can remove and restore althou
   const before = heartbeats()
   await setTimeout(1_000)
   assert(heartbeats() - before < 10, 'a Mesh whose app is broken makes one pass after the other')
+  await eventually('the owner’s return', () =>
+    owner.collaboration.generations.openJobs().some(({ detail }) => detail.awaitsApp),
+  )
   await owner.recovery.restore(point)
   await restoreEnded()
   for (const [id, app] of Object.entries({ owner, member })) app.store.create('notes', { id })
