@@ -6,6 +6,8 @@ import type { SourceWork } from './source-work.ts'
 const BUSY_SHARE = 0.01
 /** At most, while the source may soon be too large: in ten minutes an app can make millions of files. */
 const PAUSE_NEAR_LIMIT_MS = 30_000
+/** Of the limit. */
+const NEAR = 0.9
 /** Of a core, for a source that is too large and doesn't grow: it can take that long to count. */
 const BUSY_SHARE_BEYOND_LIMIT = 0.1
 
@@ -29,7 +31,7 @@ export function pauseAfter(
   { quotaBytes, intervalMs }: Pick<SourceMeterOptions, 'quotaBytes' | 'intervalMs'>,
 ): number {
   const pause = Math.max(intervalMs, tookMs / BUSY_SHARE)
-  if (bytes + grownPerMs * pause <= quotaBytes / 2) return pause
+  if (bytes + grownPerMs * pause <= quotaBytes * NEAR) return pause
   const staysTooLarge = bytes > quotaBytes && grownPerMs === 0
   const longest = staysTooLarge ? tookMs / BUSY_SHARE_BEYOND_LIMIT : 0
   return Math.min(pause, Math.max(PAUSE_NEAR_LIMIT_MS, longest))

@@ -9,6 +9,7 @@ const READING: ReadonlySet<keyof SourceOperations> = new Set([
   'recoverySourceInventory',
   'sourceSignature',
   'backendSignature',
+  'lastSourceChange',
   'measureSource',
   'refuseHardLinks',
 ])
