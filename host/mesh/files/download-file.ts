@@ -46,7 +46,12 @@ export async function downloadFile(
   for (let holder = holders.shift(); holder; holder = holders.shift()) {
     signal.throwIfAborted()
     const start = position
-    const result = await transport.fetch(holder, signRequest(context, job, position), { onChunk, signal })
+    const ask = (offset: number) =>
+      transport.fetch(holder, signRequest(context, job, offset), { onChunk, signal })
+    let result = await ask(position)
+    // An earlier version takes a request only with the file's true size, which may be the one that the record names.
+    if (position > job.bytes && result.outcome === 'refused' && result.code === 'FILE_MISSING')
+      result = await ask(0)
     signal.throwIfAborted()
     if (result.outcome === 'failed') throw new Error(result.error)
     if (result.outcome === 'refused') {
