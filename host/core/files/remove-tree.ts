@@ -65,7 +65,7 @@ export async function removeTreeInPieces(folder: string): Promise<void> {
   } catch (error) {
     if (hasErrorCode(error, 'ENAMETOOLONG')) return removeNested(folder)
     // Somebody else may be removing it too, or a file may be busy for a moment.
-    await rm(path, ALL)
+    await rm(path, ALL).catch(() => removeTree(folder))
   }
 }
 
