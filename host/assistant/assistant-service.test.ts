@@ -198,7 +198,7 @@ test('a failed run drops the queue, and the next prompt resumes the thread with 
   await completeTurn('Three')
   assert.deepEqual(
     stored().messages.map(({ text }) => text),
-    ['One', 'Refused [redacted-token]', 'Three'],
+    ['One', 'Refused [redacted-token]', 'Not sent: Two', 'Three'],
   )
   assert.deepEqual(
     stored().runs.map(({ status }) => status),

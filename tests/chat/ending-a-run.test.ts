@@ -75,7 +75,7 @@ for (const provider of PROVIDER_IDS) {
       assert.match(error, /Too many ferns/)
       assert.deepEqual(
         (await chat.stored()).messages.map(({ text }) => text),
-        ['One', error],
+        ['One', error, 'Not sent: Two', 'Not sent: Three'],
       )
       assert.doesNotMatch(chat.heard(), /Two|Three/)
     })

@@ -274,6 +274,8 @@ export class RunQueue {
     const preparation = await preparing
     const end = endOf(run, failure)
     void this.#attempt('settle turn', () => this.#settle(preparation, end))
+    // Before the chat is saved, which tells what was not sent.
+    if (end.outcome === 'failed') this.#drop(run)
     return this.#endTurn(opener, end, run)
   }
 
