@@ -372,7 +372,16 @@ test('what fails in the app is reported with its place in the source', async () 
 })
 
 test('after the assistant’s turn, a page that lacks a part of the app is loaded anew, and a sound one is left alone', async () => {
-  let app = await showApp()
+  const script = { contentType: 'text/javascript', body: '' }
+  await page.route(`${stage.appOrigin}/@vite/client`, (route) => route.fulfill(script))
+  async function updatedApp() {
+    await page.locator('iframe:not([inert])').waitFor()
+    const frame = page.frames().find((other) => other.url().startsWith(stage.appOrigin))!
+    await frame.addScriptTag({ url: `${stage.appOrigin}/@vite/client` })
+    return frame
+  }
+  await play({ app: '/' })
+  let app = await updatedApp()
   await page.route(`${stage.appOrigin}/lost*`, (route) => route.fulfill({ status: 404 }))
   await page.route(`${stage.appOrigin}/changed.svg`, (route) => {
     const changedAt = new Date(Date.now() + 2000).toUTCString()
@@ -407,14 +416,17 @@ test('after the assistant’s turn, a page that lacks a part of the app is loade
     () => document.body.style.setProperty('background', 'url(/changed.svg)'),
     () => console.error('[vite]', 'Failed to reload /src/App.tsx. This could be due to syntax errors'),
     () => document.querySelector('main')!.remove(),
+    () => {
+      document.body.append(Object.assign(document.createElement('div'), { id: 'root' }))
+      reportError(new Error('The app has crashed'))
+    },
   ]
   for (const fail of failures) {
     await app.evaluate(fail)
     const replaced = page.waitForEvent('framedetached')
     await turnEnds()
     await replaced
-    await page.locator('iframe:not([inert])').waitFor()
-    app = page.frames().find((frame) => frame.url().startsWith(stage.appOrigin))!
+    app = await updatedApp()
   }
 })
 

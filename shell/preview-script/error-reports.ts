@@ -29,7 +29,7 @@ function consoleText(values: unknown[]): string {
 }
 
 /** Tells the window of every uncaught error and everything that the app logs as an error, in order. `logged` gets it at once. */
-export function reportErrors(send: Send, logged: (text: string) => void): void {
+export function reportErrors(send: Send, logged: (text: string, error?: Error) => void): void {
   const withinLimit = reportLimit()
   let last = Promise.resolve()
 
@@ -71,7 +71,7 @@ export function reportErrors(send: Send, logged: (text: string) => void): void {
     const here: { stack?: string } = {}
     if (!thrown) Error.captureStackTrace(here, error)
     const text = consoleText(values)
-    logged(text)
+    logged(text, thrown)
     report('console.error', text, thrown?.stack ?? here.stack)
   }
 }

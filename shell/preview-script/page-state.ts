@@ -2,30 +2,39 @@
 export type PageState = {
   /** In milliseconds since 1970. */
   openedAt: number
-  /** What is missing here, or an older one, isn't mended by the development server. */
+  /** The app's development server doesn't bring what is missing here, or has changed. */
   shows: 'everything' | 'a part' | 'nothing'
-  /** The person is writing in it, or has just clicked on something. */
-  inUse: boolean
+  /** When something last failed in it; 0 for never. The updates of what has failed can be lost. */
+  failedAt: number
+  /** The person has written or clicked in it at all, or only just. */
+  used: 'never' | 'before' | 'now'
 }
 
 /** The development server logs so, and from then on drops the updates of that module. */
 const FAILED_UPDATE = /^\[(vite|hmr)\] Failed to reload /
 /** The app's own requests: it deals with their failures itself. */
 const OWN_REQUESTS = ['fetch', 'xmlhttprequest', 'beacon', 'eventsource']
-/** Only of these does the server not tell when their file changes. */
-const PICTURES = ['img', 'image', 'css', 'video', 'audio']
-const PICTURE_ANSWERS_MS = 2000
+/** Pictures and style sheets: of these the server doesn't always tell when their file changes. */
+const FILES = ['img', 'image', 'css', 'link', 'video', 'audio']
+const FILE_ANSWERS_MS = 2000
+/** Whatever tells a page of changed files comes from such an address. */
+const UPDATER = /\/@vite\/client|webpack|\/_next\/|livereload/
 /** So long after their last key or click, a person counts as having stopped. */
 const IN_USE_MS = 5000
 const VISIBLE = 'img, svg, canvas, video, iframe, button, input, textarea, select'
-/** Where frameworks put the app. It is empty once the app has crashed, whatever else is on the page. */
+/** Where frameworks put the app. */
 const APP_ROOT = '#root, #app'
 
 function isBlank(): boolean {
   const { body } = document
-  if (!body || document.querySelector(APP_ROOT)?.childElementCount === 0) return true
   // biome-ignore lint/performance/useDomNodeTextContent: the text of scripts and of what is hidden isn't seen.
-  return body.innerText.trim() === '' && !body.querySelector(VISIBLE)
+  const isEmpty = () => body.innerText.trim() === '' && !body.querySelector(VISIBLE)
+  return !body?.checkVisibility({ opacityProperty: true, visibilityProperty: true }) || isEmpty()
+}
+
+function isRootEmpty(): boolean {
+  const root = document.querySelector(APP_ROOT)
+  return root?.childElementCount === 0 && root.textContent.trim() === ''
 }
 
 /** The path of an address of the app's own; undefined for any other. */
@@ -36,7 +45,7 @@ function ownPath(address: string): string | undefined {
 
 async function hasChangedSince(path: string, loadedAt: number): Promise<boolean> {
   try {
-    const signal = AbortSignal.timeout(PICTURE_ANSWERS_MS)
+    const signal = AbortSignal.timeout(FILE_ANSWERS_MS)
     const { headers } = await fetch(path, { method: 'HEAD', cache: 'no-store', signal })
     return Date.parse(headers.get('last-modified') ?? '') > loadedAt
   } catch {
@@ -49,59 +58,68 @@ export function followPageState(
   shell: Window,
   send: (message: { __quorlin: 'page-state' } & PageState) => void,
 ) {
-  let hasFailed = false
+  let lacksPart = false
+  let isUpdated = false
+  let failedAt = 0
   let usedAt = -Infinity
-  /** When each picture of the app's own was loaded last, by its path. */
-  const pictures = new Map<string, number>()
-  const missingPictures = new Set<string>()
+  /** When each of the app's own files was loaded last, by its path. */
+  const files = new Map<string, number>()
+  const missingFiles = new Set<string>()
 
   const heard = (event: Event) => {
     const { target } = event
-    // A module that fails while the page loads is never updated either.
-    const isUnfinished = event instanceof ErrorEvent && event.error && document.readyState !== 'complete'
-    if (isUnfinished || (target instanceof HTMLScriptElement && ownPath(target.src))) hasFailed = true
-    if (target instanceof HTMLImageElement) missingPictures.add(ownPath(target.src) ?? '')
+    if (target instanceof HTMLScriptElement && ownPath(target.src)) lacksPart = true
+    if (target instanceof HTMLImageElement) missingFiles.add(ownPath(target.src) ?? '')
+    if (!(event instanceof ErrorEvent && event.error)) return
+    failedAt = Date.now()
+    // What ends the whole app leaves its root empty, whatever else is on the page.
+    setTimeout(() => (lacksPart ||= isRootEmpty()))
   }
   addEventListener('error', heard, true)
   // Pictures of a style sheet and modules that are loaded later fail without an event.
   new PerformanceObserver((list) => {
     for (const entry of list.getEntries() as PerformanceResourceTiming[]) {
       const { name, initiatorType, responseStatus, responseEnd } = entry
+      isUpdated ||= UPDATER.test(name)
       const path = ownPath(name)
       if (!path || OWN_REQUESTS.includes(initiatorType)) continue
-      if (PICTURES.includes(initiatorType)) {
-        pictures.set(path, performance.timeOrigin + responseEnd)
-        if (responseStatus >= 400) missingPictures.add(path)
-      } else if (responseStatus >= 400) hasFailed = true
+      if (FILES.includes(initiatorType)) {
+        files.set(path, performance.timeOrigin + responseEnd)
+        if (responseStatus >= 400) missingFiles.add(path)
+      } else if (responseStatus >= 400) lacksPart = true
     }
   }).observe({ type: 'resource', buffered: true })
 
-  /** A picture that is still missing, or was never the app's own, can't be brought by loading the page anew. */
-  async function lacksPart(): Promise<boolean> {
-    if (hasFailed) return true
-    const changes = pictures
+  /** A file that is still missing, or was never the app's own, can't be brought by loading the page anew. */
+  async function isIncomplete(): Promise<boolean> {
+    if (lacksPart || !isUpdated) return true
+    const changes = files
       .entries()
-      .map(([path, loadedAt]) => hasChangedSince(path, missingPictures.has(path) ? 0 : loadedAt))
-    return (await Promise.all(changes)).includes(true)
+      .map(([path, loadedAt]) => hasChangedSince(path, missingFiles.has(path) ? 0 : loadedAt))
+    lacksPart = (await Promise.all(changes)).includes(true)
+    return lacksPart
   }
 
-  for (const type of ['keydown', 'input', 'pointerdown']) {
-    const used = ({ isTrusted }: Event) => {
-      if (isTrusted) usedAt = performance.now()
+  for (const type of ['keydown', 'input', 'pointerdown', 'pointermove']) {
+    const used = (event: Event) => {
+      const isHovering = event instanceof PointerEvent && event.buttons === 0
+      if (event.isTrusted && !isHovering) usedAt = performance.now()
     }
     addEventListener(type, used, { capture: true, passive: true })
   }
 
   addEventListener('message', async ({ source, data }) => {
     if (source !== shell || data?.__quorlin !== 'page-state') return
-    const shows = isBlank() ? 'nothing' : (await lacksPart()) ? 'a part' : 'everything'
-    const inUse = shows !== 'nothing' && performance.now() - usedAt < IN_USE_MS
-    send({ __quorlin: 'page-state', openedAt: performance.timeOrigin, shows, inUse })
+    const shows = isBlank() ? 'nothing' : (await isIncomplete()) ? 'a part' : 'everything'
+    const isUsed = performance.now() - usedAt < IN_USE_MS
+    const used = isUsed ? 'now' : usedAt > 0 ? 'before' : 'never'
+    send({ __quorlin: 'page-state', openedAt: performance.timeOrigin, shows, failedAt, used })
   })
 
   return {
-    logged(text: string) {
-      if (FAILED_UPDATE.test(text)) hasFailed = true
+    logged(text: string, error?: Error) {
+      if (FAILED_UPDATE.test(text)) lacksPart = true
+      if (error) failedAt = Date.now()
     },
   }
 }

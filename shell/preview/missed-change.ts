@@ -11,15 +11,18 @@ const LOOK_AGAIN_MS = 500
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, Math.max(0, ms)))
 
 /**
- * When a page is to load anew that may not show what a turn of the assistant has changed; null for any other. One that
- * was sound before the turn has been told of each change, and keeps what the person has done in it.
+ * When a page is to load anew that may not show what a turn of the assistant has changed; null for any other. A sound one
+ * in which nothing has failed since the turn began was told of each change, unless it opened meanwhile, and keeps what the
+ * person has done in it.
  */
 export function reloadDue(
   { turnBeganAt, changedAt }: SourceChange,
-  { openedAt, shows }: Pick<PageState, 'openedAt' | 'shows'>,
+  { openedAt, shows, failedAt, used }: PageState,
 ): number | null {
   if (openedAt < changedAt)
-    return shows !== 'everything' || openedAt > turnBeganAt ? changedAt + NOTICED_MS : null
+    return shows !== 'everything' || failedAt > turnBeganAt || (openedAt > turnBeganAt && used === 'never')
+      ? changedAt + NOTICED_MS
+      : null
   return shows === 'nothing' && openedAt < changedAt + FOUND_MS ? changedAt + FOUND_MS : null
 }
 
@@ -41,7 +44,7 @@ export async function followChange(
     // The next page is asked too, but one that hangs again is left to the person.
     if (due === null || !page) settleChange(change)
     if (due === null) return
-    const isOccupied = page?.inUse || useShellUiStore.getState().elementPickerActive
+    const isOccupied = page?.used === 'now' || useShellUiStore.getState().elementPickerActive
     if (due <= Date.now() && !isOccupied) return refreshFrame()
     await pause(LOOK_AGAIN_MS)
   }

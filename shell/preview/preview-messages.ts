@@ -70,9 +70,11 @@ export function readPreviewMessage(data: unknown, origin: string): PreviewMessag
     case 'file:save-copy':
       return { kind: message.__quorlin, reference: message.reference }
     case 'page-state': {
-      const { openedAt, inUse } = message
+      const openedAt = Number(message.openedAt)
+      const failedAt = Number(message.failedAt)
+      const used = message.used === 'now' || message.used === 'before' ? message.used : 'never'
       const shows = message.shows === 'nothing' || message.shows === 'a part' ? message.shows : 'everything'
-      return { kind: 'page-state', state: { openedAt: Number(openedAt), shows, inUse: !!inUse } }
+      return { kind: 'page-state', state: { openedAt, shows, failedAt, used } }
     }
     case 'diag': {
       const report = readDiag(message, origin)

@@ -99,25 +99,34 @@ test('a page that does not load, or crashes, is opened once more, then given up,
 
 test('after a turn, a page loads anew that may have missed what the turn has changed', () => {
   const change = { turnBeganAt: 10_000, changedAt: 20_000 }
-  const cases: [openedAt: number, shows: PageState['shows'], due: number | null][] = [
-    [5000, 'everything', null],
-    [5000, 'a part', 20_500],
-    [5000, 'nothing', 20_500],
-    [15_000, 'everything', 20_500],
-    [20_050, 'everything', null],
-    [21_000, 'a part', null],
-    [21_000, 'nothing', 25_000],
-    [25_000, 'nothing', null],
-  ]
-  for (const [openedAt, shows, due] of cases)
-    assert.equal(reloadDue(change, { openedAt, shows }), due, `opened at ${openedAt}, shows ${shows}`)
+  const cases: [openedAt: number, shows: PageState['shows'], due: number | null, used?: PageState['used']][] =
+    [
+      [5000, 'everything', null],
+      [5000, 'a part', 20_500],
+      [5000, 'nothing', 20_500],
+      [15_000, 'everything', 20_500],
+      [15_000, 'everything', null, 'before'],
+      [15_000, 'a part', 20_500, 'before'],
+      [20_050, 'everything', null],
+      [21_000, 'a part', null],
+      [21_000, 'nothing', 25_000],
+      [25_000, 'nothing', null],
+    ]
+  const failed: PageState = { openedAt: 5000, shows: 'everything', failedAt: 12_000, used: 'before' }
+  assert.equal(reloadDue(change, failed), 20_500)
+  for (const [openedAt, shows, due, used = 'never'] of cases)
+    assert.equal(
+      reloadDue(change, { openedAt, shows, failedAt: 7000, used }),
+      due,
+      `opened at ${openedAt}, shows ${shows}`,
+    )
 })
 
 test('a page that has missed a change loads anew once nobody writes in it or points at it', async (t) => {
   const change = { turnBeganAt: 10, changedAt: 20 }
-  const missed: PageState = { openedAt: 5, shows: 'nothing', inUse: false }
+  const missed: PageState = { openedAt: 5, shows: 'nothing', failedAt: 0, used: 'never' }
   const cases: [answers: (PageState | null)[], reloads: number, settled: boolean][] = [
-    [[{ ...missed, inUse: true }, missed], 1, false],
+    [[{ ...missed, used: 'now' }, missed], 1, false],
     [[null], 1, true],
     [[{ ...missed, shows: 'everything' }], 0, true],
   ]

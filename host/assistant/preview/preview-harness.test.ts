@@ -88,11 +88,14 @@ test('a change of the source is looked at in a new page, unless the agent has us
   const snapshot = await show(
     '<button onclick="state.textContent = `is open`">Open</button><p id="state">is closed</p>',
   )
+  const look = async (mayHaveChanged: boolean) =>
+    toolResultText(await preview.run({}, undefined, { mayHaveChanged }))
   sourceChangedAt = Date.now()
   await act({ action: 'click', ref: refNamed(snapshot, 'Open') })
-  assert.match(await act({}), /is open/)
+  assert.match(await look(true), /is open/)
   sourceChangedAt = Date.now()
-  assert.match(await act({}), /is closed/)
+  assert.match(await look(false), /is open/)
+  assert.match(await look(true), /is closed/)
 })
 
 test('every kind of field is filled as a person would, and a password is never shown', async () => {

@@ -9,8 +9,11 @@ import { openPreviewWindow, type PreviewWindowOptions } from './preview-window.t
 
 /** The agent's own view of the running app: one offscreen window, opened when first needed. */
 export interface PreviewHarness {
-  /** Never rejects: a failure is an error result. */
-  run(args: PreviewArgs, signal?: AbortSignal): Promise<ToolResult>
+  /**
+   * Never rejects: a failure is an error result. Without `mayHaveChanged`, what is new in the source was written by the app
+   * itself.
+   */
+  run(args: PreviewArgs, signal?: AbortSignal, options?: { mayHaveChanged?: boolean }): Promise<ToolResult>
   /** The app has started anew. */
   reload(): Promise<void>
   /** Destroys the window; the next action opens another. */
@@ -76,9 +79,9 @@ export function createPreviewHarness(
     if ((await lastSourceChange()) > current.shownAt) await reload()
   }
 
-  async function act(args: PreviewArgs, signal?: AbortSignal): Promise<ToolResult> {
+  async function act(args: PreviewArgs, mayHaveChanged: boolean, signal?: AbortSignal): Promise<ToolResult> {
     const { action = 'snapshot' } = args
-    if (action === 'snapshot') await showChangedSource()
+    if (action === 'snapshot' && mayHaveChanged) await showChangedSource()
     const result = await PREVIEW_ACTIONS[action](args, {
       loadedPage,
       refs: () => livePage()?.refs ?? new Map(),
@@ -90,8 +93,10 @@ export function createPreviewHarness(
   }
 
   return {
-    run: (args, signal) =>
-      reportingFailure(`preview.${args.action ?? 'snapshot'}`, () => untilAborted(act(args, signal), signal)),
+    run: (args, signal, { mayHaveChanged = false } = {}) =>
+      reportingFailure(`preview.${args.action ?? 'snapshot'}`, () =>
+        untilAborted(act(args, mayHaveChanged, signal), signal),
+      ),
     reload,
     reset,
 

@@ -25,14 +25,16 @@ const MAX_MOTION_MS = 1500
 const READY_SCRIPT = `document.readyState !== 'loading' ||
   new Promise((resolve) => document.addEventListener('DOMContentLoaded', () => resolve(true)))`
 
-/** React shows what a page has fetched for its waiting parts up to 300 ms late. */
+/** React shows a part of the page that was loaded later up to 300 ms late. */
 const HELD_BACK_MS = 320
 
 /** Resolves when nothing in the page has changed for a moment, or after `ms`. */
 const quietScript = (ms: number) => `new Promise((resolve) => {
   const loadedAt = performance.getEntriesByType('navigation')[0]?.domContentLoadedEventEnd ?? 0
-  const mayHoldBack = () => performance.getEntriesByType('resource').some(({ startTime, responseEnd }) =>
-    startTime > loadedAt && performance.now() - responseEnd < ${HELD_BACK_MS})
+  const mayHoldBack = () =>
+    performance.getEntriesByType('resource').some(({ initiatorType, startTime, responseEnd }) =>
+      (initiatorType === 'script' || initiatorType === 'other') &&
+      startTime > loadedAt && performance.now() - responseEnd < ${HELD_BACK_MS})
   const moment = () => setTimeout(() => mayHoldBack() ? quiet = moment() : end(), ${QUIET_MS})
   let quiet = moment()
   const observer = new MutationObserver(() => {

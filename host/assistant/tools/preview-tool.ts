@@ -47,6 +47,8 @@ export function createPreviewTool(
   { preview, runtime }: Pick<ToolServices, 'preview' | 'runtime'>,
   sourceChangedAt = () => -Infinity,
 ): NamedTool<'preview'> {
+  /** When the agent has looked at the page or used it last. Before the first time, the source may have changed. */
+  let usedAt = -Infinity
   return defineTool({
     name: 'preview',
     description:
@@ -58,7 +60,9 @@ export function createPreviewTool(
       // A stop is answered by the action itself.
       if (tillArrival > 0) await pause(tillArrival, undefined, { signal }).catch(() => {})
       let since = new Date().toISOString()
-      let result = await preview.run(args, signal)
+      const mayHaveChanged = usedAt === -Infinity || sourceChangedAt() > usedAt
+      if (args.action !== 'wait') usedAt = performance.now()
+      let result = await preview.run(args, signal, { mayHaveChanged })
       const loadsAnew = runtime.logs(200).some(({ at, text }) => at >= calledAt && text.includes(LOADS_ANEW))
       if ((args.action ?? 'snapshot') === 'snapshot' && (isBlank(result) || loadsAnew)) {
         // The new page may be on its way.

@@ -52,9 +52,9 @@ export function createToolServices(
       restore: project.restore.bind(project),
     },
     preview: {
-      async run(args, signal) {
+      async run(args, signal, options) {
         runtime.readiness.assertReady('Preview')
-        return preview.run(args, signal)
+        return preview.run(args, signal, options)
       },
     },
     connections: approvedConnections({ connections, approvals, runtimeAllowed: () => life.runtimeAllowed }),
