@@ -204,11 +204,8 @@ test('the window looks as it was left', async () => {
   await page.evaluate(() => scriptedHost.send('onZenChanged', { zen: false }))
   assert.equal(await chatWidth(), wide)
 
-  // On a busy machine, what the page has stored reaches the next one only after a moment.
-  await until('a first look in the chosen theme', async () => {
-    await page.reload()
-    return (await page.locator('html').getAttribute('data-first-look')) === 'dark'
-  })
+  await page.reload()
+  assert.equal(await page.locator('html').getAttribute('data-first-look'), 'dark')
   assert.equal(await chatWidth(), wide)
 
   for (const broken of ['null', '{"chat"', '[1]', '{"chat":"wide","app":3}', '{"chat":0,"app":0}']) {

@@ -1,9 +1,8 @@
 import { mkdtempDisposable, readFile } from 'node:fs/promises'
-import { createServer } from 'node:http'
+import { createServer, type RequestListener } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
+import { extname, join } from 'node:path'
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { build as bundle } from 'rolldown'
 import { build as buildPage } from 'vite'
@@ -22,11 +21,8 @@ async function bridgeScript(): Promise<string> {
   return output[0].code
 }
 
-async function serveSampleApp() {
-  const page = await readFile(join(here, 'sample-app.html'))
-  const server = createServer((request, response) => {
-    if (request.url !== '/never') response.setHeader('content-type', 'text/html').end(page)
-  })
+async function serve(answer: RequestListener) {
+  const server = createServer(answer)
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const { port } = server.address() as AddressInfo
   return {
@@ -36,6 +32,24 @@ async function serveSampleApp() {
       server.close()
     },
   }
+}
+
+async function serveSampleApp() {
+  const page = await readFile(join(here, 'sample-app.html'))
+  return serve((request, response) => {
+    if (request.url !== '/never') response.setHeader('content-type', 'text/html').end(page)
+  })
+}
+
+/** From an address, as in the application's window: of a page from a file, the browser loses some stored settings. */
+function serveFolder(folder: string) {
+  const types: Record<string, string> = { '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml' }
+  return serve(async ({ url }, response) => {
+    const { pathname } = new URL(url!, 'http://page')
+    response.setHeader('content-type', types[extname(pathname)] ?? 'text/html')
+    const content = await readFile(join(folder, pathname)).catch(() => undefined)
+    response.writeHead(content ? 200 : 404).end(content)
+  })
 }
 
 /** Resolves once the page has drawn its state and has run what it put off until then, such as moving the focus. */
@@ -53,6 +67,7 @@ export async function openStage() {
   await buildPage({ configFile, logLevel: 'warn', build: { outDir: folder, emptyOutDir: true } })
   const script = await bridgeScript()
   const app = opening.use(await serveSampleApp())
+  const shell = opening.use(await serveFolder(folder))
   const { browser } = opening.use(await openHeadlessBrowser())
   const opened = opening.move()
 
@@ -65,7 +80,7 @@ export async function openStage() {
       const page = await context.newPage()
       await page.addInitScript(script)
       await page.addInitScript({ path: join(folder, 'preview-script.js') })
-      const address = pathToFileURL(join(folder, 'index.html'))
+      const address = new URL('index.html', shell.origin)
       async function play({ app: path, steps, ...pageScript }: Scene) {
         const host = JSON.stringify({ ...pageScript, appUrl: path && app.origin + path })
         address.search = new URLSearchParams({ host }).toString()
