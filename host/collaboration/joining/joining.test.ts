@@ -362,8 +362,11 @@ test('the data that an approval needs anew is pinned once, however often sending
   })
   assert.equal(pinning.mock.callCount(), 1)
   sending.mock.restore()
+  await eventually('the end of the approval', async () => {
+    await owner.status()
+    return transfers.countIncomplete() === 0
+  })
   await started
-  assert.equal(transfers.countIncomplete(), 0)
   await allHold([member, joiner], ['early'])
 })
 
