@@ -369,12 +369,13 @@ test('what fails in the app is reported with its place in the source', async () 
 })
 
 test('after the assistant’s turn, a page that lacks a part of the app is loaded anew, and a sound one is left alone', async () => {
-  const script = { contentType: 'text/javascript', body: '' }
+  const body = `export const createHotContext = () => ({ on: (name, tell) => addEventListener(name, tell) })`
+  const script = { contentType: 'text/javascript', body }
   await page.route(`${stage.appOrigin}/@vite/client`, (route) => route.fulfill(script))
   async function updatedApp() {
     await page.locator('iframe:not([inert])').waitFor()
     const frame = page.frames().find((other) => other.url().startsWith(stage.appOrigin))!
-    await frame.addScriptTag({ url: `${stage.appOrigin}/@vite/client` })
+    await frame.addScriptTag({ type: 'module', url: `${stage.appOrigin}/@vite/client` })
     return frame
   }
   await play({ app: '/' })
@@ -401,6 +402,8 @@ test('after the assistant’s turn, a page that lacks a part of the app is loade
     const lost = Object.assign(new Image(), { src: '/lost.png' })
     document.body.append(lost)
     await lost.decode().catch(() => {})
+    dispatchEvent(new Event('vite:beforeUpdate'))
+    dispatchEvent(new Event('vite:afterUpdate'))
   })
   const loads = (await calls('workspaceUrl')).length
   await turnEnds()
@@ -413,6 +416,7 @@ test('after the assistant’s turn, a page that lacks a part of the app is loade
     () => document.body.style.setProperty('background', 'url(/changed.svg)'),
     () => console.error('[vite]', 'Failed to reload /src/App.tsx. This could be due to syntax errors'),
     () => document.querySelector('main')!.remove(),
+    () => dispatchEvent(new Event('vite:beforeUpdate')),
     () => {
       document.body.append(Object.assign(document.createElement('div'), { id: 'root' }))
       reportError(new Error('The app has crashed'))

@@ -245,6 +245,8 @@ export interface OffscreenWindow {
   readonly url: string
   /** Whether the page still waits for an answer. Event streams and web sockets, which never end, don't count. */
   readonly fetching: boolean
+  /** Whether the page has thrown an error that no code caught, or has logged one. */
+  readonly failed: boolean
 
   loadUrl(url: string): Promise<void>
   /** Value of an expression in the page, as if run by a person's gesture; promises are awaited. JSON values only. */

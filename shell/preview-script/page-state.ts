@@ -19,6 +19,8 @@ const FILES = ['img', 'image', 'css', 'link', 'video', 'audio']
 const FILE_ANSWERS_MS = 2000
 /** Whatever tells a page of changed files comes from such an address. */
 const UPDATER = /\/@vite\/client|webpack|\/_next\/|livereload/
+const VITE_CLIENT = '/@vite/client'
+const UPDATE_ENDS_MS = 2000
 /** So long after their last key or click, a person counts as having stopped. */
 const IN_USE_MS = 5000
 const VISIBLE = 'img, svg, canvas, video, iframe, button, input, textarea, select'
@@ -53,6 +55,25 @@ async function hasChangedSince(path: string, loadedAt: number): Promise<boolean>
   }
 }
 
+/**
+ * Vite applies one update after another, and tells nobody of one that never ends, as when a module waits for an event that
+ * is over. Returns whether that has happened.
+ */
+async function followUpdates(client: string): Promise<() => Promise<boolean>> {
+  let update: PromiseWithResolvers<void> | undefined
+  const { createHotContext } = await import(client)
+  const updates = createHotContext('/quorlin')
+  updates.on('vite:beforeUpdate', () => {
+    update = Promise.withResolvers()
+  })
+  updates.on('vite:afterUpdate', () => update?.resolve())
+  return () =>
+    Promise.race([
+      Promise.resolve(update?.promise).then(() => false),
+      new Promise<boolean>((resolve) => setTimeout(resolve, UPDATE_ENDS_MS, true)),
+    ])
+}
+
 /** Watches from the first script on. The app's page tells its state whenever the window asks. */
 export function followPageState(
   shell: Window,
@@ -60,6 +81,8 @@ export function followPageState(
 ) {
   let lacksPart = false
   let isUpdated = false
+  let hadRoot = false
+  let isUpdateStuck = async () => false
   let failedAt = 0
   let usedAt = -Infinity
   /** When each of the app's own files was loaded last, by its path. */
@@ -76,12 +99,23 @@ export function followPageState(
     setTimeout(() => (lacksPart ||= isRootEmpty()))
   }
   addEventListener('error', heard, true)
+  addEventListener('DOMContentLoaded', () => {
+    hadRoot = document.querySelector(APP_ROOT) !== null
+  })
   // Pictures of a style sheet and modules that are loaded later fail without an event.
   new PerformanceObserver((list) => {
     for (const entry of list.getEntries() as PerformanceResourceTiming[]) {
       const { name, initiatorType, responseStatus, responseEnd } = entry
       isUpdated ||= UPDATER.test(name)
       const path = ownPath(name)
+      if (path === VITE_CLIENT) {
+        const follow = async () => {
+          isUpdateStuck = await followUpdates(name)
+        }
+        follow().catch(() => {
+          // One that tells nothing of its updates.
+        })
+      }
       if (!path || OWN_REQUESTS.includes(initiatorType)) continue
       if (FILES.includes(initiatorType)) {
         files.set(path, performance.timeOrigin + responseEnd)
@@ -92,7 +126,9 @@ export function followPageState(
 
   /** A file that is still missing, or was never the app's own, can't be brought by loading the page anew. */
   async function isIncomplete(): Promise<boolean> {
-    if (lacksPart || !isUpdated) return true
+    // Something has replaced the whole page, and no update brings it back.
+    lacksPart ||= hadRoot && !document.querySelector(APP_ROOT)
+    if (lacksPart || !isUpdated || (await isUpdateStuck())) return true
     const changes = files
       .entries()
       .map(([path, loadedAt]) => hasChangedSince(path, missingFiles.has(path) ? 0 : loadedAt))

@@ -41,11 +41,13 @@ export async function followChange(
     const page = await ask()
     if (signal.aborted) return
     const due = page ? reloadDue(change, page) : 0
-    // The next page is asked too, but one that hangs again is left to the person.
-    if (due === null || !page) settleChange(change)
-    if (due === null) return
+    if (due === null) return settleChange(change)
     const isOccupied = page?.used === 'now' || useShellUiStore.getState().elementPickerActive
-    if (due <= Date.now() && !isOccupied) return refreshFrame()
+    if (due <= Date.now() && !isOccupied) {
+      // The next page is asked too, but one that hangs again is left to the person.
+      if (!page) settleChange(change)
+      return refreshFrame()
+    }
     await pause(LOOK_AGAIN_MS)
   }
 }

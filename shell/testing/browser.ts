@@ -43,7 +43,11 @@ async function serveSampleApp() {
 
 /** From an address, as in the application's window: of a page from a file, the browser loses some stored settings. */
 function serveFolder(folder: string) {
-  const types: Record<string, string> = { '.js': 'text/javascript', '.css': 'text/css', '.svg': 'image/svg+xml' }
+  const types: Record<string, string> = {
+    '.js': 'text/javascript',
+    '.css': 'text/css',
+    '.svg': 'image/svg+xml',
+  }
   return serve(async ({ url }, response) => {
     const { pathname } = new URL(url!, 'http://page')
     response.setHeader('content-type', types[extname(pathname)] ?? 'text/html')

@@ -84,18 +84,31 @@ test('of 300 buttons the first 120 visible ones are listed in reading order, bes
   })
 })
 
-test('a change of the source is looked at in a new page, unless the agent has used the page since', async () => {
+test('a change of the source is looked at in a new page, unless the agent has used a sound page since', async () => {
   const snapshot = await show(
     '<button onclick="state.textContent = `is open`">Open</button><p id="state">is closed</p>',
   )
-  const look = async (mayHaveChanged: boolean) =>
-    toolResultText(await preview.run({}, undefined, { mayHaveChanged }))
-  sourceChangedAt = Date.now()
-  await act({ action: 'click', ref: refNamed(snapshot, 'Open') })
-  assert.match(await look(true), /is open/)
-  sourceChangedAt = Date.now()
-  assert.match(await look(false), /is open/)
-  assert.match(await look(true), /is closed/)
+  const open = { action: 'click', ref: refNamed(snapshot, 'Open') } as const
+  const look = async (changedAt: number) => toolResultText(await preview.run({}, undefined, { changedAt }))
+  const change = () => {
+    sourceChangedAt = Date.now()
+    return sourceChangedAt
+  }
+  const changedAt = change()
+  await act(open)
+  assert.match(await look(changedAt), /is open/)
+  change()
+  assert.match(await look(changedAt), /is open/)
+  assert.match(await look(change()), /is closed/)
+
+  html += '<script>console.error(new Error(`No soil`))</script>'
+  const mended = change()
+  await look(mended)
+  await act({ action: 'click', ref: refNamed(await look(mended), 'Open') })
+  assert.match(await look(mended), /is open/)
+  const mendedAgain = change()
+  await act(open)
+  assert.match(await look(mendedAgain), /is closed/)
 })
 
 test('every kind of field is filled as a person would, and a password is never shown', async () => {

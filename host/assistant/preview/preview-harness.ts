@@ -10,10 +10,10 @@ import { openPreviewWindow, type PreviewWindowOptions } from './preview-window.t
 /** The agent's own view of the running app: one offscreen window, opened when first needed. */
 export interface PreviewHarness {
   /**
-   * Never rejects: a failure is an error result. Without `mayHaveChanged`, what is new in the source was written by the app
-   * itself.
+   * Never rejects: a failure is an error result. What is newer in the source than `changedAt`, in milliseconds since 1970, was
+   * written by the app itself.
    */
-  run(args: PreviewArgs, signal?: AbortSignal, options?: { mayHaveChanged?: boolean }): Promise<ToolResult>
+  run(args: PreviewArgs, signal?: AbortSignal, options?: { changedAt?: number }): Promise<ToolResult>
   /** The app has started anew. */
   reload(): Promise<void>
   /** Destroys the window; the next action opens another. */
@@ -71,31 +71,33 @@ export function createPreviewHarness(
 
   /**
    * After an error, a page can miss what is changed later. So each change is looked at in a new one, unless the agent
-   * has used the page since: it may have opened what it now wants to see.
+   * has used a sound page since: it may have opened what it now wants to see.
    */
-  async function showChangedSource(): Promise<void> {
+  async function showChangedSource(changedAt: number): Promise<void> {
     const current = livePage()
-    if (!current || !workspaceUrl()) return
+    if (!current || !workspaceUrl() || changedAt < current.shownAt) return
     if ((await lastSourceChange()) > current.shownAt) await reload()
   }
 
-  async function act(args: PreviewArgs, mayHaveChanged: boolean, signal?: AbortSignal): Promise<ToolResult> {
+  async function act(args: PreviewArgs, changedAt: number, signal?: AbortSignal): Promise<ToolResult> {
     const { action = 'snapshot' } = args
-    if (action === 'snapshot' && mayHaveChanged) await showChangedSource()
+    const calledAt = Date.now()
+    if (action === 'snapshot') await showChangedSource(changedAt)
     const result = await PREVIEW_ACTIONS[action](args, {
       loadedPage,
       refs: () => livePage()?.refs ?? new Map(),
       signal,
     })
     const current = livePage()
-    if (current && action !== 'snapshot' && action !== 'wait') current.shownAt = Date.now()
+    const hasChanges = action === 'snapshot' || (action !== 'wait' && !current?.window.failed)
+    if (current && hasChanges) current.shownAt = Math.max(current.shownAt, calledAt)
     return result
   }
 
   return {
-    run: (args, signal, { mayHaveChanged = false } = {}) =>
+    run: (args, signal, { changedAt = -Infinity } = {}) =>
       reportingFailure(`preview.${args.action ?? 'snapshot'}`, () =>
-        untilAborted(act(args, mayHaveChanged, signal), signal),
+        untilAborted(act(args, changedAt, signal), signal),
       ),
     reload,
     reset,

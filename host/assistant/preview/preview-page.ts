@@ -64,7 +64,7 @@ export class PreviewPage {
   readonly limits: PreviewTimeLimits
   /** Of the latest snapshot, each with its element's name; none after a navigation. */
   refs: ReadonlyMap<string, string> = new Map()
-  /** When the page was loaded, or used last, in milliseconds since 1970. */
+  /** Until when the page has the app's changes, in milliseconds since 1970. */
   shownAt = 0
   #pendingLoad: Promise<void> | null = null
   #settled = false

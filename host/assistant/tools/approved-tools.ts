@@ -76,7 +76,7 @@ export function approvedGuestTools(
     ...tool,
     execute: (...call) =>
       tool.execute(...call).finally(() => {
-        sourceChangedAt = performance.now()
+        sourceChangedAt = Date.now()
         // Most commands only look.
         if (tool !== bash) lastEditAt = new Date().toISOString()
       }),

@@ -42,13 +42,13 @@ const LOADS_ANEW = 'optimized dependencies changed. reloading'
 
 const isBlank = (result: ToolResult) => !result.isError && toolResultText(result).endsWith(NO_VISIBLE_TEXT)
 
-/** `sourceChangedAt` is on the clock of `performance.now`: a model may send an edit and a look at it together. */
+/** `sourceChangedAt` tells when the agent may have changed the source last, in milliseconds since 1970. */
 export function createPreviewTool(
   { preview, runtime }: Pick<ToolServices, 'preview' | 'runtime'>,
   sourceChangedAt = () => -Infinity,
 ): NamedTool<'preview'> {
-  /** When the agent has looked at the page or used it last. Before the first time, the source may have changed. */
-  let usedAt = -Infinity
+  /** Before its first look, others may have changed the source. */
+  let hasLooked = false
   return defineTool({
     name: 'preview',
     description:
@@ -56,15 +56,15 @@ export function createPreviewTool(
     schema: previewArgsSchema,
     async execute(_id, args, signal) {
       const calledAt = new Date().toISOString()
-      const tillArrival = sourceChangedAt() + CHANGE_ARRIVES_MS - performance.now()
+      const tillArrival = sourceChangedAt() + CHANGE_ARRIVES_MS - Date.now()
       // A stop is answered by the action itself.
       if (tillArrival > 0) await pause(tillArrival, undefined, { signal }).catch(() => {})
       let since = new Date().toISOString()
-      const mayHaveChanged = usedAt === -Infinity || sourceChangedAt() > usedAt
-      if (args.action !== 'wait') usedAt = performance.now()
-      let result = await preview.run(args, signal, { mayHaveChanged })
+      let result = await preview.run(args, signal, { changedAt: hasLooked ? sourceChangedAt() : Infinity })
       const loadsAnew = runtime.logs(200).some(({ at, text }) => at >= calledAt && text.includes(LOADS_ANEW))
-      if ((args.action ?? 'snapshot') === 'snapshot' && (isBlank(result) || loadsAnew)) {
+      const isLook = (args.action ?? 'snapshot') === 'snapshot'
+      hasLooked ||= isLook
+      if (isLook && (isBlank(result) || loadsAnew)) {
         // The new page may be on its way.
         await pause(CHANGE_ARRIVES_MS, undefined, { signal }).catch(() => {})
         // What the old one printed last, such as that it has two Reacts, is over.

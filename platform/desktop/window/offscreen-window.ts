@@ -26,7 +26,7 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
   readonly #requests: ReadonlyMap<string, string>
   #destroyed = false
   #rendererGone = new Listeners<[{ reason: string; exitCode: number }]>()
-  readonly #pageErrors: Listeners<[string]>
+  readonly #errors: PageErrors
 
   static async open(
     parts: { browser: RunningBrowser; proxy: FilteringProxy; pageHost: PageHost },
@@ -34,7 +34,7 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
   ): Promise<ChromiumOffscreenWindow> {
     const { width, height } = options
     const requests = new Map<string, string>()
-    const pageErrors = new Listeners<[string]>()
+    const errors = new PageErrors()
     const page = await GuardedPage.open({
       connection: parts.browser.connection,
       proxy: parts.proxy,
@@ -51,23 +51,23 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
         await Promise.all([
           setLook(session, options),
           followRequests(session, requests),
-          followErrors(session, pageErrors),
+          errors.follow(session),
         ])
       },
     })
-    return new ChromiumOffscreenWindow(parts.browser, page, requests, pageErrors)
+    return new ChromiumOffscreenWindow(parts.browser, page, requests, errors)
   }
 
   private constructor(
     browser: RunningBrowser,
     page: GuardedPage,
     requests: ReadonlyMap<string, string>,
-    pageErrors: Listeners<[string]>,
+    errors: PageErrors,
   ) {
     this.#browser = browser
     this.#page = page
     this.#requests = requests
-    this.#pageErrors = pageErrors
+    this.#errors = errors
     page.crashed.add((details) => this.#rendererGone.tell(details))
     browser.connection.closed.then(() => {
       const expected = this.#destroyed
@@ -87,6 +87,9 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
   }
   get fetching(): boolean {
     return this.#requests.size > 0
+  }
+  get failed(): boolean {
+    return this.#errors.any
   }
 
   loadUrl(url: string): Promise<void> {
@@ -152,7 +155,7 @@ export class ChromiumOffscreenWindow implements OffscreenWindow {
   }
 
   onPageError(listener: (message: string) => void): Unsubscribe {
-    return this.#pageErrors.add(listener)
+    return this.#errors.uncaught.add(listener)
   }
 }
 
@@ -173,12 +176,25 @@ async function followRequests(session: ProtocolSession, requests: Map<string, st
   await session.send('Network.enable')
 }
 
-async function followErrors(session: ProtocolSession, errors: Listeners<[string]>): Promise<void> {
-  session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }) => {
-    const [message] = String(exception?.description ?? exception?.value ?? text).split('\n', 1)
-    errors.tell(message!)
-  })
-  await session.send('Runtime.enable')
+class PageErrors {
+  readonly uncaught = new Listeners<[string]>()
+  /** In the document that is shown, also among those that it has logged. */
+  any = false
+
+  async follow(session: ProtocolSession): Promise<void> {
+    session.on('Runtime.exceptionThrown', ({ exceptionDetails: { exception, text } }) => {
+      this.any = true
+      const [message] = String(exception?.description ?? exception?.value ?? text).split('\n', 1)
+      this.uncaught.tell(message!)
+    })
+    session.on('Runtime.consoleAPICalled', ({ args }) => {
+      this.any ||= args.some(({ subtype }: { subtype?: string }) => subtype === 'error')
+    })
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (!frame.parentId) this.any = false
+    })
+    await session.send('Runtime.enable')
+  }
 }
 
 async function setLook(session: ProtocolSession, options: OffscreenWindowOptions): Promise<void> {
