@@ -4,7 +4,7 @@ export type PageState = {
   openedAt: number
   /** The app's development server doesn't bring what is missing here, or has changed. */
   shows: 'everything' | 'a part' | 'nothing'
-  /** When something last failed in it; 0 for never. The updates of what has failed can be lost. */
+  /** When something last failed in it that had not failed before; 0 for never. The updates of it can be lost. */
   failedAt: number
   /** The person has written or clicked in it at all, or only just. */
   used: 'never' | 'before' | 'now'
@@ -21,6 +21,7 @@ const FILE_ANSWERS_MS = 2000
 const UPDATER = /\/@vite\/client|webpack|\/_next\/|livereload/
 const VITE_CLIENT = '/@vite/client'
 const UPDATE_ENDS_MS = 2000
+const MAX_KNOWN_FAILURES = 100
 /** So long after their last key or click, a person counts as having stopped. */
 const IN_USE_MS = 5000
 const VISIBLE = 'img, svg, canvas, video, iframe, button, input, textarea, select'
@@ -84,19 +85,24 @@ export function followPageState(
   let hadRoot = false
   let isUpdateStuck = async () => false
   let failedAt = 0
+  const knownFailures = new Set<string>()
   let usedAt = -Infinity
   /** When each of the app's own files was loaded last, by its path. */
   const files = new Map<string, number>()
   const missingFiles = new Set<string>()
 
+  /** What fails at each start of the app fails again with its updates, and loses none. */
+  function noteFailure(message: string) {
+    if (knownFailures.has(message)) return
+    failedAt = Date.now()
+    if (knownFailures.size < MAX_KNOWN_FAILURES) knownFailures.add(message)
+  }
+
   const heard = (event: Event) => {
     const { target } = event
     if (target instanceof HTMLScriptElement && ownPath(target.src)) lacksPart = true
     if (target instanceof HTMLImageElement) missingFiles.add(ownPath(target.src) ?? '')
-    if (!(event instanceof ErrorEvent && event.error)) return
-    failedAt = Date.now()
-    // What ends the whole app leaves its root empty, whatever else is on the page.
-    setTimeout(() => (lacksPart ||= isRootEmpty()))
+    if (event instanceof ErrorEvent && event.error) noteFailure(event.message)
   }
   addEventListener('error', heard, true)
   addEventListener('DOMContentLoaded', () => {
@@ -126,6 +132,8 @@ export function followPageState(
 
   /** A file that is still missing, or was never the app's own, can't be brought by loading the page anew. */
   async function isIncomplete(): Promise<boolean> {
+    // What ends the whole app leaves its root empty, whatever else is on the page.
+    lacksPart ||= knownFailures.size > 0 && isRootEmpty()
     // Something has replaced the whole page, and no update brings it back.
     lacksPart ||= hadRoot && !document.querySelector(APP_ROOT)
     if (lacksPart || !isUpdated || (await isUpdateStuck())) return true
@@ -155,7 +163,7 @@ export function followPageState(
   return {
     logged(text: string, error?: Error) {
       if (FAILED_UPDATE.test(text)) lacksPart = true
-      if (error) failedAt = Date.now()
+      if (error) noteFailure(text)
     },
   }
 }
