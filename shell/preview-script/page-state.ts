@@ -133,10 +133,9 @@ export function followPageState(
   /** A file that is still missing, or was never the app's own, can't be brought by loading the page anew. */
   async function isIncomplete(): Promise<boolean> {
     // What ends the whole app leaves its root empty, whatever else is on the page.
-    lacksPart ||= knownFailures.size > 0 && isRootEmpty()
-    // Something has replaced the whole page, and no update brings it back.
-    lacksPart ||= hadRoot && !document.querySelector(APP_ROOT)
-    if (lacksPart || !isUpdated || (await isUpdateStuck())) return true
+    const hasEnded = knownFailures.size > 0 && isRootEmpty()
+    const isReplaced = hadRoot && !document.querySelector(APP_ROOT)
+    if (lacksPart || hasEnded || isReplaced || !isUpdated || (await isUpdateStuck())) return true
     const changes = files
       .entries()
       .map(([path, loadedAt]) => hasChangedSince(path, missingFiles.has(path) ? 0 : loadedAt))
