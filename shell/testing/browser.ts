@@ -21,8 +21,11 @@ async function bridgeScript(): Promise<string> {
   return output[0].code
 }
 
+/** The page's address has the whole scene in it. */
+const MAX_ADDRESS_BYTES = 1_000_000
+
 async function serve(answer: RequestListener) {
-  const server = createServer(answer)
+  const server = createServer({ maxHeaderSize: MAX_ADDRESS_BYTES }, answer)
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   const { port } = server.address() as AddressInfo
   return {
