@@ -56,7 +56,8 @@ export function createPreviewTool(
     schema: previewArgsSchema,
     async execute(_id, args, signal) {
       const calledAt = new Date().toISOString()
-      const tillArrival = sourceChangedAt() + CHANGE_ARRIVES_MS - Date.now()
+      // No longer than that, also when the clock was set back.
+      const tillArrival = Math.min(CHANGE_ARRIVES_MS, sourceChangedAt() + CHANGE_ARRIVES_MS - Date.now())
       // A stop is answered by the action itself.
       if (tillArrival > 0) await pause(tillArrival, undefined, { signal }).catch(() => {})
       let since = new Date().toISOString()
