@@ -97,6 +97,8 @@ export class MemberGeneration {
     }
     if (initialEnrollment) return this.#skipTo(mesh, { certificate, baseline })
     if (isOwner) return this.#returnAsOwner(mesh, { certificate, baseline, transitionDigest })
+    // It has skipped to this generation while it joined, and is told again.
+    if (!earlier && mesh.currentGeneration() === certificate.generation) return
 
     mesh.generationJobs.prepare({
       transitionId,

@@ -218,6 +218,8 @@ test('a restore that begins while a new device starts the app for the first time
   const member = await join()
   const pointId = await capture()
   const joiner = await approve()
+  const entering = joiner.collaboration.generations.member
+  const told = t.mock.method(entering, 'acceptDataGeneration')
   joiner.beforeStart = async () => {
     joiner.beforeStart = () => {}
     await owner.recovery.restore(pointId)
@@ -225,6 +227,8 @@ test('a restore that begins while a new device starts the app for the first time
   }
   await bootstrap(joiner)
   await restoreEnded()
+  // It may be told again at any moment.
+  await entering.acceptDataGeneration(told.mock.calls[0]!.arguments[0])
   joiner.store.create('notes', { id: 'joiner' })
   await allHold([owner, member, joiner], ['early', 'joiner'])
 })
