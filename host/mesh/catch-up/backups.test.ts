@@ -520,3 +520,32 @@ test('a device that is put back to a backup twice gets back what it wrote each t
   await group.settleWithRepairs()
   assert.equal(device.records().length, 2)
 })
+
+test('what a backup has taken from a device comes to all others, though it goes before it has that back', async () => {
+  await using group = await MeshGroup.start(3)
+  const [owner, other, device] = group.abc
+  await putBackAfter(device, async () => {
+    device.write(1)
+    await group.until('the first edit', () => [owner, other].every((one) => one.records().length === 1))
+    await other.stop()
+    device.mesh.connect!.mailboxDelivery = () => false
+    device.write(1)
+    await group.until('the second edit', () => owner.records().length === 2)
+    await owner.stop()
+  })
+  await other.start()
+  await device.start()
+  await getsAll(group, device, 1)
+  device.write(1)
+  await group.passesUntil('the third edit', async () => {
+    await group.confirmRepairs()
+    return other.records().length === 2
+  })
+  await device.stop()
+  await owner.start()
+  const haveAll = async () => {
+    await group.confirmRepairs()
+    return [owner, other].every((one) => one.records().length === 3)
+  }
+  await group.passesUntil('all three edits', haveAll, DAY_MS / 2)
+})
