@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { after, test } from 'node:test'
+import { inspect } from 'node:util'
 import { testAsOrdinaryUser } from '../../../platform/sandbox/testing/test-as-ordinary-user.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
 import { type AppInGuest, openAppInGuest, SMALL_APP } from '../../runtime/testing/app-in-guest.ts'
@@ -28,7 +29,9 @@ async function reopen(systemPackages: string[], files: Record<string, string> = 
     quotas: { volumesMib: { tmp: 128 } },
   })
   const failures: string[] = []
-  const audit: Audit = (_subsystem, operation, message) => {
+  const reports: unknown[] = []
+  const audit: Audit = (_subsystem, operation, message, detail) => {
+    reports.push([message, detail])
     if (operation === 'system_packages_open') failures.push(message)
     return null
   }
@@ -43,6 +46,7 @@ async function reopen(systemPackages: string[], files: Record<string, string> = 
   return {
     app,
     failures,
+    reports,
     steps,
     notice,
     ledger,
@@ -102,7 +106,7 @@ test('a package that is unknown or fails to install leaves the old layer', async
 const onlyAsRoot = { skip: process.getuid?.() !== 0 }
 
 test('an app whose own install needs a compiler gets the compiler first', onlyAsRoot, async () => {
-  const { app, failures, ledger } = await reopen(['jq', 'build-essential'], {
+  const { app, failures, reports, ledger } = await reopen(['jq', 'build-essential'], {
     'package.json': JSON.stringify({ dependencies: { native: 'file:native' } }),
     'native/package.json': JSON.stringify({
       name: 'native',
@@ -111,7 +115,8 @@ test('an app whose own install needs a compiler gets the compiler first', onlyAs
     }),
     'native/tool.c': '#include <stdio.h>\nint main(void) { puts("compiled"); }\n',
   })
-  assert.deepEqual(failures, [])
+  // What apt or the app's install has said is only in the reports.
+  assert.deepEqual(failures, [], inspect(reports, { depth: 4 }))
   assert.equal(await app.shell('node_modules/native/tool'), 'compiled\n')
   assert.equal(readdirSync(dirname(ledger.currentSnapshot!.path)).length, 1)
 })
