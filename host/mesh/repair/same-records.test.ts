@@ -88,3 +88,24 @@ test('records that are read at different moments of a busy app offer no repair',
   await group.passesUntil('a comparison', compared, 11 * 60_000)
   assert.equal(offers, 0)
 })
+
+test('a device whose records are the same again hears so from one that has found it first', async (t) => {
+  await using group = await MeshGroup.start(2)
+  const [a, b] = group.abc
+  await write(group, a)
+  const read = b.bridge.recordsDigest.bind(b.bridge)
+  const digest = t.mock.method(b.bridge, 'recordsDigest', async () => {
+    const records = await read()
+    return records && { ...records, digest: 'f'.repeat(64) }
+  })
+  a.mesh.sameRecords.noteMerged({ asRepair: true })
+  await group.passesUntil('the difference', () => b.mesh.sameRecords.differFrom(a.id), 11 * 60_000)
+  digest.mock.restore()
+  // What was different has come to `a` from a third device. It looks last, and has nothing to ask then.
+  a.mesh.sameRecords.noteMerged()
+  await write(group, a)
+  group.connect.advance(11 * 60_000)
+  for (const { mesh } of [b, b, a, a]) await mesh.refresh()
+  assert(a.mesh.sameRecords.areSameAs(b.id))
+  await group.passesUntil('the end of the offers', () => group.inStep, 11 * 60_000)
+})

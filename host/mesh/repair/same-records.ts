@@ -122,7 +122,8 @@ export class SameRecords {
   }
 
   get #asks(): boolean {
-    return this.#mayDiffer && this.#open().length > 0
+    // A peer that was found to be different may have become the same since, and say no more of it.
+    return this.#open().some((peerId) => this.#mayDiffer || this.#comparison(peerId) !== null)
   }
 
   get #isAsked(): boolean {
