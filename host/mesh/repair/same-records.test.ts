@@ -98,7 +98,8 @@ test('a device whose records are the same again hears so from one that has found
     const records = await read()
     return records && { ...records, digest: 'f'.repeat(64) }
   })
-  a.mesh.sameRecords.noteMerged({ asRepair: true })
+  // Only `a` has a reason to ask.
+  a.mesh.authority.revoked.add('f'.repeat(64))
   await group.passesUntil('the difference', () => b.mesh.sameRecords.differFrom(a.id), 11 * 60_000)
   digest.mock.restore()
   // What was different has come to `a` from a third device. It looks last, and has nothing to ask then.

@@ -9,7 +9,6 @@ import { type RepairState, repairPhase } from './repair-rows.ts'
 const LOOK_AGAIN_MS = 10 * 60_000
 /** After so many passes that each found new edits, the app counts as one that is never quiet. */
 const MOST_BUSY_PASSES = 20
-const REPAIRED_KEY = 'repaired-records'
 
 /** `edits` stands for those that the records consist of. Only of the same ones must the records be the same. */
 type Records = { edits: string; digest: string }
@@ -23,9 +22,9 @@ type Comparison = 'same' | 'different' | 'given'
 /**
  * Devices may hold other records although no frontier tells it. A member can send each of the others another edit under the
  * same number. And who was put back to backups more than once has lost edits of several histories: whoever has the highest
- * numbers of them needn't have the others. So after a removal, a set-back and a repair the owner and each member compare
- * their records, until they have been the same once. Where they differ, each offers the other a snapshot, and merging both
- * makes them the same.
+ * numbers of them needn't have the others. So after a removal, after a set-back and once a device has gone whose repair
+ * was taken, the owner and each member compare their records, until they have been the same once. Where they differ, each
+ * offers the other a snapshot, and merging both makes them the same.
  */
 export class SameRecords {
   readonly #mesh: MeshService
@@ -76,9 +75,8 @@ export class SameRecords {
   }
 
   /** What has come in here with a snapshot, others may lack. */
-  noteMerged({ asRepair = false } = {}): void {
+  noteMerged(): void {
     this.#own = null
-    if (asRepair) this.#mesh.db.setMeta(REPAIRED_KEY, String(this.#mesh.currentGeneration()))
     for (const peerId of this.#partners()) this.#set(peerId, null)
   }
 
@@ -100,10 +98,10 @@ export class SameRecords {
 
   /** Null while there is nothing to compare. */
   async #presentEdits(): Promise<string | null> {
-    const { appBridge, appReady, peers, repairs } = this.#mesh
+    const { appBridge, appReady, repairs } = this.#mesh
     // What a device that has gone was asked for may never come.
     const isArriving = (repair: RepairState) =>
-      repairPhase(repair) === 'arriving' && peers.get(repair.peerId)?.link.online
+      repairPhase(repair) === 'arriving' && this.#isThere(repair.peerId)
     if (repairs.all().some(isArriving) || !appReady() || !(this.#isAsked || this.#asks)) return null
     const status = await appBridge.syncStatus?.()
     return !status || status.waiting ? null : this.#editsOf(status.receiptState)
@@ -135,10 +133,13 @@ export class SameRecords {
   }
 
   get #mayDiffer(): boolean {
-    const { authority, db, frontiers, currentGeneration } = this.#mesh
-    // Whoever made the repair necessary may be gone before it had its lost edits back from one of the others.
-    const isRepaired = db.meta(REPAIRED_KEY) === String(currentGeneration())
-    return isRepaired || authority.revoked.size > 0 || frontiers.lostNumbers !== null
+    const { authority, frontiers, repairs } = this.#mesh
+    // Such a device may have been set back, and gone before it had its lost edits again from one of the others.
+    const hasRepairedAndGone = ({ peerId, state, evidenceId }: RepairState) =>
+      state === 'snapshot-applied' && evidenceId !== null && !this.#isThere(peerId)
+    return (
+      authority.revoked.size > 0 || frontiers.lostNumbers !== null || repairs.all().some(hasRepairedAndGone)
+    )
   }
 
   #compare(peerId: string): void {
@@ -150,8 +151,11 @@ export class SameRecords {
 
   /** The partners that are there and have not been the same yet. */
   #open(): string[] {
-    const { peers } = this.#mesh
-    return this.#partners().filter((peerId) => peers.get(peerId)?.link.online && !this.areSameAs(peerId))
+    return this.#partners().filter((peerId) => this.#isThere(peerId) && !this.areSameAs(peerId))
+  }
+
+  #isThere(peerId: string): boolean {
+    return this.#mesh.peers.get(peerId)?.link.online === true
   }
 
   /** All members are the same as the owner, and so as each other. */

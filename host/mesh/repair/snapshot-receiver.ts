@@ -133,9 +133,9 @@ export class SnapshotReceiver {
     }
     await faults.afterSnapshotFinalize?.()
     this.#record(from, snapshotId, { state: 'snapshot-applied', progress: outcome })
-    const { manifest = null, evidenceId = null } = repairs.of(from, snapshotId) ?? {}
+    const manifest = repairs.of(from, snapshotId)?.manifest
     if (manifest) await lostHistory.noteReturned(from, manifest)
-    sameRecords.noteMerged({ asRepair: evidenceId !== null })
+    sameRecords.noteMerged()
     const frontier = await appBridge.frontier()
     await handlers.generationSnapshotApplied?.({ senderDeviceId: from, snapshotId, frontier })
     await outbox.sendDurable(
