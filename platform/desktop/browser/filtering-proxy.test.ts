@@ -113,3 +113,42 @@ test('an answer that cannot be passed on ends its own request and nothing else',
     })
   assert.deepEqual([await get(), await get(), await get()], ['no answer', 'no answer', 200])
 })
+
+test('the browser asks an app’s server before it shows a file again, unless that never changes', async (t) => {
+  const around = surroundings(t)
+  const now = new Date().toUTCString()
+  const cases: [sent: Record<string, string>, cacheControl: string][] = [
+    [{}, 'no-cache'],
+    [
+      {
+        'cache-control': 'public, max-age=3600',
+        expires: now,
+        'last-modified': 'Thu, 01 Jan 2026 00:00:00 GMT',
+      },
+      'no-cache',
+    ],
+    [{ 'cache-control': 'max-age=3600', 'last-modified': now, etag: '"1"' }, 'no-cache'],
+    [{ 'last-modified': now }, 'no-store'],
+    [{ 'cache-control': 'max-age=31536000, immutable' }, 'max-age=31536000, immutable'],
+    [{ 'cache-control': 'private, no-store' }, 'private, no-store'],
+  ]
+  const { url } = await around.serve(({ url }, response) => {
+    response.writeHead(200, cases[Number(url!.slice(1))]![0]).end()
+  })
+  const proxy = new FilteringProxy(new PageHost())
+  t.after(() => proxy.close())
+  proxy.setGuard(() => true)
+  const { hostname: host, port } = new URL(await proxy.listen())
+  const password = Buffer.from(Object.values(proxy.credentials).join(':')).toString('base64')
+  for (const [index, [sent, cacheControl]] of cases.entries()) {
+    const { promise, resolve } = Promise.withResolvers<http.IncomingMessage>()
+    const headers = { 'proxy-authorization': `Basic ${password}` }
+    http.get({ host, port, path: `${url}${index}`, headers }, resolve)
+    const { headers: answered } = (await promise).resume()
+    assert.deepEqual(
+      [answered['cache-control'], answered.expires],
+      [cacheControl, undefined],
+      JSON.stringify(sent),
+    )
+  }
+})

@@ -17,6 +17,7 @@ const HOP_HEADERS = [
   'upgrade',
 ]
 const CONNECT_TIMEOUT_MS = 30_000
+const JUST_CHANGED_MS = 2000
 const TLS_HANDSHAKE = 0x16
 const TLS_ACCESS_DENIED = Buffer.from([0x15, 3, 3, 0, 2, 2, 49])
 const FORBIDDEN = 'HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n'
@@ -108,12 +109,10 @@ export class FilteringProxy {
       setHost: false,
     })
     outgoing.on('response', (answer) => {
-      const headers = request.headers['sec-fetch-dest'] === 'document' ? PAGE_RULES : []
+      const headers = withoutHopHeaders(alwaysAsked(answer))
+      if (request.headers['sec-fetch-dest'] === 'document') headers.push(...PAGE_RULES)
       try {
-        response.writeHead(answer.statusCode!, answer.statusMessage, [
-          ...withoutHopHeaders(answer.rawHeaders),
-          ...headers,
-        ])
+        response.writeHead(answer.statusCode!, answer.statusMessage, headers)
       } catch {
         // Node reads answers that it refuses to write, such as a status of 099.
         response.destroy()
@@ -215,12 +214,27 @@ function endToEndHeaders(request: IncomingMessage): string[] {
   return [...withoutHopHeaders(request.rawHeaders), 'Connection', 'close']
 }
 
-function withoutHopHeaders(raw: string[]): string[] {
+const withoutHopHeaders = (raw: string[]) => withoutHeaders(raw, HOP_HEADERS)
+
+function withoutHeaders(raw: string[], names: readonly string[]): string[] {
   const kept: string[] = []
   for (let index = 0; index < raw.length; index += 2) {
-    if (!HOP_HEADERS.includes(raw[index]!.toLowerCase())) kept.push(raw[index]!, raw[index + 1]!)
+    if (!names.includes(raw[index]!.toLowerCase())) kept.push(raw[index]!, raw[index + 1]!)
   }
   return kept
+}
+
+/**
+ * Apps change at any moment, whatever their servers say of that, and they alone are served in the clear. So the browser asks
+ * before it shows a file again. One that has just changed it doesn't keep at all: by their times, which have whole seconds, the
+ * next change could look like the same file.
+ */
+function alwaysAsked({ headers, rawHeaders }: IncomingMessage): string[] {
+  if (/immutable|no-store/i.test(headers['cache-control'] ?? '')) return rawHeaders
+  const isJustChanged =
+    !headers.etag && Date.parse(headers['last-modified'] ?? '') > Date.now() - JUST_CHANGED_MS
+  const keeping = isJustChanged ? 'no-store' : 'no-cache'
+  return [...withoutHeaders(rawHeaders, ['cache-control', 'expires', 'pragma']), 'Cache-Control', keeping]
 }
 
 /** To the page that asked, this is a request that never arrived. */
