@@ -225,6 +225,18 @@ export interface BrowserSession {
   onDownloadCancelled(listener: (url: string) => void): Unsubscribe
   /** Deletes what the pages of an origin have stored, except for their cookies. */
   deleteStorage(origin: string): Promise<void>
+  readonly workers: PageWorkers
+}
+
+/** The service workers that pages have registered. They answer for the pages' servers, also with what is long outdated. */
+export interface PageWorkers {
+  /** When the oldest one of an origin came from its server, in milliseconds since 1970; null when the origin has none. */
+  oldestOf(origin: string): number | null
+  /**
+   * The next page of this origin comes from its server. One that is open keeps its worker, which may play a part of the server
+   * that the page can't do without. What the origin keeps in its Cache Storage goes with the workers, and stays without one.
+   */
+  retire(origin: string): Promise<void>
 }
 
 // --- the offscreen window

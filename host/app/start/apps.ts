@@ -84,6 +84,7 @@ export function createApps(
           deviceIdentity,
           connect,
           createOffscreenWindow: (options) => desktop.createOffscreenWindow(options),
+          pageWorkers: () => window.pageWorkers,
           renameApp: (name) => kernel.renameWorkspace(record.current.localWorkspaceId, name),
           openRecoveryPrivateCopy: (copy) => kernel.openRecoveryPrivateCopy(copy),
           importRecoveryPrivateCopy: (archive) => kernel.importRecoveryPrivateCopy(archive),

@@ -85,6 +85,7 @@ export class ScriptedDesktop {
         resolveHost: async (name: string) => this.addresses[name] ?? [],
         onDownloadCancelled: this.#on('download'),
         deleteStorage: async (origin: string) => this.forgotten.push(origin),
+        workers: { oldestOf: () => null, retire: async () => {} },
       },
       setTitle: (title: string) => {
         this.title = title

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Desktop, MainWindow } from '../../../platform/desktop/desktop.ts'
+import type { Desktop, MainWindow, PageWorkers } from '../../../platform/desktop/desktop.ts'
 import { CodedError, errorMessage } from '../../core/coded-error.ts'
 import { bridgeMethods, type SendShellEvent } from '../../core/ipc/channels.ts'
 import type { OpenExternal } from '../external-url.ts'
@@ -141,6 +141,11 @@ export class ShellWindow {
   /** What pages of this origin have stored, which no window ever shows again. */
   async deleteStorage(origin: string): Promise<void> {
     await this.#live()?.session.deleteStorage(origin)
+  }
+
+  /** Those of the apps' pages; null without a window. */
+  get pageWorkers(): PageWorkers | null {
+    return this.#live()?.session.workers ?? null
   }
 
   async bringToFront(): Promise<void> {

@@ -162,7 +162,11 @@ export class PreviewPage {
 
   async #load(url: string, isRepeated = false): Promise<void> {
     try {
-      await this.#limited('load', this.limits.load, () => this.window.loadUrl(url))
+      await this.#limited('load', this.limits.load, async () => {
+        // These would answer with the app as it was.
+        await this.window.session.workers.retire(new URL(url).origin)
+        await this.window.loadUrl(url)
+      })
     } catch (error) {
       // A development server reloads its page by itself, when it starts anew or finds new dependencies.
       if (!hasErrorCode(error, 'LOAD_REPLACED') && !errorMessage(error).startsWith('ERR_ABORTED')) throw error

@@ -7,6 +7,7 @@ import type { AppLife } from '../../runtime/app-life.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
 import type { SourceWork } from '../../runtime/source/source-work.ts'
 import type { DiagnosticsRecorder } from '../diagnostics/diagnostics-recorder.ts'
+import type { AppPage } from './app-page.ts'
 import type { TurnWatch } from './connections-part.ts'
 import type { KernelContext } from './kernel-context.ts'
 import { setSourceState } from './project-part.ts'
@@ -19,12 +20,13 @@ interface Needs {
   turnWatch: TurnWatch
   project: ProjectLifecycle
   sourceWork: SourceWork
+  page: AppPage
   diagnostics: DiagnosticsRecorder
 }
 
 export async function buildAssistant(context: KernelContext, needs: Needs): Promise<AssistantService> {
   const { paths, modelService, sendEvent, stopIn } = context
-  const { life, models, toolServices, approvals, turnWatch, project, sourceWork, diagnostics } = needs
+  const { life, models, toolServices, approvals, turnWatch, project, sourceWork, page, diagnostics } = needs
   const assistant = new AssistantService({
     paths,
     models,
@@ -38,10 +40,7 @@ export async function buildAssistant(context: KernelContext, needs: Needs): Prom
     appReleased: () => life.releasedForPrompt(),
     sourceSignature: () => sourceWork.run('sourceSignature', paths.sourceDir),
     onSourceChanged: () => setSourceState(context, 'shaped'),
-    async showChangedSource(turnBeganAt) {
-      const changedAt = await sourceWork.run('lastSourceChange', paths.sourceDir)
-      if (life.runtimeAllowed) sendEvent('reload-app', { ifMissed: { turnBeganAt, changedAt } })
-    },
+    showChangedSource: page.turnHasChangedSource,
   })
   stopIn('stop-assistant', () => assistant.dispose())
   await assistant.initialize()

@@ -1,4 +1,4 @@
-import type { Desktop } from '../../../platform/desktop/desktop.ts'
+import type { Desktop, PageWorkers } from '../../../platform/desktop/desktop.ts'
 import type { ModelService } from '../../assistant/models/model-service.ts'
 import type { ConnectionsService } from '../../connections/connections-service.ts'
 import type { SendShellEvent } from '../../core/ipc/channels.ts'
@@ -39,6 +39,8 @@ export interface KernelOptions {
   deviceIdentity: DeviceIdentity
   connect?: DesktopConnect | null
   createOffscreenWindow: Desktop['createOffscreenWindow']
+  /** The service workers of the window's pages; null without a window. */
+  pageWorkers(): PageWorkers | null
   /** Renames the app that is being opened. */
   renameApp?: (name: string) => unknown
   modelService: ModelService

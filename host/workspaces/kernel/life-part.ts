@@ -7,6 +7,7 @@ import type { StateBackupScheduler } from '../../recovery/retention/backup-sched
 import { AppLife, type AppLifeOptions } from '../../runtime/app-life.ts'
 import { HAS_FAILED_DISKS } from '../../runtime/runtime-service.ts'
 import { MINIMUM_DISK_BYTES } from '../../runtime/setup/runtime-doctor.ts'
+import type { AppPage } from './app-page.ts'
 import type { KernelContext } from './kernel-context.ts'
 import type { WorkspaceKernel } from './workspace-kernel.ts'
 
@@ -18,33 +19,21 @@ export function buildAppLife({ sendEvent, stopIn }: KernelContext, needs: AppLif
 }
 
 interface Surroundings {
-  preview: { reload(): unknown }
+  page: AppPage
   collaboration: WorkspaceCollaboration
   connectionBridge: ConnectionBridgeKeeper
   recoverySchedule: StateBackupScheduler | null
 }
 
 /** What begins anew whenever the app has come up, perhaps at another address. */
-export function appIsReady({ sendEvent }: KernelContext, life: AppLife, surroundings: Surroundings): void {
-  const { preview, collaboration, connectionBridge, recoverySchedule } = surroundings
+export function appIsReady(life: AppLife, surroundings: Surroundings): void {
+  const { page, collaboration, connectionBridge, recoverySchedule } = surroundings
   if (!life.runtimeAllowed) return
   collaboration.connectAppBridge()
   if (collaboration.syncBootstrapPending) return
-  sendEvent('reload-app', {})
-  void preview.reload()
+  void page.loadAnew('the app has started')
   void connectionBridge.restart()
   recoverySchedule?.start()
-}
-
-/** Something that the app's page has asked its server for is different now, and nothing tells the page. */
-export function reloadPage(
-  { sendEvent }: KernelContext,
-  life: AppLife,
-  preview: Surroundings['preview'],
-): void {
-  if (!life.runtimeAllowed || life.url === null) return
-  sendEvent('reload-app', {})
-  void preview.reload()
 }
 
 const startLackedRoom = ({ state }: AppLife): boolean =>

@@ -77,6 +77,7 @@ function openHost(buildRuntime: KernelParts['buildRuntime'] = buildScriptedRunti
           modelService: createTestModelService(folder.path),
           globalConnections: connections,
           createOffscreenWindow: () => assert.fail('No window opens here'),
+          pageWorkers: () => null,
           openRecoveryPrivateCopy: () => assert.fail('No copy is made here'),
           importRecoveryPrivateCopy: () => assert.fail('No archive is imported here'),
           dialogs: {

@@ -1,10 +1,11 @@
+import { createAppPage } from './app-page.ts'
 import { buildAssistant } from './assistant-part.ts'
 import { buildCollaboration, type LaterServices } from './collaboration-part.ts'
 import { buildConnections } from './connections-part.ts'
 import { buildDiagnostics } from './diagnostics-part.ts'
 import { buildFolders } from './folders-part.ts'
 import type { KernelContext } from './kernel-context.ts'
-import { appIsReady, buildAppLife, createAppOperations, reloadPage } from './life-part.ts'
+import { appIsReady, buildAppLife, createAppOperations } from './life-part.ts'
 import { buildModels } from './models-part.ts'
 import { buildSystemPackages } from './packages-part.ts'
 import { buildProject } from './project-part.ts'
@@ -78,6 +79,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
   const openingNotice = (await systemPackages?.settle(life)) ?? null
   const app = createAppOperations(life, collaboration)
   const preview = buildPreview(context, { app, sourceWork, diagnostics })
+  const page = createAppPage(context, { life, sourceWork, preview, diagnostics })
   const { project, designPacks } = buildProject(context, {
     preview,
     life,
@@ -105,6 +107,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     turnWatch,
     project,
     sourceWork,
+    page,
     diagnostics,
   })
   // Where apps can't run, points can only be seen, exported and deleted.
@@ -121,9 +124,9 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     recoverySchedule,
   })
   // Only now: the health checks of packages and of a restore have started the app before there was anyone to tell.
-  life.onReady = () =>
-    appIsReady(context, life, { preview, collaboration, connectionBridge, recoverySchedule })
-  onConnectionBound(() => reloadPage(context, life, preview))
+  life.onReady = () => appIsReady(life, { page, collaboration, connectionBridge, recoverySchedule })
+  // The page has asked its server about the connection, and nothing else tells it.
+  onConnectionBound(() => page.loadAnew('an account was connected'))
   collaboration.startAuthorityRefresh()
 
   return {

@@ -4,6 +4,7 @@ import type { PageHost } from '../browser/page-host.ts'
 import type { BrowserSession, NavigationGuard, PageFrame } from '../desktop.ts'
 import { DesktopError } from '../desktop-error.ts'
 import { Listeners } from '../listeners.ts'
+import { ServiceWorkers } from './service-workers.ts'
 
 export interface GuardedPageOptions {
   connection: BrowserConnection
@@ -58,6 +59,7 @@ export class GuardedPage {
   #pendingLoad: PendingLoad | undefined
   #lastLoaderId = ''
   #frameUrls = new Map<string, string>()
+  readonly #workers: ServiceWorkers
 
   static async open(options: GuardedPageOptions): Promise<GuardedPage> {
     const { browser } = options.connection
@@ -77,6 +79,7 @@ export class GuardedPage {
       browser.send('Browser.grantPermissions', { permissions: [], browserContextId }),
       browser.send('Target.setDiscoverTargets', { discover: true }),
       page.#prepareFrame(page.protocol, targetId),
+      page.#workers.follow(),
     ])
     return page
   }
@@ -85,6 +88,7 @@ export class GuardedPage {
     this.#options = options
     this.targetId = targetId
     this.protocol = protocol
+    this.#workers = new ServiceWorkers(protocol)
     const { proxy, connection } = options
     this.session = {
       setRequestGuard: (guard) => proxy.setGuard(guard),
@@ -93,6 +97,7 @@ export class GuardedPage {
       deleteStorage: async (origin) => {
         await protocol.send('Storage.clearDataForOrigin', { origin, storageTypes: STORAGE_TYPES })
       },
+      workers: this.#workers,
     }
     const { browser } = connection
     browser.on('Fetch.authRequired', (params) => this.#authorize(params))

@@ -239,39 +239,45 @@ function frameWatcher(keys: KeyPattern[]): void {
       return notices.shift()
     },
   })
-  window.addEventListener(
-    'keydown',
-    (event) => {
-      if (!event.isTrusted) return
-      const index = keys.findIndex(
-        (key) =>
-          (key.code === undefined || key.code === event.code) &&
-          (key.key === undefined || key.key === event.key?.toLowerCase()) &&
-          key.control === event.ctrlKey &&
-          key.shift === event.shiftKey &&
-          key.alt === event.altKey &&
-          key.meta === event.metaKey,
-      )
-      if (index < 0) return
-      event.preventDefault()
-      if (keys[index]!.pass) return
-      event.stopImmediatePropagation()
-      tell({ key: index, repeat: event.repeat })
-    },
-    true,
-  )
-  window.addEventListener('contextmenu', (event) => {
+  const takeKey = (event: PageEvent) => {
+    if (!event.isTrusted) return
+    const index = keys.findIndex(
+      (key) =>
+        (key.code === undefined || key.code === event.code) &&
+        (key.key === undefined || key.key === event.key?.toLowerCase()) &&
+        key.control === event.ctrlKey &&
+        key.shift === event.shiftKey &&
+        key.alt === event.altKey &&
+        key.meta === event.metaKey,
+    )
+    if (index < 0) return
+    event.preventDefault()
+    if (keys[index]!.pass) return
+    event.stopImmediatePropagation()
+    tell({ key: index, repeat: event.repeat })
+  }
+  const askForMenu = (event: PageEvent) => {
     if (!event.isTrusted || event.defaultPrevented) return
     event.preventDefault()
     tell({ menu: { at: { x: event.screenX, y: event.screenY } } })
-  })
+  }
   const tellFocus = () => tell({ focus: true })
-  window.addEventListener('focus', tellFocus)
-  window.addEventListener('blur', tellFocus)
-  if (window === window.top) document.addEventListener('visibilitychange', tellFocus)
-  else if (window.parent === window.top) {
-    // Chromium keeps a removed frame reachable for a moment only if it has such a listener; `HungFrames` needs that.
-    window.addEventListener('pagehide', () => {})
+  // Chromium keeps a removed frame reachable for a moment only if it has such a listener; `HungFrames` needs that.
+  const stayReachable = () => {}
+  const isOwnPage = window === window.top
+  const isApp = !isOwnPage && window.parent === window.top
+  const listen = () => {
+    window.addEventListener('keydown', takeKey, true)
+    window.addEventListener('contextmenu', askForMenu)
+    window.addEventListener('focus', tellFocus)
+    window.addEventListener('blur', tellFocus)
+    if (isApp) window.addEventListener('pagehide', stayReachable)
+  }
+  listen()
+  // An app that writes its page anew with `document.write` takes every listener off.
+  new MutationObserver(listen).observe(document, { childList: true })
+  if (isOwnPage) document.addEventListener('visibilitychange', tellFocus)
+  if (isApp) {
     // The page's `frame-src` would stop these too, but by showing an error page in place of the frame's document.
     navigation.addEventListener('navigate', (event) => {
       const { url, sameDocument } = event.destination
