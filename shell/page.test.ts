@@ -5,6 +5,7 @@ import type { AxeResults } from 'axe-core'
 import type { Dialog, Locator } from 'playwright-core'
 import { transformWithOxc } from 'vite'
 import { until } from '../tests/support/until.ts'
+import { LACKS } from './preview-script/page-state.ts'
 import type { Tab } from './testing/browser.ts'
 import { sampleDesigns } from './testing/sample-designs.ts'
 import { scenes } from './testing/scenes.ts'
@@ -381,54 +382,128 @@ test('after the assistant’s turn, a page that lacks a part of the app is loade
   await play({ app: '/' })
   let app = await updatedApp()
   await page.route(`${stage.appOrigin}/lost*`, (route) => route.fulfill({ status: 404 }))
-  await page.route(`${stage.appOrigin}/changed.svg`, (route) => {
+  await page.route(`${stage.appOrigin}/changed.*`, (route) => {
     const changedAt = new Date(Date.now() + 2000).toUTCString()
     const headers = { 'content-type': 'image/svg+xml', 'last-modified': changedAt }
     return route.fulfill({ headers, body: '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>' })
   })
-  const turnEnds = () =>
-    page.evaluate(() => {
-      const now = Date.now()
-      scriptedHost.send('onReloadApp', { ifMissed: { turnBeganAt: now, changedAt: now } })
-    })
-  const asked = app.evaluate(
-    () =>
-      new Promise<void>((resolve) =>
-        addEventListener('message', ({ data }) => data.__quorlin === 'page-state' && setTimeout(resolve)),
-      ),
+  const turnEnds = (turnBeganAt = Date.now()) =>
+    page.evaluate((turnBeganAt) => {
+      scriptedHost.send('onReloadApp', { ifMissed: { turnBeganAt, changedAt: Date.now() } })
+    }, turnBeganAt)
+  await page.route(`${stage.appOrigin}/src/*`, (route) => route.fulfill({ ...script, body: '' }))
+  let isBroken = true
+  await page.route(`${stage.appOrigin}/src/broken.ts`, (route) =>
+    route.fulfill({ ...script, status: isBroken ? 500 : 200, body: '' }),
   )
+  const update = (path: string) =>
+    app.evaluate((path) => {
+      for (const type of ['vite:beforeUpdate', 'vite:afterUpdate'])
+        dispatchEvent(Object.assign(new Event(type), { updates: [{ path }] }))
+    }, path)
+  async function staysAfterTurn() {
+    const asked = app.evaluate(
+      () =>
+        new Promise<void>((resolve) =>
+          addEventListener('message', ({ data }) => data.__quorlin === 'page-state' && setTimeout(resolve)),
+        ),
+    )
+    const loads = (await calls('workspaceUrl')).length
+    const beganAt = Date.now()
+    await update('/src/App.tsx')
+    await turnEnds(beganAt)
+    await asked
+    await settled()
+    assert.equal((await calls('workspaceUrl')).length, loads)
+  }
   await app.evaluate(async () => {
     await fetch('/lost.json')
     const lost = Object.assign(new Image(), { src: '/lost.png' })
     document.body.append(lost)
     await lost.decode().catch(() => {})
-    dispatchEvent(new Event('vite:beforeUpdate'))
-    dispatchEvent(new Event('vite:afterUpdate'))
+    // All that can be seen lies inside a web component.
+    const box = document.createElement('recipe-box')
+    box.attachShadow({ mode: 'open' }).innerHTML = '<p>Six recipes for this week</p>'
+    document.body.replaceChildren(box)
   })
-  const loads = (await calls('workspaceUrl')).length
-  await turnEnds()
-  await asked
-  await settled()
-  assert.equal((await calls('workspaceUrl')).length, loads)
+  await staysAfterTurn()
+  // Another page could not show more of what can't be built.
+  await app.evaluate(() => import(`${location.origin}/src/broken.ts`).catch(() => {}))
+  await staysAfterTurn()
 
-  const failures: (() => unknown)[] = [
-    () => import(`${origin}/lost.js`).catch(() => {}),
-    () => document.body.style.setProperty('background', 'url(/changed.svg)'),
-    () => console.error('[vite]', 'Failed to reload /src/App.tsx. This could be due to syntax errors'),
-    () => document.querySelector('main')!.remove(),
-    () => dispatchEvent(new Event('vite:beforeUpdate')),
-    () => {
-      document.body.append(Object.assign(document.createElement('div'), { id: 'root' }))
-      reportError(new Error('The app has crashed'))
-    },
+  const failures: [fail: () => unknown, reason: keyof typeof LACKS][] = [
+    [() => import(`${origin}/lost.js`).catch(() => {}), 'script'],
+    [() => document.body.style.setProperty('background', 'url(/changed.svg)'), 'file'],
+    [() => fetch('/changed.md').then((answer) => answer.text()), 'file'],
+    [
+      () => console.error('[vite]', 'Failed to reload /src/App.tsx. This could be due to syntax errors'),
+      'update',
+    ],
+    [() => document.querySelector('main')!.remove(), 'everything'],
+    [() => dispatchEvent(new Event('vite:beforeUpdate')), 'update'],
+    [
+      () => {
+        document.body.append(Object.assign(document.createElement('div'), { id: 'root' }))
+        reportError(new Error('The app has crashed'))
+      },
+      'app',
+    ],
+    [() => {}, 'notice'],
   ]
-  for (const fail of failures) {
+  isBroken = false
+  for (const [fail, reason] of failures) {
+    const beganAt = Date.now()
+    // Tailwind's style sheet comes also for a text that only the app's server reads.
+    await update(reason === 'notice' ? '/src/styles.css' : '/src/App.tsx')
     await app.evaluate(fail)
     const replaced = page.waitForEvent('framedetached')
-    await turnEnds()
+    await turnEnds(beganAt)
     await replaced
+    const notes = (await calls('reportDiag')) as { message: string }[]
+    assert.equal(notes.at(-1)!.message, `The app’s page is loaded anew: ${LACKS[reason]}`)
     app = await updatedApp()
   }
+})
+
+const CARELESS_APP = `<!doctype html><main>Careless</main><script>
+  const URL = '/api', Set = 1, performance = 2, setTimeout = 3
+  class Map {}
+  const hear = (what) => document.title += what
+  for (const type of ['error', 'unhandledrejection']) addEventListener(type, () => hear(type))
+  window.fetch = hear
+  const { proxy, revoke } = Proxy.revocable({}, {})
+  revoke()
+  const oddError = Object.assign(new Error('Odd'), { stack: 7 })
+  for (const value of [proxy, oddError, { toJSON() { throw oddError } }, Object.create(null)]) console.error(value)
+  document.open()
+  document.write('<main>Written anew</main><img src="/lost.png">')
+  document.close()
+</script>`
+
+test('an app feels nothing of the script in its page, and is heard whatever it does', async () => {
+  await page.route(`${stage.appOrigin}/careless`, (route) =>
+    route.fulfill({ contentType: 'text/html', body: CARELESS_APP }),
+  )
+  await play({ app: '/careless' })
+  const app = page.frames().find((other) => other.url().startsWith(stage.appOrigin))!
+  // A person who uses it keeps it.
+  await app.getByText('Written anew').click()
+  const messages = async () =>
+    ((await calls('reportDiag')) as { message: string }[]).map(({ message }) => message)
+  await page.waitForFunction(() => scriptedHost.callsOf('reportDiag').length === 4)
+  assert.deepEqual(await messages(), ['a value that can’t be read', 'Error: Odd', '[object Object]', '{}'])
+  const answer = page.evaluate(
+    () =>
+      new Promise((done) =>
+        addEventListener('message', ({ data }) => data.__quorlin === 'page-state' && done(data)),
+      ),
+  )
+  await page.evaluate(() => {
+    const now = Date.now()
+    scriptedHost.send('onReloadApp', { ifMissed: { turnBeganAt: now, changedAt: now } })
+  })
+  await answer
+  assert.equal(await app.title(), '')
 })
 
 test('an app whose server bundled a package anew meanwhile is loaded once more, and no oftener', async () => {

@@ -1,6 +1,7 @@
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
 import { build as bundle } from 'rolldown'
+import { parseAst } from 'rolldown/parseAst'
 import { defineConfig, type Plugin } from 'vite'
 
 /** From a file Chromium loads neither module scripts nor style sheets asked for with CORS. */
@@ -17,6 +18,25 @@ function classicPage(): Plugin {
   }
 }
 
+/** Longer than any name that the minifier gives. */
+const SHORTEST_GLOBAL = 3
+
+/**
+ * Hands a script all that it takes from the page's global scope when it starts. The scripts of a page share that scope, so an
+ * app's own `const URL` would otherwise stand in for the browser's. What changes, such as `innerWidth`, is read from `window`.
+ */
+function withOwnGlobals(script: string): string {
+  const names = new Set<string>()
+  JSON.stringify(parseAst(script), function (this: { computed?: boolean }, key, value) {
+    // The names of members are no variables.
+    if ((key === 'property' || key === 'key') && !this.computed) return undefined
+    if (value?.type === 'Identifier' && value.name.length >= SHORTEST_GLOBAL) names.add(value.name)
+    return value
+  })
+  const globals = [...names]
+  return `(function(${globals}){${script}})(${globals.map((name) => `window.${name}`)})`
+}
+
 /** The script that the window puts into the previewed app: a file of its own beside the page. */
 function previewScript(): Plugin {
   return {
@@ -28,7 +48,7 @@ function previewScript(): Plugin {
         output: { format: 'iife', minify: true },
         write: false,
       })
-      this.emitFile({ type: 'asset', fileName: 'preview-script.js', source: output[0].code })
+      this.emitFile({ type: 'asset', fileName: 'preview-script.js', source: withOwnGlobals(output[0].code) })
     },
   }
 }

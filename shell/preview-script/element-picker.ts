@@ -1,5 +1,6 @@
 import { describeElement, labelOf } from './describe-element.ts'
 import { elementAtPoint } from './element-at-point.ts'
+import { listen, unfelt } from './unfelt.ts'
 
 type Send = (message: { __quorlin: string; [member: string]: unknown }) => void
 
@@ -64,8 +65,8 @@ function coverPage(choose: (element: Element) => void, cancel: () => void): Cove
     label.textContent = labelOf(element)
     const above = top >= 26
     Object.assign(label.style, {
-      left: `${Math.max(4, Math.min(left, innerWidth - label.offsetWidth - 4))}px`,
-      top: `${above ? top - 24 : Math.min(top + height + 4, innerHeight - 26)}px`,
+      left: `${Math.max(4, Math.min(left, window.innerWidth - label.offsetWidth - 4))}px`,
+      top: `${above ? top - 24 : Math.min(top + height + 4, window.innerHeight - 26)}px`,
     })
   }
 
@@ -93,14 +94,14 @@ function coverPage(choose: (element: Element) => void, cancel: () => void): Cove
     if (event.type === 'click' && target) choose(target)
   }
 
-  const keys = (event: KeyboardEvent) => {
+  const keys = unfelt((event: KeyboardEvent) => {
     if (event.key !== 'Escape' && event.key !== 'Enter') return
     event.preventDefault()
     event.stopImmediatePropagation()
     if (event.key === 'Escape') cancel()
     else if (target) choose(target)
-  }
-  const followFocus = ({ target }: FocusEvent) => target instanceof Element && show(target)
+  })
+  const followFocus = unfelt(({ target }: FocusEvent) => target instanceof Element && show(target))
   addEventListener('keydown', keys, true)
   addEventListener('focusin', followFocus, true)
 
@@ -149,10 +150,10 @@ export function offerPicking(shell: Window, send: Send): void {
   // Added before any script of the app runs, so these come before all its listeners, even capturing ones on `window`.
   for (const type of [...POINTER_EVENTS, ...SCROLL_EVENTS]) {
     const passive = SCROLL_EVENTS.includes(type)
-    addEventListener(type, (event) => cover?.onPointer(event), { capture: true, passive })
+    listen(type as keyof WindowEventMap, (event) => cover?.onPointer(event), { capture: true, passive })
   }
 
-  addEventListener('message', ({ source, data }) => {
+  listen('message', ({ source, data }) => {
     if (source !== shell) return
     if (data?.__quorlin === 'element-picker:start') {
       stop()

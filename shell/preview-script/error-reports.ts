@@ -1,17 +1,30 @@
 import { mixesBundlings } from './outdated-package.ts'
 import { reportLimit } from './report-limit.ts'
 import { type Place, placeInApp, placeInSource } from './source-place.ts'
+import { listen, unfelt } from './unfelt.ts'
 
 type Send = (message: { __quorlin: 'diag'; [member: string]: unknown }) => void
 
-function textOf(value: unknown): string {
+/** An app throws and logs anything, also what fails at each look at it, such as a revoked proxy. */
+function attempt<Found>(look: () => Found): Found | undefined {
+  try {
+    return look()
+  } catch {
+    return undefined
+  }
+}
+
+function describe(value: unknown): string {
   if (value instanceof Error) return `${value.name}: ${value.message}`
   if (typeof value !== 'object' || value === null) return String(value)
-  try {
-    return JSON.stringify(value) ?? String(value)
-  } catch {
-    return Object.prototype.toString.call(value)
-  }
+  return attempt(() => JSON.stringify(value)) ?? Object.prototype.toString.call(value)
+}
+
+const textOf = (value: unknown) => attempt(() => describe(value)) ?? 'a value that can’t be read'
+
+function stackOf(error: { stack?: unknown } | null | undefined): string | undefined {
+  const stack = attempt(() => error?.stack)
+  return typeof stack === 'string' ? stack : undefined
 }
 
 /** What the console would print: its format string takes the values that follow it. */
@@ -59,19 +72,23 @@ export function reportErrors(send: Send, logged: (text: string, error?: Error) =
     }
     if (!(event instanceof ErrorEvent)) return
     const place = filename ? { source: filename, line: lineno, column: colno } : undefined
-    report('error', message || textOf(error), error?.stack, place)
+    report('error', message || textOf(error), stackOf(error), place)
   }
-  addEventListener('error', heard, true)
-  addEventListener('unhandledrejection', ({ reason }) => report('error', textOf(reason), reason?.stack))
+  listen('error', heard, { capture: true })
+  listen('unhandledrejection', ({ reason }) => report('error', textOf(reason), stackOf(reason)))
 
   const log = console.error
-  console.error = function error(...values: unknown[]) {
-    log.apply(console, values)
-    const thrown = values.find((value) => value instanceof Error)
+  const reportLogged = unfelt((values: unknown[]) => {
+    const thrown = values.find((value) => attempt(() => value instanceof Error)) as Error | undefined
     const here: { stack?: string } = {}
     if (!thrown) Error.captureStackTrace(here, error)
     const text = consoleText(values)
     logged(text, thrown)
-    report('console.error', text, thrown?.stack ?? here.stack)
+    report('console.error', text, stackOf(thrown ?? here))
+  })
+  function error(...values: unknown[]) {
+    log.apply(console, values)
+    reportLogged(values)
   }
+  console.error = error
 }

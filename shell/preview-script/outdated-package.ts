@@ -1,3 +1,5 @@
+import { listen } from './unfelt.ts'
+
 const navigation = () =>
   performance.getEntriesByType('navigation')[0] as PerformanceNavigationTiming | undefined
 const resources = () => performance.getEntriesByType('resource') as PerformanceResourceTiming[]
@@ -25,5 +27,5 @@ export function reloadWhenOutdated(): void {
     if (!(target instanceof HTMLScriptElement) || navigation()?.type === 'reload') return
     if (resources().some(({ responseStatus }) => responseStatus === 504)) location.reload()
   }
-  addEventListener('error', heard, true)
+  listen('error', heard, { capture: true })
 }

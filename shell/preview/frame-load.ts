@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla'
 import { useWorkspaceStore } from '../apps/workspace-store.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
+import { noteReload } from './reload-note.ts'
 
 export interface FrameTarget {
   workspaceId: string
@@ -39,7 +40,10 @@ export function superviseFrame(target: FrameTarget, timeoutMs: number, onLoad: (
     clearTimeout(timer)
     announced = false
     store.setState({ attempt, retries, phase: 'loading' })
-    timer = setTimeout(openAgain, timeoutMs)
+    timer = setTimeout(() => {
+      noteReload('it hadn’t opened in time')
+      openAgain()
+    }, timeoutMs)
   }
 
   function openAgain() {

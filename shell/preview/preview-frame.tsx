@@ -6,7 +6,7 @@ import { ReportIssueButton } from '../bug-report/report-issue-button.tsx'
 import { Button } from '../controls/button.tsx'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { type FrameTarget, superviseFrame } from './frame-load.ts'
-import { followChange } from './missed-change.ts'
+import { loadAnewIfMissed } from './missed-change.ts'
 import { PreviewCard, PreviewProgress } from './preview-cards.tsx'
 import { askPageState, hearFrame } from './preview-messages.ts'
 import { previewTexts } from './texts.ts'
@@ -45,11 +45,12 @@ export function PreviewFrame({ frame, timeoutMs, ...target }: PreviewFrameProps)
     const replaced = new AbortController()
     const ask = async () => {
       // One that has never opened has nothing to say.
-      const page = phase === 'loaded' && (await askPageState(() => frame.current?.contentWindow, target.url))
+      const frameWindow = () => frame.current?.contentWindow
+      const page = phase === 'loaded' && (await askPageState(frameWindow, target.url, change.turnBeganAt))
       // Whatever it says, it is no older than its frame.
       return page ? { ...page, openedAt: Math.max(page.openedAt, framedAt) } : null
     }
-    followChange(change, ask, replaced.signal).catch(toastFailure)
+    loadAnewIfMissed(change, ask, replaced.signal).catch(toastFailure)
     return () => replaced.abort()
   }, [change, phase, frame, target.url, framedAt])
 

@@ -2,7 +2,7 @@ import { toast } from 'sonner'
 import type { ChannelArgument } from '../../host/core/ipc/channels.ts'
 import { shellApi } from '../bridge/bridge.ts'
 import { toastFailure } from '../bridge/call-results.ts'
-import type { PageState } from '../preview-script/page-state.ts'
+import { LACKS, type PageState } from '../preview-script/page-state.ts'
 import { reportLimit } from '../preview-script/report-limit.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { sanitizePickedElement } from './picked-element.ts'
@@ -55,6 +55,9 @@ function readDiag(data: Record<string, unknown>, origin: string): DiagReport | n
   return report
 }
 
+const isLack = (value: unknown): value is keyof typeof LACKS =>
+  typeof value === 'string' && Object.hasOwn(LACKS, value)
+
 /** Reads what the app's page posted. Any page can post anything: what is not a known message is nothing. */
 export function readPreviewMessage(data: unknown, origin: string): PreviewMessage | null {
   if (typeof data !== 'object' || data === null) return null
@@ -73,8 +76,9 @@ export function readPreviewMessage(data: unknown, origin: string): PreviewMessag
       const openedAt = Number(message.openedAt)
       const failedAt = Number(message.failedAt)
       const used = message.used === 'now' || message.used === 'before' ? message.used : 'never'
-      const shows = message.shows === 'nothing' || message.shows === 'a part' ? message.shows : 'everything'
-      return { kind: 'page-state', state: { openedAt, shows, failedAt, used } }
+      const lacks = isLack(message.lacks) ? message.lacks : null
+      const hasBuildError = message.hasBuildError === true
+      return { kind: 'page-state', state: { openedAt, lacks, hasBuildError, failedAt, used } }
     }
     case 'diag': {
       const report = readDiag(message, origin)
@@ -106,17 +110,18 @@ export function hearFrame(
 /** A page that hasn't answered by then hangs. */
 const PAGE_ANSWERS_MS = 5000
 
-/** Null when the page in the frame doesn't answer. */
+/** What the page in the frame has of a turn that began then. Null when it doesn't answer. */
 export function askPageState(
   frameWindow: () => Window | null | undefined,
   url: string,
+  turnBeganAt: number,
 ): Promise<PageState | null> {
   const { promise, resolve } = Promise.withResolvers<PageState | null>()
   const timer = setTimeout(resolve, PAGE_ANSWERS_MS, null)
   const stopHearing = hearFrame(frameWindow, url, (message) => {
     if (message.kind === 'page-state') resolve(message.state)
   })
-  frameWindow()?.postMessage({ __quorlin: 'page-state' }, pageOrigin(url) ?? '/')
+  frameWindow()?.postMessage({ __quorlin: 'page-state', turnBeganAt }, pageOrigin(url) ?? '/')
   return promise.finally(() => {
     clearTimeout(timer)
     stopHearing()

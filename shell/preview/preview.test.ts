@@ -7,7 +7,7 @@ import { runtimeStatus } from '../testing/small-host.ts'
 import { freshPage } from '../testing/store-stage.ts'
 import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { superviseFrame } from './frame-load.ts'
-import { followChange, reloadDue } from './missed-change.ts'
+import { loadAnewIfMissed, reloadDue } from './missed-change.ts'
 import { previewCover } from './preview-cover.ts'
 import { readPreviewMessage } from './preview-messages.ts'
 import { runtimeSetupMessage } from './runtime-setup.ts'
@@ -97,43 +97,41 @@ test('a page that does not load, or crashes, is opened once more, then given up,
   assert.equal(frame.store.getState().attempt, 5, 'a frame that was replaced is left alone')
 })
 
+const sound: PageState = { openedAt: 5000, lacks: null, hasBuildError: false, failedAt: 0, used: 'never' }
+
 test('after a turn, a page loads anew that may have missed what the turn has changed', () => {
   const change = { turnBeganAt: 10_000, changedAt: 20_000 }
-  const cases: [openedAt: number, shows: PageState['shows'], due: number | null, used?: PageState['used']][] =
-    [
-      [5000, 'everything', null],
-      [5000, 'a part', 20_500],
-      [5000, 'nothing', 20_500],
-      [15_000, 'everything', 20_500],
-      [15_000, 'everything', null, 'before'],
-      [15_000, 'a part', 20_500, 'before'],
-      [20_050, 'everything', null],
-      [21_000, 'a part', null],
-      [21_000, 'nothing', 25_000],
-      [25_000, 'nothing', null],
-    ]
-  const failed: PageState = { openedAt: 5000, shows: 'everything', failedAt: 12_000, used: 'before' }
-  assert.equal(reloadDue(change, failed), 20_500)
-  for (const [openedAt, shows, due, used = 'never'] of cases)
-    assert.equal(
-      reloadDue(change, { openedAt, shows, failedAt: 7000, used }),
-      due,
-      `opened at ${openedAt}, shows ${shows}`,
-    )
+  const cases: [page: Partial<PageState>, due: number | undefined][] = [
+    [{}, undefined],
+    [{ lacks: 'file' }, 20_500],
+    [{ lacks: 'everything' }, 20_500],
+    [{ lacks: 'script', hasBuildError: true }, undefined],
+    [{ failedAt: 7000 }, undefined],
+    [{ failedAt: 12_000, used: 'before' }, 20_500],
+    [{ openedAt: 15_000 }, 20_500],
+    [{ openedAt: 15_000, used: 'before' }, undefined],
+    [{ openedAt: 15_000, used: 'before', lacks: 'update' }, 20_500],
+    [{ openedAt: 20_050 }, undefined],
+    [{ openedAt: 21_000, lacks: 'update' }, undefined],
+    [{ openedAt: 21_000, lacks: 'everything' }, 25_000],
+    [{ openedAt: 25_000, lacks: 'everything' }, undefined],
+  ]
+  for (const [page, due] of cases)
+    assert.equal(reloadDue(change, { ...sound, ...page })?.at, due, JSON.stringify(page))
 })
 
 test('a page that has missed a change loads anew once nobody writes in it or points at it', async (t) => {
   const change = { turnBeganAt: 10, changedAt: 20 }
-  const missed: PageState = { openedAt: 5, shows: 'nothing', failedAt: 0, used: 'never' }
+  const missed: PageState = { ...sound, openedAt: 5, lacks: 'everything' }
   const cases: [answers: (PageState | null)[], reloads: number, settled: boolean][] = [
     [[{ ...missed, used: 'now' }, missed], 1, false],
     [[null], 1, true],
-    [[{ ...missed, shows: 'everything' }], 0, true],
+    [[{ ...missed, lacks: null }], 0, true],
   ]
   for (const [answers, reloads, settled] of cases) {
     freshPage()
     useShellUiStore.getState().followChange(change)
-    await followChange(change, async () => answers.shift()!, t.signal)
+    await loadAnewIfMissed(change, async () => answers.shift()!, t.signal)
     const { iframeRevision, sourceChange } = useShellUiStore.getState()
     assert.deepEqual([answers, iframeRevision, sourceChange], [[], reloads, settled ? null : change])
   }
@@ -144,7 +142,7 @@ test('a page that has missed a change loads anew once nobody writes in it or poi
     if (++asked === 2) useShellUiStore.getState().cancelElementPicker()
     return missed
   }
-  await followChange(change, ask, t.signal)
+  await loadAnewIfMissed(change, ask, t.signal)
   assert.equal(asked, 2)
 })
 

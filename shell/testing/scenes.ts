@@ -12,7 +12,7 @@ import { supportScenes } from './support-scenes.ts'
 /** One thing that a person can see: how the host answers, and what they did to get there. */
 export interface Scene extends Omit<PageScript, 'appUrl'> {
   /** The page of the sample app that is there to be seen; without one no app runs. */
-  app?: '/' | '/never'
+  app?: '/' | '/never' | '/careless'
   steps?(page: Page): Promise<unknown>
 }
 

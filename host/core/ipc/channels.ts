@@ -149,7 +149,7 @@ export const ipcArgumentSchemas = {
   'set-zen': z.boolean(),
   'diag-report': z.object({
     kind: z.literal('runtime'),
-    level: z.enum(['error', 'warn', 'console.error']),
+    level: z.enum(['error', 'warn', 'console.error', 'info']),
     message: text.min(1).max(2000),
     stack: text.max(6000).optional(),
     source: text.max(1000).optional(),

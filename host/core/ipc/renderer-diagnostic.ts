@@ -2,10 +2,10 @@ import { asText, isRecord } from '../loose-values.ts'
 import { isLoopbackHost } from '../net/addresses.ts'
 import { webOrigin } from '../net/web-origin.ts'
 
-/** A runtime error of the previewed app, as the diagnostics keep it. */
+/** A runtime error of the previewed app, as the diagnostics keep it; with the level `info`, what the window did about one. */
 export interface RendererDiagnostic {
   kind: 'runtime'
-  level: 'error' | 'warn' | 'console.error'
+  level: 'error' | 'warn' | 'console.error' | 'info'
   message: string
   stack?: string
   source?: string
@@ -13,7 +13,12 @@ export interface RendererDiagnostic {
   column?: number
 }
 
-const LEVELS: readonly unknown[] = ['error', 'warn', 'console.error'] satisfies RendererDiagnostic['level'][]
+const LEVELS: readonly unknown[] = [
+  'error',
+  'warn',
+  'console.error',
+  'info',
+] satisfies RendererDiagnostic['level'][]
 
 function cleanText(value: unknown, limit: number): string {
   if (typeof value !== 'string' && typeof value !== 'number') return ''
