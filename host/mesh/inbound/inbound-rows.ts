@@ -27,9 +27,9 @@ export type Verdict =
     }
 
 /** Broken or forged messages stay what they are. Any other refusal depends on the versions and the state of today. */
-const REFUSED_FOR_GOOD = /^(INVALID_(?!REPLICA_INCARNATION)|MESH_DELIVERY_CONFLICT)/
+const BROKEN = /^(INVALID_(?!REPLICA_INCARNATION)|MESH_DELIVERY_CONFLICT)/
 
-export const isRefusedForGood = (reason: string | null) => REFUSED_FOR_GOOD.test(reason ?? '')
+export const wasBroken = (reason: string | null) => BROKEN.test(reason ?? '')
 
 export const INBOUND_BUSY = Object.freeze({ outcome: 'retryable', code: 'INBOUND_BUSY' })
 export const INBOUND_FULL = Object.freeze({ outcome: 'retryable', code: 'INBOUND_FULL' })

@@ -19,8 +19,8 @@ import {
   INBOUND_BUSY,
   INBOUND_FULL,
   type InboundRow,
-  isRefusedForGood,
   type Verdict,
+  wasBroken,
 } from './inbound-rows.ts'
 import { LOCAL_SHAPE_UNVERIFIED, OperationsHandler } from './operations-handler.ts'
 
@@ -100,8 +100,7 @@ export class MeshInbound {
         : this.#mesh.presence.receive(envelope, payload))
       return { outcome: 'committed' }
     }
-    if (prior?.state === 'rejected' && !isRefusedForGood(prior.lastError))
-      this.#mesh.inboundRows.judgeAnew(envelope)
+    if (prior?.state === 'rejected' && !wasBroken(prior.lastError)) this.#mesh.inboundRows.judgeAnew(envelope)
     else if (prior && prior.state !== 'received') return this.#answerAgain(envelope, payload, prior)
     const verdict = await this.#handle(envelope, payload, peerId)
     if (prior && route === 'direct') await this.#slowDown(envelope, verdict)
