@@ -97,7 +97,7 @@ export class PeerFrontiers {
   }
 
   /** Takes what a device says of itself, in `presence` or in a message of the mailbox. */
-  greet(
+  takeGreeting(
     { type, senderDeviceId: peerId, createdAt }: MeshEnvelope,
     { frontier, capabilities }: Payload,
   ): void {

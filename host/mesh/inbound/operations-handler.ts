@@ -64,7 +64,7 @@ export class OperationsHandler {
     }
     const frontier = answer?.frontier ?? (await appBridge.frontier())
     const isGreeting = batch.operations.length === 0 && !batch.snapshot
-    if (isGreeting) frontiers.greet(envelope, payload)
+    if (isGreeting) frontiers.takeGreeting(envelope, payload)
     if (isGreeting) frontiers.noteAwaited(envelope, payload)
     else frontiers.saveFrontier(from, payload.frontier ?? {}, envelope.createdAt)
     const event = {

@@ -110,7 +110,7 @@ export class Presence {
       payload.dataGeneration === currentGeneration() &&
       payload.frontier
     ) {
-      frontiers.greet(envelope, payload)
+      frontiers.takeGreeting(envelope, payload)
     }
     frontiers.noteAwaited(envelope, payload)
     const { awaited, closed } = fields(fields(payload.capabilities).data)
