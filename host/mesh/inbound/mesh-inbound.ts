@@ -11,7 +11,6 @@ import {
 import type { Payload } from '../mesh-context.ts'
 import { isMeshRejected, meshRejected } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
-import { SyncControl } from '../repair/sync-control.ts'
 import { InboundReplay, type ReplayCounts } from './inbound-replay.ts'
 import {
   COMMITTED_INBOUND_STATES,
@@ -23,6 +22,7 @@ import {
   wasBroken,
 } from './inbound-rows.ts'
 import { LOCAL_SHAPE_UNVERIFIED, OperationsHandler } from './operations-handler.ts'
+import { SyncControl } from './sync-control.ts'
 
 /** `replay`: the stored row itself. `mailbox`: a further copy of a message that was admitted before. */
 export type Route = 'direct' | 'mailbox' | 'replay'

@@ -1,11 +1,11 @@
 import { fields, matches, SHA256 } from '../../../runtime/app-sync/protocol/values.mts'
 import { SYNC_PROTOCOL_VERSION } from '../../../runtime/app-sync/protocol.mts'
 import type { MeshEnvelope } from '../../membership/envelopes/mesh-envelope.ts'
-import type { Verdict } from '../inbound/inbound-rows.ts'
 import type { Payload } from '../mesh-context.ts'
 import { isMeshRejected, MeshError, meshRejected, withMeshError } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
 import { checkShapeScope } from '../shapes/shape-scope.ts'
+import type { Verdict } from './inbound-rows.ts'
 
 export type SyncControlKind =
   | 'generation-activated'
