@@ -27,7 +27,7 @@ import {
 } from './members/join-approval.ts'
 import { setMailboxDelivery } from './members/mailbox-delivery.ts'
 import { type RemovalResult, removeMember } from './members/member-removal.ts'
-import { readSharingStatus } from './members/sharing-status.ts'
+import { readSharingStatus } from './members/membership-status.ts'
 
 export interface DesktopConnectOptions {
   client: ConnectClient

@@ -12,7 +12,7 @@ import { type ConnectMember, unacknowledged } from '../connect/connect-records.t
 import { ControlRefresh, transitionJobsFolder } from '../connect/control-refresh.ts'
 import type { WorkspaceControl } from '../connect/workspace-control.ts'
 import { isOwnKey } from '../device-identity.ts'
-import { shortName } from './sharing-status.ts'
+import { shortName } from './membership-status.ts'
 
 export type RemovalResult = {
   revoked: true
