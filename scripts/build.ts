@@ -8,6 +8,7 @@ import { explainFailure } from '../host/core/environment-fault.ts'
 import { IROH_LIBRARY_NAME, installedIrohLibrary } from '../host/mesh/transport/iroh-binding.ts'
 import { placeGuestImage } from '../platform/guest-image/build.ts'
 import { writeSandboxPackages } from '../platform/sandbox/package.ts'
+import { writeLicences } from './licences.ts'
 import { GENERATED, SetupFailure } from './setup/programs.mjs'
 import { isRunning } from './setup/running-application.mjs'
 import { placeStarterPackages } from './starter-packages.ts'
@@ -244,6 +245,7 @@ try {
     ...outdated.map(bringUpToDate),
     placeGuestImage(join(dist, 'runtime', 'guest-image'), (line) => console.log(line)),
   ])
+  await writeLicences()
 } catch (error) {
   // A full disk or a lost network needs no stack trace.
   const advice = error instanceof SetupFailure ? error.message : explainFailure(error, null)

@@ -63,6 +63,8 @@ export default defineConfig({
     modulePreload: false,
     cssCodeSplit: false,
     chunkSizeWarningLimit: 2500,
+    // For `scripts/licences.ts`.
+    license: { fileName: '.vite/licences.json' },
     rolldownOptions: {
       output: { format: 'iife', codeSplitting: false },
       // Vite's loader for split pages has a use for it; this page is one classic script.

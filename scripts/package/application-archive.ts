@@ -49,7 +49,9 @@ export async function packApplication(
     ...['-C', dirname(node), basename(node)],
     ...['-C', forProduction ? additions.path : DIST, GUEST_IMAGE],
     // An exclusion holds for the names after it.
-    ...[COMPILE_CACHE, '__pycache__', 'host/*.map', GUEST_IMAGE].map((name) => `--exclude=${name}`),
+    ...[COMPILE_CACHE, '__pycache__', 'host/*.map', 'shell/dist/.vite', GUEST_IMAGE].map(
+      (name) => `--exclude=${name}`,
+    ),
     ...['-C', DIST, ...built],
   ]
   await packArchive(target, words, level)

@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import {
   copyFileSync,
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -11,10 +12,11 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { test } from 'node:test'
 import { fileSha256 } from '../../host/core/files/file-digest.ts'
 import { makeOrdinaryUser } from '../../platform/sandbox/testing/ordinary-user.ts'
+import { LICENCES } from '../../scripts/licences.ts'
 import { findProgram } from '../../scripts/setup/programs.mjs'
 import { ScriptedEngine } from '../stand-ins/engine/scripted-engine.ts'
 import { enterClosedWorld } from '../support/closed-world.ts'
@@ -69,7 +71,9 @@ test('the packaged file replaces itself with the signed release, and opens the s
   // The watchdog starts the file too, and each start removes the versions that no longer run.
   await quorlin.crash()
   await quorlin.cameBack()
-  assert.equal(readdirSync(unpacked).length, 1)
+  const [version = '', ...others] = readdirSync(unpacked)
+  assert.deepEqual(others, [])
+  assert.ok(existsSync(join(unpacked, version, basename(LICENCES))))
   assert.equal(await quorlin.appIsLive(), address)
 })
 
