@@ -393,9 +393,10 @@ test('after the assistant’s turn, a page that lacks a part of the app is loade
     }, turnBeganAt)
   await page.route(`${stage.appOrigin}/src/*`, (route) => route.fulfill({ ...script, body: '' }))
   let isBroken = true
-  await page.route(`${stage.appOrigin}/src/broken.ts`, (route) =>
-    route.fulfill({ ...script, status: isBroken ? 500 : 200, body: '' }),
-  )
+  await page.route(`${stage.appOrigin}/src/broken.ts`, async (route) => {
+    if (isBroken) await app.evaluate(() => dispatchEvent(new Event('vite:error')))
+    await route.fulfill({ ...script, status: isBroken ? 404 : 200, body: '' })
+  })
   const update = (path: string) =>
     app.evaluate((path) => {
       for (const type of ['vite:beforeUpdate', 'vite:afterUpdate'])

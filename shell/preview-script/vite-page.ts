@@ -2,15 +2,16 @@ const CLIENT = '/@vite/client'
 const BUILD_ERROR = 'vite-error-overlay'
 const UPDATE_ENDS_MS = 2000
 const ANSWERS_MS = 2000
+const ERROR_ARRIVES_MS = 500
 /** A page hears its server a moment after it has asked for its first modules. */
 const LISTENS_AFTER_MS = [500, 2000]
 
 const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
 
-async function isUnbuilt(module: string): Promise<boolean> {
+async function isMissing(module: string): Promise<boolean> {
   const signal = AbortSignal.timeout(ANSWERS_MS)
   const answer = await fetch(module, { cache: 'no-store', signal }).catch(() => null)
-  return answer?.status === 500
+  return answer?.ok === false
 }
 
 /** A service worker could answer for an update with what it has kept of the same file. Vite waits for this. */
@@ -35,8 +36,10 @@ export class VitePage {
   toldAt = performance.timeOrigin
   /** The last update, until it has ended. */
   #update: PromiseWithResolvers<void> | undefined
-  /** The addresses of modules that couldn't be built, by their paths. */
-  readonly #unbuilt = new Map<string, string>()
+  /** The addresses of modules that didn't come, by their paths. */
+  readonly #missing = new Map<string, string>()
+  /** Vite has said that it can't build a module. */
+  #error = Promise.withResolvers<void>()
 
   loaded(path: string, { name, responseStatus }: PerformanceResourceTiming): void {
     if (path === CLIENT) {
@@ -45,16 +48,19 @@ export class VitePage {
         // A client that tells nothing of its updates.
       })
     }
-    if (responseStatus !== 500 || this.#unbuilt.has(path)) return
-    this.#unbuilt.set(path, name)
+    if (responseStatus < 400 || this.#missing.has(path)) return
+    this.#missing.set(path, name)
     void this.#showBuildError(name)
   }
 
   /** Whether a module still can't be built. The page says so, and no other could show more of the app. */
   async hasBuildError(): Promise<boolean> {
     if (!this.isServing) return false
-    const stillUnbuilt = await Promise.all(this.#unbuilt.values().map(isUnbuilt))
-    return stillUnbuilt.includes(true)
+    this.#error = Promise.withResolvers()
+    const areMissing = await Promise.all(this.#missing.values().map(isMissing))
+    if (!areMissing.includes(true)) return false
+    // Another that is missing may just not be there.
+    return Promise.race([this.#error.promise.then(() => true), pause(ERROR_ARRIVES_MS).then(() => false)])
   }
 
   /** Vite applies one update after another, and tells nobody of one that never ends, as when a module waits for an event that is over. */
@@ -68,6 +74,7 @@ export class VitePage {
   async #followUpdates(client: string): Promise<void> {
     const { createHotContext } = await import(client)
     const updates = createHotContext('/quorlin')
+    updates.on('vite:error', () => this.#error.resolve())
     let stylesBefore = ''
     updates.on('vite:beforeUpdate', () => {
       this.#update = Promise.withResolvers()
@@ -90,7 +97,7 @@ export class VitePage {
     for (const ms of LISTENS_AFTER_MS) {
       await pause(ms)
       if (!this.isServing || document.querySelector(BUILD_ERROR)) return
-      await isUnbuilt(module)
+      await isMissing(module)
     }
   }
 }

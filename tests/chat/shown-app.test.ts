@@ -15,7 +15,7 @@ onactivate = (event) => event.waitUntil(clients.claim())
 onfetch = (event) => event.respondWith(caches.match(event.request).then((kept) => kept ?? keep(event.request)))
 async function keep(request) {
   const answer = await fetch(request)
-  if (request.method === 'GET') (await caches.open('app')).put(request, answer.clone())
+  if (answer.ok && request.method === 'GET') (await caches.open('app')).put(request, answer.clone())
   return answer
 }`
 

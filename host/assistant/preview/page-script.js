@@ -94,6 +94,18 @@ function seenText(element, text) {
   return result + text.slice(from)
 }
 
+/** What web components show of their own, which the text of the page leaves out. */
+function* componentTexts(root) {
+  for (const { shadowRoot } of root.querySelectorAll('*')) {
+    if (!shadowRoot) continue
+    for (const node of shadowRoot.childNodes) {
+      if (node instanceof Text) yield node.data
+      else if (node instanceof HTMLElement && node.checkVisibility()) yield seenText(node, node.innerText)
+    }
+    yield* componentTexts(shadowRoot)
+  }
+}
+
 /** What Vite lays over the page when a module can't be built; its list of calls helps nobody. */
 function buildError() {
   const overlay = document.querySelector('vite-error-overlay')?.shadowRoot
@@ -112,8 +124,9 @@ function pageText() {
   const error = buildError().trim()
   if (error !== '') return error
   const { body } = document
+  const texts = body ? [seenText(body, body.innerText), ...componentTexts(body)] : []
   // First, since a long text is cut.
-  return (refusedField() + (body ? seenText(body, body.innerText) : ''))
+  return (refusedField() + texts.filter((text) => text.trim() !== '').join('\n'))
     .replace(/[ \t]+/g, ' ')
     .replace(/\n{3,}/g, '\n\n')
     .trim()

@@ -178,7 +178,7 @@ test('a form that the browser refuses to send says why', async () => {
   assert.equal(await act(save), 'Clicked e3.\nVisible text changed. New text: Saved')
 })
 
-test('controls inside web components, and drawn checkboxes, can be used', async () => {
+test('controls inside web components, and drawn checkboxes, can be used, and what components show is told', async () => {
   const inside = (content: string) => `<template shadowrootmode="open">${content}</template>`
   const snapshot = await show(`
     <x-field oninput="result.textContent = this.shadowRoot.lastChild.value">${inside('<label for="i">Name</label><input id="i">')}</x-field>
@@ -188,7 +188,7 @@ test('controls inside web components, and drawn checkboxes, can be used', async 
     <label for="fed">Fed</label><p id="result">`)
   await act({ action: 'fill', ref: refNamed(snapshot, 'Name'), text: 'Fern' })
   for (const name of ['Watered', 'Fed', 'Save']) await act({ action: 'click', ref: refNamed(snapshot, name) })
-  assert.match(await act({}), /Fern watered fed saved$/)
+  assert.match(await act({}), /Fern watered fed saved\nName$/)
 })
 
 test('what lies behind an open dialog is neither listed nor clicked, and the list that it opens is', async () => {
