@@ -53,21 +53,21 @@ export function lastSourceChange(root: string): number {
     // A time that has yet to come was made up.
     if (stats && stats.mtimeMs <= now) last = Math.max(last, stats.mtimeMs)
   }
-  const visit = (folder: SourceFolder) => {
-    for (const { name, kind } of folder.entries()) {
-      if (!isPortableSourcePath(name)) continue
-      note(folder.stat(name))
-      if (kind !== 'folder') continue
-      using child = folder.folder(name)
-      if (child) visit(child)
+  const visit = (open: () => SourceFolder | null) => {
+    try {
+      using folder = open()
+      for (const { name, kind } of folder?.entries() ?? []) {
+        if (!isPortableSourcePath(name)) continue
+        note(folder!.stat(name))
+        if (kind === 'folder') visit(() => folder!.folder(name))
+      }
+    } catch {
+      // What can't be read has no time to tell.
     }
   }
-  try {
+  visit(() => {
     note(lstatSync(root))
-    using source = SourceFolder.open(root)
-    visit(source)
-  } catch {
-    // What can't be read has no time to tell.
-  }
+    return SourceFolder.open(root)
+  })
   return last
 }
