@@ -10,6 +10,7 @@ import { type Browser, chromium } from 'playwright-core'
 import { applyDesignPack } from '../host/assistant/design/apply-design-pack.ts'
 import { designPackCatalog } from '../host/assistant/design/design-catalog.ts'
 import { allocateLoopbackPort } from '../host/runtime/backend/loopback-port.ts'
+import { signalIfAlive } from '../tests/support/installation/processes.ts'
 import { npmEnvironment } from './setup/programs.mjs'
 
 const REPOSITORY = join(import.meta.dirname, '..')
@@ -68,7 +69,7 @@ async function checkPack(pack: string): Promise<void> {
     try {
       await checkPage(browser, `http://127.0.0.1:${port}/`, pack)
     } finally {
-      process.kill(-app.pid!)
+      signalIfAlive(-app.pid!, 'SIGTERM')
     }
   } finally {
     rmSync(folder, { recursive: true, force: true })

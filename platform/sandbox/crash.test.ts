@@ -6,7 +6,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { after, before, test } from 'node:test'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { commandLines } from '../../tests/support/installation/processes.ts'
+import { commandLines, signalIfAlive } from '../../tests/support/installation/processes.ts'
 import { PATIENCE_MS, until } from '../../tests/support/until.ts'
 import { testAsOrdinaryUser } from './testing/test-as-ordinary-user.ts'
 import { describeSandbox, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
@@ -32,7 +32,7 @@ async function killWhileWriting(host: ChildProcess, alsoKill: () => Promise<numb
     await Promise.race([once(host.stdout!, 'data'), closed])
     if ((host.exitCode ?? host.signalCode) !== null) throw new Error('The host process ended by itself')
   }
-  for (const pid of await alsoKill()) process.kill(pid, 'SIGKILL')
+  for (const pid of await alsoKill()) signalIfAlive(pid, 'SIGKILL')
   host.kill('SIGKILL')
   await closed
   return Number(text.split('\n').at(-2))
@@ -105,7 +105,7 @@ test('a guest whose processes were all killed has not ended before its disks are
   await guest.execWith('/bin/sh', { args: ['-c', 'head -c 50000000 /dev/urandom > /state/large'] })
   const note = JSON.parse(await readFile(join(home, 'sandboxes/unwritten/running.json'), 'utf8'))
   for (const { pid } of [note.supervisor, ...Object.values<{ pid: number }>(note.processes)]) {
-    process.kill(pid, 'SIGKILL')
+    signalIfAlive(pid, 'SIGKILL')
   }
   await until('the crash', async () => (await library.Sandbox.get('unwritten')).state === 'crashed')
   const files = Object.keys(note.loopDevices).map((device) => `/sys/block/${device}/loop/backing_file`)
