@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, mkdtempDisposableSync, rmSync, writeFileSync } f
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { mock, test } from 'node:test'
+import { onlyAsRoot } from '../../tests/support/only-as-root.ts'
 import { CodedError } from '../core/coded-error.ts'
 import type { SwitchNotice, WorkspaceRecord } from '../core/records/app-records.ts'
 import { Device, memoryKeyring, SharingDevices } from '../membership/testing/sharing-devices.ts'
@@ -179,38 +180,40 @@ test('a full disk, on which the last opening can’t be noted, keeps no app from
   assert.equal(app.kernel.current()?.name, 'Plants')
 })
 
-test('on a full disk the open app can be moved to the Trash and deleted, which makes room again', {
-  skip: process.getuid?.() !== 0,
-}, async (t) => {
-  using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-full-disk-'))
-  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=80m', 'tmpfs', folder.path])
-  try {
-    const templateDir = join(folder.path, 'template')
-    mkdirSync(templateDir)
-    const registry = new WorkspaceRegistry({ globalRoot: join(folder.path, 'data'), templateDir })
-    using app = openKernel({ registry })
-    await registry.create({ name: 'Other' })
-    const { localWorkspaceId } = await app.kernel.createWorkspace({ name: 'Large' })
-    await registry.reserveRoom()
-    const data = join(registry.get(localWorkspaceId).paths.sourceDir, 'data')
-    assert.throws(() => writeFileSync(data, Buffer.alloc(80 * 2 ** 20)), { code: 'ENOSPC' })
-    assert.throws(() => app.kernel.renameWorkspace(localWorkspaceId, 'Larger'), { code: 'ENOSPC' })
+test(
+  'on a full disk the open app can be moved to the Trash and deleted, which makes room again',
+  onlyAsRoot,
+  async (t) => {
+    using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-full-disk-'))
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=80m', 'tmpfs', folder.path])
+    try {
+      const templateDir = join(folder.path, 'template')
+      mkdirSync(templateDir)
+      const registry = new WorkspaceRegistry({ globalRoot: join(folder.path, 'data'), templateDir })
+      using app = openKernel({ registry })
+      await registry.create({ name: 'Other' })
+      const { localWorkspaceId } = await app.kernel.createWorkspace({ name: 'Large' })
+      await registry.reserveRoom()
+      const data = join(registry.get(localWorkspaceId).paths.sourceDir, 'data')
+      assert.throws(() => writeFileSync(data, Buffer.alloc(80 * 2 ** 20)), { code: 'ENOSPC' })
+      assert.throws(() => app.kernel.renameWorkspace(localWorkspaceId, 'Larger'), { code: 'ENOSPC' })
 
-    // An app that is still open would take what it is given.
-    const makeRoom = registry.makeRoomToTrash.bind(registry)
-    t.mock.method(registry, 'makeRoomToTrash', () => {
-      app.log.push('make room')
-      makeRoom()
-    })
-    await app.kernel.trashWorkspace(localWorkspaceId)
-    assert.deepEqual(app.log.slice(-4), ['close Large', 'make room', 'open Other', 'reload'])
-    assert.equal(existsSync(registry.paths.reservedRoomPath), false)
-    await app.kernel.permanentlyDeleteWorkspace(localWorkspaceId)
-    assert.ok(existsSync(registry.paths.reservedRoomPath))
-  } finally {
-    execFileSync('umount', [folder.path])
-  }
-})
+      // An app that is still open would take what it is given.
+      const makeRoom = registry.makeRoomToTrash.bind(registry)
+      t.mock.method(registry, 'makeRoomToTrash', () => {
+        app.log.push('make room')
+        makeRoom()
+      })
+      await app.kernel.trashWorkspace(localWorkspaceId)
+      assert.deepEqual(app.log.slice(-4), ['close Large', 'make room', 'open Other', 'reload'])
+      assert.equal(existsSync(registry.paths.reservedRoomPath), false)
+      await app.kernel.permanentlyDeleteWorkspace(localWorkspaceId)
+      assert.ok(existsSync(registry.paths.reservedRoomPath))
+    } finally {
+      execFileSync('umount', [folder.path])
+    }
+  },
+)
 
 test('a target that cannot be opened costs the running app nothing', async (t) => {
   using app = openKernel()

@@ -46,7 +46,7 @@ test('memory that is only reserved does not count', async () => {
 })
 
 // The kernel's own killer, in a control group, looks at mapped memory alone and may take the agent.
-const withoutControlGroup = { skip: process.getuid?.() === 0 }
+const withoutControlGroup = { skip: process.getuid?.() === 0 && 'root’s guests are in a control group' }
 
 test('files in memory count, though no process has them mapped', withoutControlGroup, async () => {
   const { stdout, stderr } = await python(`

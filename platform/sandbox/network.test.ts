@@ -7,11 +7,11 @@ import { chmod, mkdir, writeFile } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { onlyAsRoot } from '../../tests/support/only-as-root.ts'
 import type { RunningSandbox } from './sandbox.ts'
 import { describeSandbox, openTestLibrary, type TestLibrary } from './testing/test-guest.ts'
 
-// Only root may make hosts to talk to.
-const skip = process.getuid!() !== 0
+const { skip } = onlyAsRoot
 
 // The file starts over in a network namespace of its own: other tests must not see its addresses come and go.
 if (!skip && !process.env.OWN_NETWORK) {

@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { test } from 'node:test'
 import { makeOrdinaryUser } from '../../platform/sandbox/testing/ordinary-user.ts'
+import { onlyAsRoot } from '../../tests/support/only-as-root.ts'
 import { root } from '../project-files.ts'
 
 const SOURCES = ['scripts', 'package.json', 'package-lock.json', '.npmrc']
@@ -31,9 +32,7 @@ function newClone() {
   return { clone, person, run, setUp, [Symbol.dispose]: () => folder.remove() }
 }
 
-test('a first start that can’t succeed says what helps, and nothing else', {
-  skip: process.getuid!() !== 0,
-}, () => {
+test('a first start that can’t succeed says what helps, and nothing else', onlyAsRoot, () => {
   using computer = newClone()
   const { clone, person, run, setUp } = computer
   const asNode16 = `data:text/javascript,Object.defineProperty(process,'versions',{value:{node:'16.20.2'}})`

@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { type TestContext, test } from 'node:test'
 import type { SignedFileRequest } from '../../../runtime/app-sync/protocol/file-transfer.mts'
 import { serveStore, TOKEN, WORKSPACE } from '../../../runtime/app-sync/testing/served-store.ts'
+import { onlyAsRoot } from '../../../tests/support/only-as-root.ts'
 import { until } from '../../../tests/support/until.ts'
 import { loadDeviceIdentity } from '../../membership/device-identity.ts'
 import { SyncBridgeClient } from '../app-bridge/sync-bridge-client.ts'
@@ -211,9 +212,7 @@ test('a holder of an earlier version, which sends a file only for its right size
   while (!states.has('ready') && states.add(await pass())) network.now += 10 * 60_000
 })
 
-test('files leave room for records on a small disk, and come once it has more', {
-  skip: process.getuid?.() !== 0,
-}, async (t) => {
+test('files leave room for records on a small disk, and come once it has more', onlyAsRoot, async (t) => {
   const disk = mkdtempDisposableSync(join(tmpdir(), 'quorlin-small-disk-'))
   execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=8m', 'tmpfs', disk.path])
   t.after(() => {

@@ -3,6 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { linkSync, mkdirSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { onlyAsRoot } from '../../../tests/support/only-as-root.ts'
 import { cutPowerAfter } from '../../../tests/support/power-cut.ts'
 import { PATIENCE_MS } from '../../../tests/support/until.ts'
 import type { CommandOptions } from '../contract/execution-contract.ts'
@@ -188,7 +189,7 @@ test('a write that fails half-way leaves the file as it was', async () => {
   assert.equal((await run('cd /var/tmp; cat kept; ls -A')).stdout, 'old\nkept\n')
 })
 
-test('a power cut takes back no written file', { skip: process.getuid?.() !== 0 }, async () => {
+test('a power cut takes back no written file', onlyAsRoot, async () => {
   const folder = join(app.paths.workspaceRoot, 'own-disk')
   mkdirSync(folder)
   const file = join(folder, 'new')

@@ -21,6 +21,7 @@ import {
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { test } from 'node:test'
+import { onlyAsRoot } from '../../../tests/support/only-as-root.ts'
 import { cutPowerAfter } from '../../../tests/support/power-cut.ts'
 import { writeTree } from '../../../tests/support/write-tree.ts'
 import { removeTree } from '../../core/files/remove-tree.ts'
@@ -349,9 +350,7 @@ test('an exchange of the source that was killed is undone or finished at the nex
   }
 })
 
-test('a power cut leaves a new checkpoint and a restored source whole', {
-  skip: process.getuid?.() !== 0,
-}, async () => {
+test('a power cut leaves a new checkpoint and a restored source whole', onlyAsRoot, async () => {
   using folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-power-'))
   const disk = join(folder.path, 'disk')
   mkdirSync(disk)

@@ -102,10 +102,9 @@ test('a package that is unknown or fails to install leaves the old layer', async
   assert.match(await failing.app.shell('jq --version'), /^jq-/)
 })
 
-// The run as an ordinary user has no need to download it a second time.
-const onlyAsRoot = { skip: process.getuid?.() !== 0 }
+const onceIsEnough = { skip: process.getuid?.() !== 0 && 'only root’s run downloads a compiler' }
 
-test('an app whose own install needs a compiler gets the compiler first', onlyAsRoot, async () => {
+test('an app whose own install needs a compiler gets the compiler first', onceIsEnough, async () => {
   const { app, failures, reports, ledger } = await reopen(['jq', 'build-essential'], {
     'package.json': JSON.stringify({ dependencies: { native: 'file:native' } }),
     'native/package.json': JSON.stringify({

@@ -17,6 +17,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
 import { fileURLToPath } from 'node:url'
+import { onlyAsRoot } from '../../../tests/support/only-as-root.ts'
 import { cutPowerAfter } from '../../../tests/support/power-cut.ts'
 import { userError } from '../../core/coded-error.ts'
 import {
@@ -344,45 +345,45 @@ test('a thousand apps are listed in a few milliseconds', async () => {
   assert.ok(each < 50, `took ${each.toFixed(1)} ms`)
 })
 
-test('on a full disk only the deletion of an app succeeds, and no change is half done', {
-  skip: process.getuid?.() !== 0,
-}, async () => {
-  using root = dataRoot()
-  mkdirSync(root.globalRoot)
-  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', root.globalRoot])
-  try {
-    // The deletion gets no further than a kill right after its beginning lets it.
-    const removeRuntimeData = () => Promise.reject(new Error('killed'))
-    const registry = root.open({ removeRuntimeData })
-    const [kept, trashed] = [await registry.create(), await registry.create()]
-    registry.trash(trashed.localWorkspaceId)
-    const before = registry.list({ includeTrash: true })
-    const filler = join(root.globalRoot, 'filler')
-    assert.throws(() => writeFileSync(filler, Buffer.alloc(2 ** 20)), { code: 'ENOSPC' })
-    const changes = [
-      () => registry.create(),
-      () => registry.rename(kept.localWorkspaceId, 'Other'),
-      () => registry.trash(kept.localWorkspaceId),
-      () => registry.restore(trashed.localWorkspaceId),
-    ]
-    for (const change of changes) await assert.rejects(async () => change(), { code: 'ENOSPC' })
-    assert.throws(() => registry.requireRoom(), { code: 'ENOSPC' })
-    assert.deepEqual(root.open().list({ includeTrash: true }), before)
-    await registry.permanentlyDelete(trashed.localWorkspaceId)
-    const left = before.filter((record) => record.localWorkspaceId === kept.localWorkspaceId)
-    const next = root.open()
-    assert.deepEqual(next.list({ includeTrash: true }), left)
-    await next.finishDeletions()
-    assert.deepEqual(readdirSync(next.paths.trashDir), [])
-    assert.deepEqual(root.open().list({ includeTrash: true }), left)
-  } finally {
-    execFileSync('umount', [root.globalRoot])
-  }
-})
+test(
+  'on a full disk only the deletion of an app succeeds, and no change is half done',
+  onlyAsRoot,
+  async () => {
+    using root = dataRoot()
+    mkdirSync(root.globalRoot)
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', root.globalRoot])
+    try {
+      // The deletion gets no further than a kill right after its beginning lets it.
+      const removeRuntimeData = () => Promise.reject(new Error('killed'))
+      const registry = root.open({ removeRuntimeData })
+      const [kept, trashed] = [await registry.create(), await registry.create()]
+      registry.trash(trashed.localWorkspaceId)
+      const before = registry.list({ includeTrash: true })
+      const filler = join(root.globalRoot, 'filler')
+      assert.throws(() => writeFileSync(filler, Buffer.alloc(2 ** 20)), { code: 'ENOSPC' })
+      const changes = [
+        () => registry.create(),
+        () => registry.rename(kept.localWorkspaceId, 'Other'),
+        () => registry.trash(kept.localWorkspaceId),
+        () => registry.restore(trashed.localWorkspaceId),
+      ]
+      for (const change of changes) await assert.rejects(async () => change(), { code: 'ENOSPC' })
+      assert.throws(() => registry.requireRoom(), { code: 'ENOSPC' })
+      assert.deepEqual(root.open().list({ includeTrash: true }), before)
+      await registry.permanentlyDelete(trashed.localWorkspaceId)
+      const left = before.filter((record) => record.localWorkspaceId === kept.localWorkspaceId)
+      const next = root.open()
+      assert.deepEqual(next.list({ includeTrash: true }), left)
+      await next.finishDeletions()
+      assert.deepEqual(readdirSync(next.paths.trashDir), [])
+      assert.deepEqual(root.open().list({ includeTrash: true }), left)
+    } finally {
+      execFileSync('umount', [root.globalRoot])
+    }
+  },
+)
 
-test('a power cut right after its creation leaves an app whole', {
-  skip: process.getuid?.() !== 0,
-}, async () => {
+test('a power cut right after its creation leaves an app whole', onlyAsRoot, async () => {
   using root = dataRoot()
   mkdirSync(root.globalRoot)
   using _left = await cutPowerAfter(root.globalRoot, () => root.open().create())
