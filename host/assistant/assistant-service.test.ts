@@ -237,6 +237,27 @@ test('what still waits when the app is closed stands in the chat afterwards', as
   )
 })
 
+test('also a request that a refusal leaves behind, or a stop while the last turn is saved, stands in the chat', async (t) => {
+  const stopped = await openAssistant(t, {
+    // The last word on a turn that is on the disk.
+    sendEvent: (name) => name === 'conversations-changed' && void stopped.assistant.abort(),
+  })
+  const run = stopped.assistant.prompt({ text: 'One' })
+  const turn = await stopped.nextTurn()
+  await stopped.assistant.prompt({ text: 'Two' })
+  turn.resolve()
+  await run
+  assert.partialDeepStrictEqual(stopped.stored().messages, [{ text: 'One' }, { text: 'Not sent: Two' }])
+
+  const refused = await openAssistant(t)
+  refused.models.current = null
+  const refusal = assert.rejects(refused.assistant.prompt({ text: 'One' }), { code: 'NO_MODEL_PROVIDER' })
+  await refused.assistant.prompt({ text: 'Two' })
+  await refusal
+  await until('the end', () => refused.ofType('done')[0])
+  assert.partialDeepStrictEqual(refused.stored().messages, [{ text: 'Not sent: Two' }])
+})
+
 test('however a turn ends, the page shows the source that it has changed, and only a stop restarts no server', async (t) => {
   const { assistant, app, nextTurn } = await openAssistant(t)
   const ends: [end: string, changed: boolean][] = [

@@ -125,6 +125,7 @@ test('a refusal is told once, also to a page that was loaded while the request w
 
 test('stopping names what was still queued, and ends the run even when the host fails', async () => {
   const host = freshPage()
+  host.api.onAgentEvent(hear)
   void chat().send('One')
   await answered()
   await chat().send('Two')

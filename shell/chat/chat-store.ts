@@ -125,8 +125,7 @@ export const useChatStore = create<Chat>()((set, get) => {
     async stop() {
       const stopped = newestRequest()
       try {
-        const { followUp } = unwrapResult(await shellApi().agentQueueClear())
-        for (const text of followUp) get().pushHint(chatTexts.notSent(text))
+        unwrapResult(await shellApi().agentQueueClear())
         unwrapResult(await shellApi().agentAbort())
       } catch (failure) {
         toastFailure(failure)

@@ -80,11 +80,19 @@ for (const provider of PROVIDER_IDS) {
       assert.doesNotMatch(chat.heard(), /Two|Three/)
     })
 
-    test('Stop ends a long command', async () => {
+    test('Stop ends a long command, and the chat keeps what still waited', async () => {
       await startLongCommand()
+      await chat.quorlin.call('prompt', { text: 'And a map', streamingBehavior: 'followUp' })
       await chat.button('Stop').click()
-      assert.deepEqual(await chat.done(), { type: 'done', outcome: 'stopped' })
+      assert.partialDeepStrictEqual(await chat.done(), {
+        outcome: 'stopped',
+        notSent: [{ text: 'And a map' }],
+      })
+      const notSent = chat.log.getByText('Not sent: And a map')
       await chat.log.getByText(/^You stopped/).waitFor()
+      await notSent.waitFor()
+      await chat.quorlin.page.reload()
+      await notSent.waitFor()
 
       const count = "echo sleepers: $(grep -l '8639[9]' /proc/[0-9]*/cmdline | wc -l)"
       chat.model.script({ tool: 'bash', args: { command: count } }, { text: 'Gone.' })

@@ -115,19 +115,24 @@ export class ConversationSession {
   }
 
   /** Resolves when the conversation is on disk. */
-  async endTurn(opener: ConversationMessage, end: TurnEnd, notSent: readonly NotSent[]): Promise<void> {
+  async endTurn(opener: ConversationMessage, end: TurnEnd): Promise<void> {
     this.recorder.endRun()
     const { runs, messages } = this.#conversation
     opener.endedAt = now()
     if (end.outcome === 'stopped') opener.stopped = true
     else if (end.outcome === 'cut-off') opener.cutOffBy = end.by
     else if (end.outcome === 'failed') messages.push(newMessage('error', { id: end.id, text: end.error }))
-    // The page shows the same, but after a quit only the chat can tell it.
-    for (const { id, text } of notSent) messages.push(newMessage('hint', { id, text: `Not sent: ${text}` }))
     const run = runs.findLast(({ status }) => status === 'running')
     if (run) Object.assign(run, { status: STATUS[end.outcome], endedAt: opener.endedAt })
     await this.store.save(this.#conversation)
     this.#options.changed()
+  }
+
+  /** The page shows the same, but after a quit only the chat can tell it. */
+  async noteNotSent(requests: readonly NotSent[]): Promise<void> {
+    const hints = requests.map(({ id, text }) => newMessage('hint', { id, text: `Not sent: ${text}` }))
+    this.#conversation.messages.push(...hints)
+    await this.store.save(this.#conversation)
   }
 
   appendActivity(activity: Activity): void {

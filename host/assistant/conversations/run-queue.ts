@@ -112,7 +112,7 @@ function endOf({ endedBy }: Run, failure?: unknown): TurnEnd {
 export class RunQueue {
   readonly #app: RunSurroundings
   readonly #chat: () => ConversationSession
-  #prompts: QueuedPrompt[] = []
+  readonly #prompts: QueuedPrompt[] = []
   #run: Run | null = null
   #engine: AgentHarness | null = null
   #engineOutdated = false
@@ -153,12 +153,9 @@ export class RunQueue {
     return ended.promise
   }
 
+  /** Drops the prompts that wait. The end of the run tells which of the person's requests were not sent. */
   clear(): { followUp: string[] } {
-    const dropped = this.#prompts
-    this.#prompts = []
-    this.#run?.prompts.push(...dropped)
-    this.#tellQueue()
-    return { followUp: dropped.map(({ text }) => text) }
+    return { followUp: this.#run ? this.#drop(this.#run) : [] }
   }
 
   async end(by: Ending): Promise<void> {
@@ -226,6 +223,7 @@ export class RunQueue {
     }
     if (end.outcome === 'failed' || end.outcome === 'refused') this.#drop(run)
     const { notSent } = run
+    if (notSent.length > 0) await this.#attempt('save conversation', () => run.chat.noteNotSent(notSent))
     this.#app.emit({ type: 'done', ...end, ...(notSent.length > 0 && { notSent }) })
     // A prompt that has come since a stop was not stopped.
     this.#run = this.#prompts.length > 0 ? this.#start() : null
@@ -274,14 +272,12 @@ export class RunQueue {
     const preparation = await preparing
     const end = endOf(run, failure)
     void this.#attempt('settle turn', () => this.#settle(preparation, end))
-    // Before the chat is saved, which tells what was not sent.
-    if (end.outcome === 'failed') this.#drop(run)
     return this.#endTurn(opener, end, run)
   }
 
   /** A chat that can't be saved is a failure of the turn. */
-  #endTurn(opener: ConversationMessage, end: TurnEnd, { chat, notSent }: Run): Promise<TurnEnd> {
-    return chat.endTurn(opener, end, notSent).then(() => end, failed)
+  #endTurn(opener: ConversationMessage, end: TurnEnd, { chat }: Run): Promise<TurnEnd> {
+    return chat.endTurn(opener, end).then(() => end, failed)
   }
 
   /** The source as it is before the turn becomes a checkpoint, unless the last one has it. */
@@ -350,11 +346,14 @@ export class RunQueue {
     }
   }
 
-  #drop({ notSent }: Run): void {
-    for (const { opener } of this.#prompts) {
+  #drop({ prompts, notSent }: Run): string[] {
+    const dropped = this.#prompts.splice(0)
+    prompts.push(...dropped)
+    for (const { opener } of dropped) {
       if (opener.kind === 'user') notSent.push({ id: opener.id, text: opener.text })
     }
-    this.clear()
+    this.#tellQueue()
+    return dropped.map(({ text }) => text)
   }
 
   #tellQueue(): void {

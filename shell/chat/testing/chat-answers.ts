@@ -55,9 +55,11 @@ export function chatAnswers(chats: StoredChat[], send: (event: AgentEvent) => vo
       queue.push(text)
       return { value: undefined }
     },
-    agentQueueClear: () => ({ value: { followUp: queue.splice(0) } }),
+    // The end of the run tells what was dropped.
+    agentQueueClear: () => ({ value: { followUp: [...queue] } }),
     agentAbort() {
-      send({ type: 'done', outcome: 'stopped' })
+      const notSent = queue.splice(0).map((text) => ({ id: crypto.randomUUID(), text }))
+      send({ type: 'done', outcome: 'stopped', notSent })
       return { value: undefined }
     },
   }
