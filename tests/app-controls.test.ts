@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict'
-import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { after, test } from 'node:test'
 import { enterClosedWorld } from './support/closed-world.ts'
@@ -98,6 +98,17 @@ test('a refused folder is explained', async () => {
     await add('Add read-only', path)
     await shows(text)
   }
+})
+
+test('a folder that was renamed is no longer shown once the app has restarted without it', async () => {
+  await add('Add read-only', folder('Music'))
+  await button('Remove Music from folder access').waitFor()
+  renameSync(folder('Music'), folder('Songs'))
+  await button('Restart').click()
+  await button('Remove Music from folder access').waitFor({ state: 'detached' })
+  renameSync(folder('Songs'), folder('Music'))
+  await button('Restart').click()
+  assert.deepEqual(await seenByApp(), ['photos EROFS'])
 })
 
 test('support information is exported and cleared', async () => {

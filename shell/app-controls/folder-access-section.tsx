@@ -6,6 +6,7 @@ import { runInBackground } from '../bridge/call-results.ts'
 import { Alert } from '../controls/alert.tsx'
 import { Button } from '../controls/button.tsx'
 import { StatusDot } from '../controls/status-dot.tsx'
+import { useShellUiStore } from '../ui-state/shell-ui-store.ts'
 import { isListed, useHostFolderStore } from './host-folder-store.ts'
 import { folderTone } from './status-labels.ts'
 import { folderTexts } from './texts.ts'
@@ -50,7 +51,13 @@ function SystemQuestion() {
 
 export function FolderAccessSection() {
   const { folders, busy, asking, failure, refresh, add } = useHostFolderStore()
-  useEffect(() => void refresh(), [refresh])
+  useEffect(() => {
+    void refresh()
+    // An app that starts anew loses the folders that have gone.
+    return useShellUiStore.subscribe(({ runtimeStatus }, before) => {
+      if (runtimeStatus.state !== before.runtimeStatus.state) void refresh()
+    })
+  }, [refresh])
   const listed = folders.filter(isListed)
   return (
     <section className="flex flex-col gap-2.5">

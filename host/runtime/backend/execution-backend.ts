@@ -27,7 +27,12 @@ import { MaintenanceHold } from '../disks/maintenance-hold.ts'
 import { GuestLease, type MaintainedGuest, type MaintenanceLease } from '../disks/maintenance-lease.ts'
 import { hashStateContent, locateStateDisk } from '../disks/state-disk.ts'
 import { SystemSnapshots } from '../disks/system-snapshots.ts'
-import { type FolderGrant, normalizeFolderGrants, requireGrantedFolders } from '../folders/folder-grants.ts'
+import {
+  type FolderGrant,
+  findLostFolders,
+  normalizeFolderGrants,
+  type OnFolderLost,
+} from '../folders/folder-grants.ts'
 import type { GuestLayout } from '../policy/guest-layout.ts'
 import { ownerLabels, sandboxNameOf } from '../sandbox/sandbox-identity.ts'
 import { SourceMeter } from '../source/source-meter.ts'
@@ -58,6 +63,7 @@ export class MicrosandboxExecutionBackend
   readonly sourceMeter: SourceMeter
   readonly systemSnapshots: SystemSnapshots
   folderGrants: readonly FolderGrant[]
+  #onFolderLost: OnFolderLost = () => {}
   readonly #settings: BackendSettings
   readonly #machine: GuestMachine
   /** What hasn't ended yet. */
@@ -140,9 +146,17 @@ export class MicrosandboxExecutionBackend
     requireThat(this.#project, 'Microsandbox project is not prepared')
     return this.#machine.ensure({
       sourcePath: this.#project.workspaceHostPath,
-      folderGrants: this.folderGrants,
+      presentFolders: () => this.#presentFolders(),
       systemSnapshotPath: this.systemSnapshots.activePath,
     })
+  }
+
+  /** What the person has deleted, moved or unplugged since granting it is lost: the app runs with the others. */
+  async #presentFolders(): Promise<readonly FolderGrant[]> {
+    const lost = await findLostFolders(this.folderGrants)
+    for (const [{ id }, reason] of lost) this.#onFolderLost(id, reason)
+    this.folderGrants = this.folderGrants.filter((grant) => !lost.has(grant))
+    return this.folderGrants
   }
 
   /** Ends what an earlier process left running for this app. */
@@ -307,7 +321,11 @@ export class MicrosandboxExecutionBackend
     return hashStateContent(await this.ensureSandbox())
   }
 
-  async replaceFolderGrants(given: readonly FolderGrant[]): Promise<Omit<FolderGrant, 'hostPath'>[]> {
+  /** `onLost` hears of each folder that a later boot no longer finds, and leaves out for good. */
+  async replaceFolderGrants(
+    given: readonly FolderGrant[],
+    onLost: OnFolderLost,
+  ): Promise<Omit<FolderGrant, 'hostPath'>[]> {
     this.#requireAlive()
     const next = normalizeFolderGrants(given)
     while (this.#maintenance?.held) await this.#maintenance.released
@@ -316,8 +334,10 @@ export class MicrosandboxExecutionBackend
     const previous = this.folderGrants
     try {
       await this.stopProject()
-      await requireGrantedFolders(next)
+      const [lost] = (await findLostFolders(next)).keys()
+      requireThat(!lost, `Folder grant source is unavailable or no longer canonical: ${lost?.id}`)
       this.folderGrants = next
+      this.#onFolderLost = onLost
       if (this.#project && !this.#isClosing) await this.ensureSandbox()
     } catch (error) {
       // What was taken away stays away, and what was to be added is not there.

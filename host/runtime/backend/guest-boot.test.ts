@@ -138,8 +138,8 @@ test('a folder that was taken away stays away, also when the change fails', asyn
     return { id, hostPath, guestPath: `/grants/${id.replaceAll('-', '')}`, mode: 'write' }
   }
   await guest.prepare()
-  assert.equal((await backend.replaceFolderGrants([grant('a'), grant('b')])).length, 2)
-  const changing = backend.replaceFolderGrants([grant('b'), grant('c')])
+  assert.equal((await backend.replaceFolderGrants([grant('a'), grant('b')], () => {})).length, 2)
+  const changing = backend.replaceFolderGrants([grant('b'), grant('c')], () => {})
   assert.throws(() => backend.startCommand(['true']), /cannot start work while/)
   await assert.rejects(backend.files.readGuestFile('x'), /temporarily unavailable/)
   await assert.rejects(changing, /no start/)

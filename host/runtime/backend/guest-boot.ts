@@ -2,7 +2,6 @@ import { realpathSync } from 'node:fs'
 import type { Mount, PortBinding, RunningSandbox, SandboxLibrary } from '../../../platform/sandbox/sandbox.ts'
 import { ExecutionContractError } from '../contract/execution-contract.ts'
 import type { FolderGrant } from '../folders/folder-grants.ts'
-import { canonicalGrantFolder } from '../folders/folder-inspection.ts'
 import { type GuestBind, type GuestLayout, type GuestVolume, guestBaseEnv } from '../policy/guest-layout.ts'
 import { buildNetworkPolicy } from '../policy/network-policy.ts'
 import { ownerLabels, sandboxNameOf } from '../sandbox/sandbox-identity.ts'
@@ -34,17 +33,14 @@ function platformMount(path: string | null, bind: GuestBind): Mount[] {
   return [{ kind: 'bind', hostPath: realpathSync(path), ...bind, statVirtualization: 'off' }]
 }
 
-async function mountsOf(plan: GuestPlan): Promise<Mount[]> {
+function mountsOf(plan: GuestPlan): Mount[] {
   const { layout, sourcePath, folderGrants, volumes } = plan
-  // The person may have deleted or unplugged a folder since granting it; the app runs with the others.
-  const found = await Promise.allSettled(folderGrants.map(({ hostPath }) => canonicalGrantFolder(hostPath)))
-  const presentGrants = folderGrants.filter((_, index) => found[index]!.status === 'fulfilled')
   const { quotaMib: _, ...workspace } = layout.workspace
   return [
     { kind: 'bind', hostPath: sourcePath, ...workspace, statVirtualization: 'strict' },
     ...platformMount(plan.appSyncRuntimePath, layout.platform.appSync),
     ...platformMount(plan.packageArchivesPath, layout.platform.packages),
-    ...presentGrants.map(
+    ...folderGrants.map(
       ({ hostPath, guestPath, mode }): Mount => ({
         kind: 'bind',
         hostPath,
@@ -82,7 +78,7 @@ export async function startGuest({ Sandbox }: SandboxLibrary, plan: GuestPlan): 
     memoryMib: memoryMiB,
     user: 'quorlin',
     security: 'restricted' as const,
-    mounts: await mountsOf(plan),
+    mounts: mountsOf(plan),
     port,
   }
   if (plan.systemSnapshotPath !== null) {

@@ -29,7 +29,8 @@ const CLOSED_STATES: BackendState[] = ['stopping', 'disposing', 'disposed']
 /** What a guest sees of this computer besides its own volumes. */
 export interface GuestSource {
   sourcePath: string
-  folderGrants: readonly FolderGrant[]
+  /** The granted folders that are there now. */
+  presentFolders(): Promise<readonly FolderGrant[]>
   systemSnapshotPath: string | null
 }
 
@@ -162,11 +163,12 @@ export class GuestMachine {
     await this.reconcile()
     this.#volumes ??= await this.#owned(library).prepareVolumes(layout.volumes)
 
-    const { guestPort, stopTimeoutMs } = limits
+    const { guestPort } = limits
     const port = { hostAddress: '127.0.0.1', hostPort: await allocatePort(triedPorts), guestPort }
     triedPorts.push(port.hostPort)
     if (source.systemSnapshotPath !== null) await this.#owned(library).removeSandbox()
-    const plan = { ...this.#settings, ...source, ...limits, volumes: this.#volumes, port, stopTimeoutMs }
+    const folderGrants = await source.presentFolders()
+    const plan = { ...this.#settings, ...source, ...limits, folderGrants, volumes: this.#volumes, port }
     const sandbox = await this.#waitForStart(startGuest(library, plan))
     try {
       this.#requireCurrent(generation)

@@ -22,7 +22,7 @@ function computer() {
   const temporary = mkdtempDisposableSync(join(realpathSync(tmpdir()), 'quorlin-grants-'))
   const localWorkspaceId = crypto.randomUUID()
   const path = (name: string) => join(temporary.path, name)
-  const guest = { mounted: [] as string[] }
+  const guest = { mounted: [] as string[], lose: (_id: string, _reason: Error) => {} }
   const folder = (name: string) => {
     mkdirSync(path(name), { recursive: true })
     return path(name)
@@ -33,8 +33,9 @@ function computer() {
       globalPaths: { globalRoot: path('data') },
       configStore: createConfigStore({ configPath: path('data/config.json') }),
       systemRoots: [],
-      async applyGrants(mounts) {
+      async applyGrants(mounts, { onLost }) {
         guest.mounted = mounts.map(({ hostPath }) => basename(hostPath))
+        guest.lose = onLost
       },
       ...options,
     })
@@ -136,6 +137,19 @@ test('a folder that has gone while the app is open does not stand in the way of 
   rmSync(here.path('gone'), { recursive: true })
   await service.revoke(id)
   assert.deepEqual([here.guest.mounted, statuses()], [[], ['gone unavailable', 'private revoked']])
+})
+
+test('a folder that a restart of the app no longer finds is not shown as granted, nor told to the assistant', async () => {
+  using here = computer()
+  const { service, grant, statuses } = here.open()
+  const { id } = await grant(here.folder('gone'))
+  await grant(here.folder('kept'))
+  here.guest.lose(id, new Error('No such folder'))
+  assert.deepEqual(statuses(), ['gone unavailable', 'kept granted'])
+  assert.deepEqual(
+    service.activeForAssistant().map(({ label }) => label),
+    ['kept'],
+  )
 })
 
 test('a drive that never answers costs its folder, not the opening of the app', async ({ mock }) => {

@@ -7,6 +7,7 @@ import type { FolderGrantView } from '../../core/records/source-records.ts'
 import type { WorkspaceConfigStore } from '../../workspaces/config-store.ts'
 import { assertUuid, UUID_PATTERN } from '../../workspaces/paths.ts'
 import type { RuntimeAudit } from '../sandbox/sandbox-resources.ts'
+import type { OnFolderLost } from './folder-grants.ts'
 import { canonicalGrantFolder, refusedFolder, scanGrantFolder } from './folder-inspection.ts'
 import { grantRefusal, systemFolderRoots } from './grant-policy.ts'
 import {
@@ -33,7 +34,10 @@ const CHANGES = {
 } as const
 
 export type GrantChange = 'startup' | keyof typeof CHANGES
-export type ApplyGrants = (mounts: FolderGrantMount[], options: { reason: GrantChange }) => Promise<unknown>
+export type ApplyGrants = (
+  mounts: FolderGrantMount[],
+  options: { reason: GrantChange; onLost: OnFolderLost },
+) => Promise<unknown>
 
 export interface FolderGrantServiceOptions {
   localWorkspaceId: string
@@ -97,7 +101,7 @@ export class FolderGrantService {
       this.#requireGrantable(record.hostPath, record.id)
       await scanGrantFolder(record.hostPath)
     })
-    await this.#options.applyGrants(this.activeForMount(), { reason: 'startup' })
+    await this.#apply('startup')
     for (const record of this.#records()) {
       if (record.status === 'applying' && isActive(record)) this.#store(record, 'granted')
       if (record.status === 'revoking' || record.status === 'revoke-error') this.#markRevoked(record)
@@ -151,13 +155,13 @@ export class FolderGrantService {
   }
 
   async #mount(record: FolderGrantRecord, reason: keyof typeof CHANGES): Promise<void> {
-    const { applyGrants, audit } = this.#options
+    const { audit } = this.#options
     const { operation, failedStatus } = CHANGES[reason]
     const detail = { grantId: record.id, mode: record.mode, guestPath: record.guestPath }
     try {
       // One folder that has gone since the open would make the guest refuse the whole change, a revocation too.
       await this.#retireFailing((other) => (other.id === record.id ? undefined : requireUnchanged(other)))
-      await applyGrants(this.activeForMount(), { reason })
+      await this.#apply(reason)
     } catch (error) {
       this.#store(record, failedStatus, error)
       const stack = errorStack(error)
@@ -167,14 +171,28 @@ export class FolderGrantService {
     audit?.(operation, detail)
   }
 
+  #apply(reason: GrantChange): Promise<unknown> {
+    const onLost: OnFolderLost = (id, failure) => {
+      const record = this.#active().find((active) => active.id === id)
+      if (record) this.#retire(record, failure)
+    }
+    return this.#options.applyGrants(this.activeForMount(), { reason, onLost })
+  }
+
   async #retireFailing(check: (record: FolderGrantRecord) => unknown): Promise<void> {
     for (const record of this.#active()) {
       try {
         await check(record)
       } catch (error) {
-        this.#store(record, 'unavailable', error)
+        this.#retire(record, error)
       }
     }
+  }
+
+  #retire(record: FolderGrantRecord, reason: unknown): void {
+    this.#store(record, 'unavailable', reason)
+    const detail = { grantId: record.id, error: errorMessage(reason), outcome: 'failed' }
+    this.#options.audit?.('folder_unavailable', detail)
   }
 
   #requireGrantable(path: string, ignoredId?: string): void {

@@ -13,6 +13,8 @@ export interface FolderGrant {
   readonly mode: 'read' | 'write'
 }
 
+export type OnFolderLost = (grantId: string, reason: unknown) => void
+
 export function normalizeFolderGrants(value: unknown): readonly FolderGrant[] {
   if (!Array.isArray(value)) throw new ExecutionContractError('Folder grants must be an array')
   const guestPaths = new Set<string>()
@@ -40,13 +42,11 @@ export function normalizeFolderGrants(value: unknown): readonly FolderGrant[] {
   return Object.freeze(grants)
 }
 
-/** Fails unless each folder is still the one that was granted. */
-export async function requireGrantedFolders(grants: readonly FolderGrant[]): Promise<void> {
-  const found = await Promise.allSettled(grants.map(({ hostPath }) => canonicalGrantFolder(hostPath)))
-  for (const [index, { status }] of found.entries()) {
-    requireThat(
-      status === 'fulfilled',
-      `Folder grant source is unavailable or no longer canonical: ${grants[index]!.id}`,
-    )
-  }
+/** Those that aren't where they were granted any more, each with the reason. */
+export async function findLostFolders(grants: readonly FolderGrant[]): Promise<Map<FolderGrant, unknown>> {
+  const lost = new Map<FolderGrant, unknown>()
+  const look = (grant: FolderGrant) =>
+    canonicalGrantFolder(grant.hostPath).catch((reason) => lost.set(grant, reason))
+  await Promise.all(grants.map(look))
+  return lost
 }

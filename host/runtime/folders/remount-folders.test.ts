@@ -21,8 +21,10 @@ test('after a change of folders the app runs if it ran, unless the person has st
     platformAccessRef: null,
   }
   const remount = createFolderRemount(life, runtime)
-  const add = () => remount([mount], { reason: 'grant-added' })
-  const revoke = () => remount([], { reason: 'grant-revoked' })
+  const lost: string[] = []
+  const onLost = (id: string) => lost.push(id)
+  const add = () => remount([mount], { reason: 'grant-added', onLost })
+  const revoke = () => remount([], { reason: 'grant-revoked', onLost })
   const settledState = async () => {
     await life.settled()
     return life.state.name
@@ -32,7 +34,7 @@ test('after a change of folders the app runs if it ran, unless the person has st
   assert.equal(await settledState(), 'stopped')
   await app.shell(`touch ${mount.guestPath}/written`)
 
-  await remount([{ ...mount, mode: 'read' }], { reason: 'grant-added' })
+  await remount([{ ...mount, mode: 'read' }], { reason: 'grant-added', onLost })
   await assert.rejects(app.shell(`rm ${mount.guestPath}/written`), /Read-only file system/)
 
   await life.start()
@@ -45,6 +47,7 @@ test('after a change of folders the app runs if it ran, unless the person has st
   folder.remove()
   await app.backend.stopProject()
   assert.equal((await life.start()).state, 'live')
+  assert.deepEqual([lost, app.backend.folderGrants], [[id], []])
 })
 
 testAsOrdinaryUser(import.meta.filename)

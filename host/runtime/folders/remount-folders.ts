@@ -9,13 +9,13 @@ export function createFolderRemount(
   life: Pick<AppLife, 'hold'>,
   { backend }: Pick<RuntimeService, 'backend'>,
 ): ApplyGrants {
-  return async (mounts, { reason }) => {
+  return async (mounts, { reason, onLost }) => {
     if (!(backend instanceof MicrosandboxExecutionBackend)) {
       throw userError('RUNTIME_UNAVAILABLE', 'Folder grants require the secure VM runtime')
     }
     const remount = async (app: { stop(): Promise<void> }) => {
       await app.stop()
-      await backend.replaceFolderGrants(mounts)
+      await backend.replaceFolderGrants(mounts, onLost)
     }
     await life.hold('folder access', remount, { name: reason })
   }
