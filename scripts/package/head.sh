@@ -51,7 +51,7 @@ require_guests() {
   # Where the application keeps its guests: a trial that passes there also counts for its window.
   data=${QUORLIN_DATA_DIR:-${QUORLIN_GLOBAL_ROOT:-${XDG_CONFIG_HOME:-$HOME/.config}/@NAME@}}
   home=$(readlink -m -- "$data")/runtime/microsandbox-home
-  (umask 077 && mkdir -p "$home") || fail "Quorlin can't write to $home. The disk may be full, or the folder another account's."
+  (umask 077 && mkdir -p "$home") || fail "Quorlin can't write to $home. The disk may be full or read-only, or the folder another account's."
   problem=$(MSB_HOME=$home "$own/sandbox/@SANDBOX@/bin/msb" doctor 2>&1 >/dev/null) ||
     fail @CANNOT_RUN_APPS@" $problem"
 }
@@ -75,7 +75,7 @@ case ${XDG_CACHE_HOME-} in
 esac
 versions=$versions/quorlin/unpacked/@NAME@
 own=$versions/@ID@
-[ -d "$versions" ] || mkdir -p "$versions" || fail "Quorlin can't write to $versions. The disk may be full, or the folder another account's."
+[ -d "$versions" ] || mkdir -p "$versions" || fail "Quorlin can't write to $versions. The disk may be full or read-only, or the folder another account's."
 [ -e "$own/.system-checked" ] || require_packages
 
 # One start at a time unpacks and removes. A running version holds a shared lock on its folder, through descriptor 9.

@@ -42,7 +42,13 @@ export function examineComputer(home) {
   if (!isRunning() && !runScript('platform/sandbox/package.ts')) {
     throw new SetupFailure('The sandbox could not be put in place. The reason stands above.')
   }
-  mkdirSync(home, { recursive: true, mode: 0o700 })
+  try {
+    mkdirSync(home, { recursive: true, mode: 0o700 })
+  } catch {
+    throw new SetupFailure(
+      `Quorlin can't write to ${home}. The disk may be full or read-only, or the folder another account's.`,
+    )
+  }
   const { status, stderr, error } = spawnSync(HELPER, ['doctor'], {
     env: { ...process.env, MSB_HOME: home },
     encoding: 'utf8',

@@ -49,6 +49,15 @@ test('a first start that can’t succeed says what helps, and nothing else', onl
   assert.match(run('npm', 'run', 'connect'), /^There is no network, .* start again\.\n$/)
 })
 
+test('on a read-only disk the set-up blames no account', onlyAsRoot, () => {
+  using computer = newClone()
+  const { clone } = computer
+  const readOnly = 'mount --bind . . && mount -o remount,bind,ro "$PWD" && cd "$PWD" && exec "$0" "$@"'
+  const words = ['--mount', 'sh', '-c', readOnly, process.execPath, 'scripts/setup.mjs', 'tools']
+  const { stderr } = spawnSync('unshare', words, { cwd: clone, encoding: 'utf8' })
+  assert.equal(stderr, `The disk is read-only. Make it writable, then start again:\n  ${clone}\n`)
+})
+
 /** Starts the set-up of a new clone, whose npm is a shell script. */
 function setUpWith(npm: string) {
   const folder = mkdtempDisposableSync(join(tmpdir(), 'first-start-'))

@@ -89,5 +89,8 @@ export function reach(goal = 'start') {
 function explain(error) {
   if (error instanceof SetupFailure) return error.message
   if (error?.code === 'ENOSPC') return 'The disk is full. Free up some space, then start again.'
+  if (error?.code === 'EROFS') {
+    return `The disk is read-only. Make it writable, then start again:\n  ${error.path}`
+  }
   return `The set-up failed: ${error?.message ?? error}`
 }

@@ -18,7 +18,9 @@ function isWritable(path) {
   try {
     accessSync(path, constants.W_OK)
     return true
-  } catch {
+  } catch (error) {
+    // No owner could write there either.
+    if (error.code === 'EROFS') throw error
     return false
   }
 }
