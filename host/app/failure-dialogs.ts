@@ -1,7 +1,7 @@
 import { inspect } from 'node:util'
 import type { Desktop } from '../../platform/desktop/desktop.ts'
 import { errorMessage, hasErrorCode, userMessageOf } from '../core/coded-error.ts'
-import { explainFailure } from '../core/environment-fault.ts'
+import { explainFailure, unusablePlaceOf } from '../core/environment-fault.ts'
 import { redactText } from '../core/redaction.ts'
 import type { UpdateService } from '../updates/update-service.ts'
 
@@ -13,16 +13,18 @@ export function describeFailure(error: unknown): string {
   return redactText(text, { maxLength: 4000, redactHostPaths: false })
 }
 
-function startFailureReason(error: unknown): string | null {
+/** Null when there is nothing to tell but that it has failed. */
+export function startFailureReason(error: unknown): string | null {
   if (hasErrorCode(error, 'NO_BROWSER')) return 'Chromium could not be started: it is not installed.'
   if (hasErrorCode(error, 'BROWSER_FAILED')) return 'Chromium could not be started.'
   const reason = explainFailure(error, userMessageOf(error))
   const isFolderMissing = hasErrorCode(error, 'WORKSPACE_STORAGE_MISSING')
   const place = isFolderMissing && error instanceof Error && userMessageOf(error.cause)
   // With an empty folder this app can't be opened, but all others can.
-  return place
-    ? `${reason}\n\n${place}\n\nPut it back, or make an empty folder there to go on without that app.`
-    : reason
+  if (place)
+    return `${reason}\n\n${place}\n\nPut it back, or make an empty folder there to go on without that app.`
+  const unusable = unusablePlaceOf(error)
+  return unusable ? `${reason}\n\n${unusable}` : reason
 }
 
 type Updates = Pick<UpdateService, 'status' | 'check' | 'download' | 'restart'>

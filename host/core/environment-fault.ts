@@ -3,7 +3,14 @@ import type { RuntimeSetupStatus } from './records/runtime-records.ts'
 
 /** A condition of the computer that makes any operation fail, and that the person can end. */
 export interface EnvironmentFault {
-  kind: 'full-disk' | 'no-network' | 'locked-keyring' | 'wrong-clock'
+  kind:
+    | 'full-disk'
+    | 'read-only-disk'
+    | 'no-permission'
+    | 'too-many-files'
+    | 'no-network'
+    | 'locked-keyring'
+    | 'wrong-clock'
   cause: string
   advice: string
   /** An error's `code`, or SQLite's own in `errcode`. */
@@ -24,6 +31,32 @@ const FAULTS: EnvironmentFault[] = [
     // Not the bare code: a file watcher that has reached its limit prints ENOSPC as well.
     text: /no space left on device|disk quota (?:exceeded|reached)|database or disk is full/i,
     said: /disk is full|enough (?:free disk )?space/,
+  },
+  {
+    kind: 'read-only-disk',
+    cause: 'The disk is read-only.',
+    advice: 'Make it writable and try again.',
+    codes: ['EROFS'],
+    // Only as a whole message: an app prints the same of its read-only folders.
+    text: /^EROFS: /,
+    said: /read-only/,
+  },
+  {
+    kind: 'no-permission',
+    cause: 'Quorlin has no permission to use a file or folder.',
+    advice: 'Allow your account to write to it and try again.',
+    // The codes alone may be about a port or a program.
+    codes: [],
+    text: /^E(?:ACCES|PERM): [^,]+, \w+ '/,
+    said: /permission|allow/,
+  },
+  {
+    kind: 'too-many-files',
+    cause: 'Too many files are open on this computer.',
+    advice: 'Close some programs and try again.',
+    codes: ['EMFILE', 'ENFILE'],
+    text: /^E[MN]FILE: /,
+    said: /too many files/i,
   },
   {
     kind: 'locked-keyring',
@@ -56,6 +89,7 @@ interface Failure {
   code?: unknown
   errcode?: unknown
   message?: unknown
+  path?: unknown
   cause?: unknown
   errors?: unknown
 }
@@ -84,6 +118,14 @@ export function isShortOfSpace({ remediation, error }: RuntimeSetupStatus): bool
 export function environmentFaultOf(failure: unknown): EnvironmentFault | null {
   const failures = withCauses(failure)
   return FAULTS.find((fault) => failures.some((each) => shows(each, fault))) ?? null
+}
+
+/** The file or folder that can't be used because of its disk or its owner, where the failure names it. */
+export function unusablePlaceOf(failure: unknown): string | null {
+  const kind = environmentFaultOf(failure)?.kind
+  if (kind !== 'read-only-disk' && kind !== 'no-permission') return null
+  const [place] = withCauses(failure).flatMap(({ path }) => (typeof path === 'string' ? path : []))
+  return place ?? null
 }
 
 /** Puts the failure's environment fault before its message for the person; without a message, adds advice. */

@@ -5,6 +5,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { after, before, test } from 'node:test'
+import { onlyAsRoot } from '../../../tests/support/only-as-root.ts'
 import { endOf } from '../../../tests/support/until.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'launch-'))
@@ -31,8 +32,10 @@ const SCRIPT = `
     return scriptedServices()
   } }))`
 
-function run(changes: NodeJS.ProcessEnv = {}): ChildProcess {
-  return spawn(process.execPath, ['--input-type=module', '--eval', SCRIPT], {
+/** `prefix` is a command that runs the one after it. */
+function run(changes: NodeJS.ProcessEnv = {}, prefix: string[] = []): ChildProcess {
+  const [program, ...words] = [...prefix, process.execPath, '--input-type=module', '--eval', SCRIPT]
+  return spawn(program!, words, {
     cwd: folder,
     stdio: ['ignore', 'pipe', 'ignore'],
     env: { ...environment, QUORLIN_DATA_DIR: 'root', ...changes },
@@ -79,4 +82,25 @@ test('a real window opens once for each data root and ends with a signal', async
 test('what is wrong before any window can open is said in a box', async () => {
   assert.deepEqual(await once(run({ QUORLIN_SHELL_DEV_PORT: '70000' }), 'exit'), [1, null])
   assert.match(readFileSync(join(folder, 'shown'), 'utf8'), /Quorlin could not start.*QUORLIN_SHELL_DEV_PORT/)
+})
+
+test('a data root that can’t be used is named, with what to do', onlyAsRoot, async () => {
+  const inNamespace = (setUp: string) => ['unshare', '--mount', 'sh', '-c', `${setUp} && exec "$0" "$@"`]
+  const asOwnerOnly = ['setpriv', '--bounding-set=-dac_override']
+  const readOnly = inNamespace('mount --bind root root && mount -o remount,bind,ro root')
+  mkdirSync(join(folder, 'root'), { recursive: true })
+  mkdirSync(join(folder, 'closed'), { mode: 0o500 })
+  writeFileSync(join(folder, 'file'), '')
+  const cases: [root: string, prefix: string[], told: string, place: string][] = [
+    ['root', readOnly, 'The disk is read-only. Make it writable', 'root/desktop'],
+    ['root/new', readOnly, 'The disk is read-only. Make it writable', 'root/new'],
+    ['closed', asOwnerOnly, 'Quorlin has no permission to use a file or folder. Allow', 'closed/desktop'],
+    ['file/data', [], 'A file is in the way of Quorlin’s folder. Move it', 'file/data'],
+  ]
+  for (const [root, prefix, told, place] of cases) {
+    rmSync(join(folder, 'shown'), { force: true })
+    assert.deepEqual(await once(run({ QUORLIN_DATA_DIR: root }, prefix), 'exit'), [1, null])
+    const shown = readFileSync(join(folder, 'shown'), 'utf8')
+    assert.ok(shown.includes(`${told} `) && shown.includes(`\n\n${join(folder, place)} `), shown)
+  }
 })

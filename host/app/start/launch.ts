@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import type { Desktop, DesktopApplication } from '../../../platform/desktop/desktop.ts'
-import { errorMessage, userMessageOf } from '../../core/coded-error.ts'
-import { explainFailure } from '../../core/environment-fault.ts'
+import { errorMessage, hasErrorCode, userError } from '../../core/coded-error.ts'
+import { startFailureReason } from '../failure-dialogs.ts'
 import type { HostOptions } from './create-host.ts'
 import type { Locations } from './locations.ts'
 
@@ -25,10 +25,20 @@ export function prepareDataRoot(
   const usual = join(application.paths.applicationData, ownName)
   const given = environment.QUORLIN_DATA_DIR?.trim() || environment.QUORLIN_GLOBAL_ROOT?.trim()
   const root = given ? resolve(given) : usual
-  mkdirSync(root, { recursive: true, mode: 0o700 })
+  makeDataRoot(root)
   environment.QUORLIN_CUSTOM_DATA_ROOT = root === usual ? '0' : '1'
   environment.QUORLIN_GLOBAL_ROOT = root
   return root
+}
+
+function makeDataRoot(root: string): void {
+  try {
+    mkdirSync(root, { recursive: true, mode: 0o700 })
+  } catch (cause) {
+    if (!hasErrorCode(cause, 'EEXIST', 'ENOTDIR')) throw cause
+    const message = `A file is in the way of Quorlin’s folder. Move it to another place and try again.\n\n${root}`
+    throw userError('NO_DATA_ROOT', message, { cause })
+  }
 }
 
 /**
@@ -54,7 +64,7 @@ export async function launch(
     await start({ desktop, locations, dataRoot })
   } catch (error) {
     console.error(error)
-    const reason = explainFailure(error, userMessageOf(error)) ?? errorMessage(error)
+    const reason = startFailureReason(error) ?? errorMessage(error)
     await dialogs.errorBox('Quorlin could not start', reason).catch(() => {
       // Without a display the console has to do.
     })

@@ -1,4 +1,4 @@
-import { closeSync, mkdirSync, openSync, rmSync } from 'node:fs'
+import { accessSync, closeSync, constants, existsSync, mkdirSync, openSync, rmSync } from 'node:fs'
 import net from 'node:net'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -36,6 +36,9 @@ export class InstanceLock {
   async acquire(data: unknown): Promise<boolean> {
     if (this.#lock) return true
     mkdirSync(this.#directory, { recursive: true, mode: 0o700 })
+    // Neither SQLite nor a socket tells what it may not write to, and why.
+    accessSync(this.#directory, constants.W_OK)
+    if (existsSync(this.#lockPath)) accessSync(this.#lockPath, constants.W_OK)
     const lastMoment = performance.now() + ENDING_LIMIT_MS
     let deadline = performance.now() + HELLO_TIMEOUT_MS
     let isEnding = false
@@ -59,6 +62,10 @@ export class InstanceLock {
       }
       await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
     }
+  }
+
+  get #lockPath(): string {
+    return path.join(this.#directory, 'instance.lock')
   }
 
   async release(): Promise<void> {
@@ -99,7 +106,7 @@ export class InstanceLock {
   }
 
   #takeLock(): boolean {
-    const lock = new DatabaseSync(path.join(this.#directory, 'instance.lock'))
+    const lock = new DatabaseSync(this.#lockPath)
     try {
       lock.exec('PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE')
     } catch (error) {
