@@ -1,7 +1,7 @@
 import assert from 'node:assert/strict'
 import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import {
+import fs, {
   existsSync,
   linkSync,
   mkdirSync,
@@ -13,6 +13,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
+import { syncBuiltinESMExports } from 'node:module'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { test } from 'node:test'
@@ -255,6 +256,22 @@ test('a folder left at the wrong place by a crash goes back where the registry s
   assert.equal(reopened.list({ includeTrash: true }).length, 2)
   for (const app of [active, trashed]) {
     assert.ok(existsSync(reopened.get(app.localWorkspaceId).paths.sourceDir))
+  }
+})
+
+test('a list that only can’t be read now is not called incompatible', ({ mock }) => {
+  using root = dataRoot()
+  const registry = root.open()
+  const denied = Object.assign(new Error("EACCES: permission denied, open '/registry'"), { code: 'EACCES' })
+  const read = mock.method(fs, 'readFileSync', () => {
+    throw denied
+  })
+  syncBuiltinESMExports()
+  try {
+    assert.throws(() => registry.list(), denied)
+  } finally {
+    read.mock.restore()
+    syncBuiltinESMExports()
   }
 })
 

@@ -3,6 +3,7 @@ import { existsSync, lstatSync, readdirSync, readFileSync, renameSync, rmdirSync
 import { basename, isAbsolute, join, resolve } from 'node:path'
 import { isDesignPackId } from '../../core/app-config/design-pack-id.ts'
 import { CodedError, errorMessage, hasErrorCode, userError } from '../../core/coded-error.ts'
+import { environmentFaultOf } from '../../core/environment-fault.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { moveAside, removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { treeWork } from '../../core/files/tree-work.ts'
@@ -574,6 +575,8 @@ export class WorkspaceRegistry {
       text = readFileSync(this.paths.registryPath, 'utf8')
     } catch (error) {
       if (hasErrorCode(error, 'ENOENT')) throw unreadable('Workspace registry is missing', error)
+      // The list may be sound. Called incompatible, it would make people give up their apps.
+      if (environmentFaultOf(error)) throw error
       throw unreadable(`Workspace registry is invalid: ${errorMessage(error)}`, error)
     }
     // The same text was judged before: only its copy is due.
