@@ -1,6 +1,6 @@
 import assert from 'node:assert/strict'
 import { execFileSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempDisposableSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempDisposableSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { mock, test } from 'node:test'
@@ -11,17 +11,22 @@ import { Device, memoryKeyring, SharingDevices } from '../membership/testing/sha
 import type { RecoveryPointManifest } from '../recovery/points/point-manifest.ts'
 import { AppKernel, type AppKernelOptions, type Session } from './app-kernel.ts'
 import type { AppRecord } from './registry/app-record.ts'
-import { WorkspaceRegistry } from './registry/workspace-registry.ts'
+import { WorkspaceRegistry, type WorkspaceRegistryOptions } from './registry/workspace-registry.ts'
 
 mock.method(console, 'log', () => {})
 
 /** An AppKernel over a real registry and sessions that only remember what was done to them. */
-function openKernel(options: Partial<AppKernelOptions<Session>> = {}) {
+function openKernel(
+  options: Partial<AppKernelOptions<Session>> = {},
+  { removeRuntimeData }: Pick<WorkspaceRegistryOptions, 'removeRuntimeData'> = {},
+) {
   const folder = mkdtempDisposableSync(join(tmpdir(), 'quorlin-kernel-'))
   const templateDir = join(folder.path, 'template')
   mkdirSync(templateDir)
   writeFileSync(join(templateDir, 'package.json'), '{}')
-  const registry = new WorkspaceRegistry({ globalRoot: join(folder.path, 'data'), templateDir })
+  const openRegistry = (more = {}) =>
+    new WorkspaceRegistry({ globalRoot: join(folder.path, 'data'), templateDir, ...more })
+  const registry = openRegistry({ removeRuntimeData })
   const log: string[] = []
   const broken = new Map<string, Error>()
   const notices = new Map<string, SwitchNotice>()
@@ -56,6 +61,7 @@ function openKernel(options: Partial<AppKernelOptions<Session>> = {}) {
   return {
     kernel,
     registry,
+    openRegistry,
     log,
     broken,
     notices,
@@ -394,6 +400,22 @@ test('what the person has asked for just before quitting holds at the next start
   await app.kernel.shutdown()
   assert.equal((await trashed).lifecycle, 'trash')
   assert.deepEqual([app.registry.list(), app.log], [[], ['open Only', 'reload', 'close Only']])
+})
+
+const SOON = { timeout: 30_000 }
+
+test('no switch and no quitting waits until the files of a deleted app are gone', SOON, async () => {
+  const removal = Promise.withResolvers<void>()
+  using app = openKernel({}, { removeRuntimeData: () => removal.promise })
+  const other = await app.registry.create({ name: 'Other' })
+  const { localWorkspaceId } = await app.kernel.createWorkspace({ name: 'Large' })
+  void app.kernel.trashWorkspace(localWorkspaceId, { deletePermanently: true })
+  await app.kernel.openWorkspace(other.localWorkspaceId)
+  await app.kernel.shutdown()
+  const next = app.openRegistry()
+  assert.equal(readdirSync(next.paths.trashDir).length, 1)
+  await next.finishDeletions()
+  assert.deepEqual(readdirSync(next.paths.trashDir), [])
 })
 
 test('shut-down waits for a running switch, closes once and refuses what follows', async () => {

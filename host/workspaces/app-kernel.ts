@@ -241,7 +241,7 @@ export class AppKernel<S extends Session = Session> {
     return record
   }
 
-  trashWorkspace(
+  async trashWorkspace(
     localWorkspaceId: string,
     { deletePermanently = false }: { deletePermanently?: boolean } = {},
   ): Promise<WorkspaceRecord> {
@@ -252,7 +252,7 @@ export class AppKernel<S extends Session = Session> {
       this.#listChanged()
       if (!deletePermanently) return record
       try {
-        await this.registry.permanentlyDelete(localWorkspaceId)
+        await this.registry.doom(localWorkspaceId)
       } catch (error) {
         throw new CodedError('WORKSPACE_DELETE_FAILED', errorMessage(error), {
           userMessage:
@@ -261,10 +261,15 @@ export class AppKernel<S extends Session = Session> {
         })
       }
       this.#listChanged()
-      void this.#offerNewRoom()
       return record
     }
-    return this.#transition(trash, undefined, { whileQuitting: true })
+    const record = await this.#transition(trash, undefined, { whileQuitting: true })
+    if (deletePermanently) {
+      // No switch and no quitting waits for this: the next start goes on with it.
+      await this.registry.removeDoomed(record.localWorkspaceId)
+      void this.#offerNewRoom()
+    }
+    return record
   }
 
   restoreWorkspace(localWorkspaceId: string): WorkspaceRecord {

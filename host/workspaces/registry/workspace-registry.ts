@@ -345,33 +345,37 @@ export class WorkspaceRegistry {
     return this.#move(localWorkspaceId, 'trash', 'active')
   }
 
-  async permanentlyDelete(
-    localWorkspaceId: string,
-  ): Promise<{ localWorkspaceId: string; deletedBytes: number }> {
+  /** Deletes an app for good and at once. What is left of it on the disk is for `removeDoomed`, which may take minutes. */
+  async doom(localWorkspaceId: string): Promise<string> {
     const record = this.#find(this.#read(), localWorkspaceId)
     if (record.lifecycle !== 'trash') {
       throw userError('WORKSPACE_LIFECYCLE', 'Only trashed workspaces can be permanently deleted')
     }
     const id = record.localWorkspaceId
-    const doomed = doomedFolder(this.paths, id)
-    await moveAside(folderOf(this.paths, record), doomed)
+    await moveAside(folderOf(this.paths, record), doomedFolder(this.paths, id))
     try {
       this.#write(this.#read())
     } catch {
       // On a full disk, the list waits for the room that the app's files leave.
     }
-    const deletedBytes = await folderBytes(doomed)
-    await this.#removeDoomed(id)
-    await this.reserveRoom()
+    return id
+  }
+
+  async permanentlyDelete(
+    localWorkspaceId: string,
+  ): Promise<{ localWorkspaceId: string; deletedBytes: number }> {
+    const id = await this.doom(localWorkspaceId)
+    const deletedBytes = await folderBytes(doomedFolder(this.paths, id))
+    await this.removeDoomed(id)
     return { localWorkspaceId: id, deletedBytes }
   }
 
   /** Removes what an earlier run could not: called once the window is up, since it may take long. */
   async finishDeletions(): Promise<void> {
-    for (const id of this.#doomed.splice(0)) await this.#removeDoomed(id)
+    for (const id of this.#doomed.splice(0)) await this.removeDoomed(id)
   }
 
-  async #removeDoomed(id: string): Promise<void> {
+  async removeDoomed(id: string): Promise<void> {
     const doomed = doomedFolder(this.paths, id)
     try {
       await this.#options.removeRuntimeData?.(id)
@@ -382,6 +386,7 @@ export class WorkspaceRegistry {
     } catch {
       // The app is deleted; what is left of it is removed at the next start.
     }
+    await this.reserveRoom()
   }
 
   /** Two apps would take part in the same sharing as one device. */
