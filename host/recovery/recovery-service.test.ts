@@ -19,6 +19,7 @@ import { readTree } from '../../tests/support/read-tree.ts'
 import { writeTree } from '../../tests/support/write-tree.ts'
 import { environmentFaultOf } from '../core/environment-fault.ts'
 import { AppLife } from '../runtime/app-life.ts'
+import { WorkspaceSwitchingError } from '../workspaces/app-kernel.ts'
 import { createAppHooks } from './app-hooks.ts'
 import { finishPrivateRecoveryImport, stagePrivateRecoveryImport } from './archive/private-import.ts'
 import { forgeArchive, type OpenedArchive } from './testing/forged-archive.ts'
@@ -415,6 +416,31 @@ test('an export leaves the running app its room on the disk, and takes it where 
       assert.deepEqual([existsSync(join(root, 'archive')), app.leftovers()], [!canRunApps, []])
     }
     free = [2 ** 30]
+  }
+})
+
+test('closing the app ends an import at once, and the next opening tells of it', async (t) => {
+  const app = await openApp(t)
+  const { archive, point } = await exportOne(app)
+  const stopOnce = () => void app.recovery.stop()
+  await assert.rejects(app.recovery.import(archive, PASSWORD, { onProgress: stopOnce }), {
+    code: 'RECOVERY_STOPPED',
+  })
+  await app[Symbol.asyncDispose]()
+
+  const importPrivateCopy = () => Promise.reject(new WorkspaceSwitchingError())
+  await using other = await openApp(t, { id: crypto.randomUUID(), importPrivateCopy })
+  await assert.rejects(other.recovery.import(archive, PASSWORD), { code: 'WORKSPACE_SWITCHING' })
+
+  await using reopened = await openRecoverableApp(app.root)
+  assert.deepEqual(
+    (await reopened.recovery.list()).map(({ id }) => id),
+    [point.id],
+  )
+  const message = '“archive” wasn’t imported, because the app was closed meanwhile. Import it again.'
+  for (const { recovery, leftovers } of [reopened, other]) {
+    assert.deepEqual([recovery.takeNotice(), recovery.takeNotice()], [{ tone: 'error', message }, null])
+    assert.deepEqual(leftovers(), [])
   }
 })
 

@@ -1,8 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { SerialQueue } from '../core/async/serial-queue.ts'
-import { CodedError, userMessageOf } from '../core/coded-error.ts'
+import { untilAborted } from '../core/async/until-aborted.ts'
+import { CodedError, hasErrorCode, userMessageOf } from '../core/coded-error.ts'
+import type { SwitchNotice } from '../core/records/app-records.ts'
 import type { AvailableRecoveryStatus, RecoveryRole } from '../core/records/recovery-records.ts'
 import type { HeldApp } from '../runtime/app-life.ts'
+import { noteCutOffImport, takeCutOffImport } from './archive/cut-off-import.ts'
 import { exportPoint, importArchive, type Transfer } from './archive/point-transfer.ts'
 import { scratchPath } from './disk-entries.ts'
 import { GenerationRestore, type GenerationScope } from './points/generation-restore.ts'
@@ -47,7 +50,7 @@ export class RecoveryService {
   readonly #holders = new SerialQueue()
   #imports = 0
   #lastFailure: AvailableRecoveryStatus['protection']['lastFailure'] = null
-  #stopped = false
+  readonly #closing = new AbortController()
 
   constructor(options: RecoveryServiceOptions) {
     const { paths, workspace, sourceWork, journal } = options
@@ -99,14 +102,18 @@ export class RecoveryService {
   }
 
   #assertRunning(): void {
-    if (this.#stopped)
-      throw new CodedError('RECOVERY_STOPPED', 'Recovery is stopped because this app is closing')
+    this.#closing.signal.throwIfAborted()
   }
 
-  /** The running operation finishes; those behind it fail. */
+  /** The running operation finishes, unless it is an import; those behind it fail. */
   stop(): Promise<void> {
-    this.#stopped = true
+    this.#closing.abort(new CodedError('RECOVERY_STOPPED', 'Recovery is stopped because this app is closing'))
     return this.#queue.settled()
+  }
+
+  /** What the person must know of the last time that the app was open. It is told once. */
+  takeNotice(): SwitchNotice | null {
+    return takeCutOffImport(this.#context.paths.recoveryDir)
   }
 
   list(): Promise<RecoveryPointSummary[]> {
@@ -237,18 +244,30 @@ export class RecoveryService {
     password: string,
     { onProgress }: TransferOptions = {},
   ): Promise<RecoveryPointManifest | { privateCopy: object }> {
+    const { signal } = this.#closing
     this.#imports++
     try {
       await using staging = scratchPath(this.#points.transientPath('import', randomUUID()))
-      const { point, foreign } = await this.#enqueueChange(() =>
-        importArchive(this.#context, staging.path, { path: archivePath, password, onProgress }),
+      return await this.#import(staging.path, { path: archivePath, password, onProgress, signal }).catch(
+        (error) => {
+          // Closing the app doesn't wait for the clean-up, which comes after this.
+          if (hasErrorCode(error, 'RECOVERY_STOPPED', 'WORKSPACE_SWITCHING')) {
+            noteCutOffImport(this.#context.paths.recoveryDir, archivePath)
+          }
+          throw error
+        },
       )
-      if (!foreign) return point
-      // Outside the queue: the switch to the new app waits for it.
-      return { privateCopy: await this.#options.importPrivateCopy({ archiveRoot: staging.path, point }) }
     } finally {
       this.#imports--
     }
+  }
+
+  async #import(staging: string, transfer: Transfer) {
+    const read = () => untilAborted(importArchive(this.#context, staging, transfer), transfer.signal)
+    const { point, foreign } = await this.#enqueueChange(read)
+    if (!foreign) return point
+    // Outside the queue: the switch to the new app waits for it.
+    return { privateCopy: await this.#options.importPrivateCopy({ archiveRoot: staging, point }) }
   }
 
   async openAsPrivateCopy(id: string): Promise<object> {

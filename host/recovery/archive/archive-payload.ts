@@ -25,6 +25,7 @@ export interface ExtractionOptions {
   onProgress?: (progress: ArchiveProgress) => void
   /** Asked before each write: an archive says only at its end how much it holds. */
   assertSpace?: () => Promise<void>
+  signal?: AbortSignal
 }
 
 async function readRecord(reader: RecoveryArchiveReader): Promise<Record<string, unknown>> {
@@ -57,15 +58,16 @@ async function extractFile(
   reader: RecoveryArchiveReader,
   staging: string,
   entry: ArchivedFile,
-  assertSpace: () => Promise<void> = async () => {},
+  { assertSpace, signal }: ExtractionOptions,
 ): Promise<void> {
   await using file = await createFile(staging, entry.path)
   const digest = createHash('sha256')
   for (let offset = 0; offset < entry.size; offset += PIECE_BYTES) {
     const piece = await reader.read(Math.min(PIECE_BYTES, entry.size - offset))
     digest.update(piece)
+    signal?.throwIfAborted()
     if (piece.equals(ZEROS)) continue
-    await assertSpace()
+    await assertSpace?.()
     for (let done = 0; done < piece.length; ) {
       done += (await file.write(piece, done, piece.length - done, offset + done)).bytesWritten
     }
@@ -79,7 +81,7 @@ async function extractFile(
 export async function extractRecords(
   reader: RecoveryArchiveReader,
   staging: string,
-  { onProgress, assertSpace }: ExtractionOptions = {},
+  options: ExtractionOptions = {},
 ): Promise<Set<string>> {
   const paths = new Set<string>()
   let completedBytes = 0
@@ -100,9 +102,9 @@ export async function extractRecords(
       entry.path !== PAYLOAD_MANIFEST_PATH || entry.size <= ARCHIVE_LIMITS.manifestBytes,
       'Recovery archive manifest is too large',
     )
-    await extractFile(reader, staging, entry, assertSpace)
+    await extractFile(reader, staging, entry, options)
     paths.add(entry.path)
-    onProgress?.({ phase: 'importing', completedBytes, totalBytes: null })
+    options.onProgress?.({ phase: 'importing', completedBytes, totalBytes: null })
   }
 }
 

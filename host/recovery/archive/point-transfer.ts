@@ -17,6 +17,8 @@ export interface Transfer {
   path: string
   password: string
   onProgress?: (progress: ArchiveProgress) => void
+  /** Ends an import. */
+  signal?: AbortSignal
 }
 
 export async function exportPoint(
@@ -52,7 +54,12 @@ export async function exportPoint(
   })
 }
 
-async function adoptPoint(context: PointContext, root: string, archived: RecoveryPointManifest) {
+async function adoptPoint(
+  context: PointContext,
+  root: string,
+  archived: RecoveryPointManifest,
+  signal?: AbortSignal,
+) {
   const { points, stateBackups } = context
   const entries = archiveEntries(root)
   const point = { ...archived, id: context.createId(), kind: 'manual', reason: 'imported-archive' }
@@ -61,6 +68,7 @@ async function adoptPoint(context: PointContext, root: string, archived: Recover
     point.state = { ...archived.state, backupId: (await stateBackups.importBackup(entries.state)).id }
   }
   await sealPoint(entries.point, point)
+  signal?.throwIfAborted()
   await points.publish(entries.point, point.id)
   return point
 }
@@ -72,7 +80,7 @@ async function adoptPoint(context: PointContext, root: string, archived: Recover
 export function importArchive(
   context: PointContext,
   staging: string,
-  { path, password, onProgress }: Transfer,
+  { path, password, onProgress, signal }: Transfer,
 ): Promise<{ point: RecoveryPointManifest; foreign: boolean }> {
   return failingAs('RECOVERY_ARCHIVE_DAMAGED', async () => {
     const { manifest } = await importRecoveryArchive({
@@ -80,12 +88,13 @@ export function importArchive(
       destination: staging,
       password,
       onProgress,
+      signal,
       assertSpace: context.stateBackups.assertHostSpace,
     })
     const point = await verifyArchivedPointFiles(staging, context.sourceWork)
     await markExecutables(archiveEntries(staging).point, manifest)
     if (point.workspace.workspaceId === context.workspace.workspaceId) {
-      return { point: await adoptPoint(context, staging, point), foreign: false }
+      return { point: await adoptPoint(context, staging, point, signal), foreign: false }
     }
     await verifyArchivedState(staging, point)
     return { point, foreign: true }

@@ -12,6 +12,7 @@ import type { Channel, ChannelArgument, ChannelResults } from '../../core/ipc/ch
 import type { IpcResult } from '../../core/ipc/ipc-result.ts'
 import { createValidatedIpc, type MainIpc } from '../../core/ipc/validated-ipc.ts'
 import { loadDeviceIdentity } from '../../membership/device-identity.ts'
+import { noteCutOffImport } from '../../recovery/archive/cut-off-import.ts'
 import { createGuestLayout } from '../../runtime/policy/guest-layout.ts'
 import { RuntimeService, type RuntimeServiceOptions } from '../../runtime/runtime-service.ts'
 import { remediationFor } from '../../runtime/setup/runtime-remediation.ts'
@@ -227,6 +228,19 @@ test('on a disk without room for apps, what a killed restore has left goes first
     value: { points: [{ id }], capabilities: { delete: true, create: false, restore: false } },
   })
   assert.deepEqual(await host.call('recovery-delete', { id }), { ok: true, value: { deleted: id } })
+})
+
+test('an opening tells of an import that closing the app has cut off', async () => {
+  await using host = openHost((context, needs) => buildScriptedRuntime(context, needs, fullDisk()))
+  const { localWorkspaceId, paths } = await host.registry.create()
+  noteCutOffImport(paths.recoveryDir, '/home/plants.quorlin-recovery')
+  await host.call('workspace-open', { localWorkspaceId })
+  const message =
+    '“plants.quorlin-recovery” wasn’t imported, because the app was closed meanwhile. Import it again.'
+  assert.deepEqual(await host.call('workspace-switch-notice'), {
+    ok: true,
+    value: { tone: 'error', message },
+  })
 })
 
 test('an app that found the disk full runs once the files of a deleted one are gone', async (t) => {

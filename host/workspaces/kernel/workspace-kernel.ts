@@ -76,7 +76,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
         onPreferencesRestored: reloadPreferences,
       })
     : null
-  const openingNotice = (await systemPackages?.settle(life)) ?? null
+  const openingNotice = (await systemPackages?.settle(life)) ?? recovery?.takeNotice() ?? null
   const app = createAppOperations(life, collaboration)
   const preview = buildPreview(context, { app, sourceWork, diagnostics })
   const page = createAppPage(context, { life, sourceWork, preview, diagnostics })
