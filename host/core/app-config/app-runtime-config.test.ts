@@ -78,6 +78,7 @@ test('a fault is told with its place', () => {
   const sync = { protocol: 1, eventsPath: '/.well-known/quorlin-sync/v1/events', applyPath: '/apply' }
   const cases: [unknown, string][] = [
     [{ version: 1 }, 'version: version must be 2; v1 is not supported'],
+    [{ version: 3 }, 'version: version must be 2; a higher one needs a newer Quorlin'],
     [{ extra: 1 }, 'value: Unrecognized key: "extra"'],
     [{ app: { extra: 1 } }, 'app: Unrecognized key: "extra"'],
     [{ app: { command: 'npm run dev' } }, `app.command: ${argv}`],

@@ -138,7 +138,12 @@ function nameFault({ code }: { code?: string }): string | undefined {
 }
 
 const appRuntimeConfig = z.strictObject({
-  version: z.literal(2, 'version must be 2; v1 is not supported').default(2),
+  version: z
+    .literal(2, {
+      error: ({ input }) =>
+        `version must be 2; ${Number(input) > 2 ? 'a higher one needs a newer Quorlin' : 'v1 is not supported'}`,
+    })
+    .default(2),
   app: z
     .strictObject({
       command: commandArgv.default(['npm', 'run', 'dev']),

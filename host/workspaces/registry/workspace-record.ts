@@ -57,8 +57,10 @@ const workspaceRecordSchema = z.object({
   onboardingCompletedAt: optionalTime,
 })
 
+export const REGISTRY_VERSION = 2
+
 export const workspaceRegistrySchema = z.object({
-  version: z.literal(2),
+  version: z.literal(REGISTRY_VERSION),
   workspaces: z.array(workspaceRecordSchema),
   joinRequests: z
     .array(z.object({ requestId: trimmedVisible(MAX_REQUEST_ID), createdAt: timestamp }))

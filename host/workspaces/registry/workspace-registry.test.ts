@@ -157,6 +157,16 @@ test('refusals name what is wrong and change nothing', async () => {
   assert.equal(readFileSync(registry.paths.registryPath, 'utf8'), before)
 })
 
+test('a list of apps that a newer version has written is left as it is, and asks for that version', async () => {
+  using root = dataRoot()
+  const { registryPath } = root.open().paths
+  const newer = JSON.stringify({ version: 3, apps: {} })
+  writeFileSync(registryPath, newer)
+  const message = 'Your apps were last used with a newer Quorlin. Update Quorlin to open them.'
+  assert.throws(() => root.open(), { code: 'NEWER_VERSION_NEEDED', userMessage: message })
+  assert.equal(readFileSync(registryPath, 'utf8'), newer)
+})
+
 test('names and their revisions follow the owner', async () => {
   using root = dataRoot()
   const registry = root.open()

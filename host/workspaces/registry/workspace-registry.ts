@@ -7,6 +7,7 @@ import { environmentFaultOf } from '../../core/environment-fault.ts'
 import { writeJsonAtomic } from '../../core/files/json-file.ts'
 import { moveAside, removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { treeWork } from '../../core/files/tree-work.ts'
+import { plainObject } from '../../core/loose-values.ts'
 import { UNTITLED_APP_NAME } from '../../core/product.ts'
 import type { WorkspaceRecord } from '../../core/records/app-records.ts'
 import { formatSchemaError, SHA256_HEX_PATTERN } from '../../core/schema-checks.ts'
@@ -27,6 +28,7 @@ import {
   MAX_NAME,
   MAX_NAMED_DEVICES,
   MAX_REQUEST_ID,
+  REGISTRY_VERSION,
   visibleText,
   type WorkspaceRegistryFile,
   workspaceRegistrySchema,
@@ -100,7 +102,7 @@ export class WorkspaceRegistry {
     this.now = options.now ?? (() => new Date())
     this.createId = options.createId ?? randomUUID
     if (!existsSync(this.paths.registryPath)) {
-      this.#write({ version: 2, workspaces: [], joinRequests: [] })
+      this.#write({ version: REGISTRY_VERSION, workspaces: [], joinRequests: [] })
     }
     const doomed = reconcileFolders(this.paths, this.#parse().workspaces)
     const { workspaces } = this.#read()
@@ -601,5 +603,11 @@ function parseRegistry(text: string): WorkspaceRegistryFile {
   }
   const result = workspaceRegistrySchema.safeParse(value)
   if (result.success) return result.data
+  if (Number(plainObject(value).version) > REGISTRY_VERSION) {
+    throw userError(
+      'NEWER_VERSION_NEEDED',
+      'Your apps were last used with a newer Quorlin. Update Quorlin to open them.',
+    )
+  }
   throw unreadable(`Workspace registry is invalid: ${formatSchemaError(result.error)}`, result.error)
 }
