@@ -8,6 +8,8 @@ const SENTENCES = {
   RECOVERY_PASSWORD_INVALID: 'Choose a password of at most 1,024 bytes.',
   RECOVERY_PASSWORD_WRONG: 'That password doesn’t unlock this archive. Check it and try again.',
   RECOVERY_ARCHIVE_DAMAGED: 'This file is damaged or isn’t a Recovery archive, so nothing was imported.',
+  RECOVERY_NEEDS_UPDATE:
+    'This needs a newer version of Quorlin. It isn’t damaged: update Quorlin, then try again.',
   RECOVERY_ARCHIVE_TOO_LARGE: 'This Recovery point has too many files or is too large for one archive.',
   RECOVERY_ARCHIVE_UNSAVED:
     'The archive could not be saved there. Choose another folder or drive, then try again.',
@@ -35,6 +37,13 @@ export type RecoveryFailureCode = keyof typeof SENTENCES
 
 export function recoveryFailure(code: RecoveryFailureCode, message: string, cause?: unknown): CodedError {
   return new CodedError(code, message, { userMessage: SENTENCES[code], cause })
+}
+
+/** For one of a format's own terms. A newer Quorlin writes other names and higher numbers, which are no damage. */
+export function ensureKnown(given: unknown, known: string | number, message: string): void {
+  if (given === known) return
+  const isNewer = typeof known === 'number' ? Number(given) > known : typeof given === 'string'
+  throw isNewer ? recoveryFailure('RECOVERY_NEEDS_UPDATE', message) : new Error(message)
 }
 
 /**

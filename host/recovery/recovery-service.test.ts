@@ -523,11 +523,11 @@ test('another app’s archive fills a new app, whose data is tried again at each
   assert.deepEqual([readTree(paths.sourceDir), await kindsOf(open), open.leftovers()], [SOURCE, [], []])
 
   const identity = { deviceId: 'device', replicaIncarnationId: 'replica', expectedDataGeneration: 1 }
-  const finish = (status: string) => {
+  const finish = (status: string, stderr = 'locked') => {
     const run = async (argv: string[]) => {
       const expected = { ...identity, workspaceId: workspace.workspaceId, sourceWorkspaceId: APP_ID }
       assert.deepEqual([JSON.parse(argv.at(-1)!), disk.data], [expected, 'first data'])
-      return { status, stderr: 'locked' }
+      return { status, stderr }
     }
     const backend = { run, withMaintenance: disk.withMaintenance.bind(disk) }
     return finishPrivateRecoveryImport({ paths, workspace, sourceWork, identity, backend })
@@ -536,6 +536,8 @@ test('another app’s archive fills a new app, whose data is tried again at each
     code: 'RECOVERY_DATA_UNUSABLE',
     message: 'Private Recovery data preparation failed: locked',
   })
+  const tooNew = finish('failed', "SyncStoreError: … { code: 'STORE_TOO_NEW' }")
+  await assert.rejects(tooNew, { code: 'RECOVERY_NEEDS_UPDATE' })
   assert.equal(disk.data, 'empty')
   assert.deepEqual(
     [await finish('succeeded'), disk.data, await finish('failed')],

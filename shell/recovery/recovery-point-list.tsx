@@ -20,7 +20,7 @@ function PointNote({ point: { damaged, missingFiles } }: { point: RecoveryPointV
 
 function PointRow(props: ListProps & { point: RecoveryPointView; status: AvailableRecoveryStatus }) {
   const { point, status, actions, onExport } = props
-  const { id, damaged } = point
+  const { id, damaged, newer } = point
   const allowed = status.capabilities
   const buttons = [
     {
@@ -40,7 +40,7 @@ function PointRow(props: ListProps & { point: RecoveryPointView; status: Availab
     },
     {
       label: pointTexts.delete,
-      shown: allowed.delete && (point.ownerCreated || damaged),
+      shown: allowed.delete && (point.ownerCreated || (damaged && !newer)),
       run: () => actions.delete(id),
       look: 'text-danger',
     },

@@ -49,6 +49,7 @@ test('a point is named by what it is', () => {
     [{ kind: 'automatic', reason: 'daily', tier: 'weekly' }, null, ['Automatic', 'Weekly']],
     [{ kind: 'pre-destructive', reason: 'before-restore:a' }, 'Before a major change', ['Automatic']],
     [{ kind: 'unknown', damaged: 'Damaged' }, 'Damaged recovery point', []],
+    [{ reason: 'imported-archive', damaged: 'Newer', newer: true }, 'Imported recovery point', ['Imported']],
   ]
   for (const [fields, title, labels] of cases) {
     const point = samplePoint(fields)

@@ -49,9 +49,9 @@ export function recoveryFailureText(status: RecoveryStatus, now?: Date): string 
   return failure && protectionTexts.failed(relativeDayTime(failure.at, now), failure.reason)
 }
 
-export function recoveryPointTitle({ damaged, kind, reason }: RecoveryPointView): string | null {
+export function recoveryPointTitle({ damaged, newer, kind, reason }: RecoveryPointView): string | null {
   const { titles } = pointTexts
-  if (damaged) return titles.damaged
+  if (damaged && !newer) return titles.damaged
   if (kind === 'automatic') return null
   if (kind === 'pre-destructive') return titles.safety
   if (reason === IMPORTED) return titles.imported

@@ -11,6 +11,8 @@ export interface RecoveryPointView {
   missingFiles?: number
   /** Why the point can't be restored. */
   damaged?: string
+  /** The reason is that only a newer version can. */
+  newer?: true
   tier?: RecoveryTier
 }
 

@@ -4,6 +4,10 @@ import { ensure } from '../stored-values.ts'
 /**
  * An archive is the magic, the length of the header, the header, the encrypted payload and its tag. The payload is
  * a gzip stream of records: a length, a JSON object and, after a file record, the file's bytes.
+ *
+ * Whatever else changes, keep the magic, a header of at most 64 KiB of JSON, and its `format`. Raise its `version` with
+ * each change that today's reader can't take: it looks at that first, and asks for a newer Quorlin. All else that it
+ * doesn't know it may call damaged.
  */
 
 export const ARCHIVE_MAGIC = Buffer.from('QUORLIN-RECOVERY\0')

@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes, scrypt } from 'node:crypto'
-import { recoveryFailure } from '../recovery-failures.ts'
+import { ensureKnown, recoveryFailure } from '../recovery-failures.ts'
 import { ensure, readInteger, readObject } from '../stored-values.ts'
 import { NOT_A_RECORD, TAG_BYTES } from './archive-format.ts'
 
@@ -81,14 +81,18 @@ export async function createArchiveHeader(password: string) {
 
 /** Bounds what a stranger's header can make this computer spend. */
 function parseArchiveKdf(kdf: Record<string, unknown>): ScryptCost {
-  ensure(kdf.name === 'scrypt', 'Recovery archive password KDF is unsupported')
+  ensureKnown(kdf.name, 'scrypt', 'Recovery archive password KDF is unsupported')
+  const readCost = (value: unknown, message: string, min: number, max: number) => {
+    const cost = readInteger(value, message, min)
+    if (cost > max) throw recoveryFailure('RECOVERY_NEEDS_UPDATE', message)
+    return cost
+  }
   const badN = 'Recovery scrypt N is invalid'
-  const badMemory = 'Recovery scrypt memory is invalid'
-  const N = readInteger(kdf.N, badN, 16_384, 131_072)
+  const N = readCost(kdf.N, badN, 16_384, 131_072)
   ensure((N & (N - 1)) === 0, badN)
-  const r = readInteger(kdf.r, 'Recovery scrypt r is invalid', 1, 16)
-  const p = readInteger(kdf.p, 'Recovery scrypt p is invalid', 1, 4)
-  return { N, r, p, maxmem: readInteger(kdf.maxmem, badMemory, 32 * MIB, 256 * MIB) }
+  const r = readCost(kdf.r, 'Recovery scrypt r is invalid', 1, 16)
+  const p = readCost(kdf.p, 'Recovery scrypt p is invalid', 1, 4)
+  return { N, r, p, maxmem: readCost(kdf.maxmem, 'Recovery scrypt memory is invalid', 32 * MIB, 256 * MIB) }
 }
 
 function wrongPassword(cause: unknown): Error {
@@ -98,7 +102,7 @@ function wrongPassword(cause: unknown): Error {
 
 function unwrapArchiveKey(value: unknown, wrappingKey: Buffer): Secret {
   const keyWrap = readObject(value, NOT_A_RECORD)
-  ensure(keyWrap.algorithm === CIPHER, 'Recovery archive key wrapper is unsupported')
+  ensureKnown(keyWrap.algorithm, CIPHER, 'Recovery archive key wrapper is unsupported')
   const iv = decode(keyWrap.iv, IV_BYTES, 'Recovery key-wrap IV is invalid')
   const tag = decode(keyWrap.tag, TAG_BYTES, 'Recovery key-wrap tag is invalid')
   const ciphertext = decode(keyWrap.ciphertext, KEY_BYTES, 'Recovery wrapped key is invalid')
@@ -115,16 +119,13 @@ function unwrapArchiveKey(value: unknown, wrappingKey: Buffer): Secret {
 
 export async function unlockArchiveHeader(value: unknown, password: string) {
   const header = readObject(value, NOT_A_RECORD)
+  const unsupported = 'Recovery archive version is unsupported'
+  // Before all else, which a newer version may have changed.
+  for (const [name, known] of Object.entries(FORMAT)) ensureKnown(header[name], known, unsupported)
   const payload = readObject(header.payload, NOT_A_RECORD)
+  const terms = { algorithm: CIPHER, ...FRAMING }
+  for (const [name, known] of Object.entries(terms)) ensureKnown(payload[name], known, unsupported)
   const kdf = readObject(header.kdf, NOT_A_RECORD)
-  ensure(
-    header.format === FORMAT.format &&
-      header.version === FORMAT.version &&
-      payload.algorithm === CIPHER &&
-      payload.compression === FRAMING.compression &&
-      payload.framing === FRAMING.framing,
-    'Recovery archive version is unsupported',
-  )
   const cost = parseArchiveKdf(kdf)
   const salt = decode(kdf.salt, SALT_BYTES, 'Recovery scrypt salt is invalid')
   const payloadIv = decode(payload.iv, IV_BYTES, 'Recovery payload IV is invalid')

@@ -4,6 +4,7 @@ import { dirname, join, sep } from 'node:path'
 import { hasErrorCode } from '../../core/coded-error.ts'
 import { encodePath } from '../../core/files/file-names.ts'
 import { nonEmptyString, safeInteger } from '../../core/loose-values.ts'
+import { ensureKnown } from '../recovery-failures.ts'
 import { ensure, isDigest, readInteger, readObject } from '../stored-values.ts'
 import {
   ARCHIVE_LIMITS,
@@ -93,7 +94,8 @@ export async function extractRecords(
       ensure(counts && (await reader.done()), 'Recovery archive end record is invalid')
       return paths
     }
-    ensure(record.type === 'file', 'Recovery archive record type is invalid')
+    if (record.type !== 'file') await reader.skipRest()
+    ensureKnown(record.type, 'file', 'Recovery archive record type is invalid')
     ensure(paths.size <= ARCHIVE_LIMITS.files, 'Recovery archive contains too many files')
     const entry = readFileEntry(record, 'archive')
     completedBytes += entry.size
@@ -115,11 +117,11 @@ export async function readPayloadManifest(
 ): Promise<RecoveryArchivePayloadManifest> {
   ensure(extracted.has(PAYLOAD_MANIFEST_PATH), NOT_A_RECORD)
   const text = await readFile(join(staging, PAYLOAD_MANIFEST_PATH), 'utf8')
-  const { format, version, createdAt, metadata, files: listed } = readObject(JSON.parse(text), NOT_A_RECORD)
-  ensure(
-    format === PAYLOAD_FORMAT.format && version === PAYLOAD_FORMAT.version && Array.isArray(listed),
-    'Recovery archive manifest is missing or invalid',
-  )
+  const manifest = readObject(JSON.parse(text), NOT_A_RECORD)
+  const invalid = 'Recovery archive manifest is missing or invalid'
+  for (const [name, known] of Object.entries(PAYLOAD_FORMAT)) ensureKnown(manifest[name], known, invalid)
+  const { createdAt, metadata, files: listed } = manifest
+  ensure(Array.isArray(listed), invalid)
   const files = listed.map((entry) => readFileEntry(readObject(entry, NOT_A_RECORD), 'archive manifest'))
   const expected = new Set([PAYLOAD_MANIFEST_PATH, ...files.map(({ path }) => path)])
   ensure(

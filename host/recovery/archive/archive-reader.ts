@@ -36,6 +36,11 @@ export class RecoveryArchiveReader {
     return result
   }
 
+  /** To the end of the stream, which only an authentic archive reaches. */
+  async skipRest(): Promise<void> {
+    while (!(await this.#source.next()).done);
+  }
+
   async done(): Promise<boolean> {
     await this.fill(1)
     return this.#available === 0

@@ -2,7 +2,11 @@ import { mkdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileSha256 } from '../../core/files/file-digest.ts'
 import { EXPORTED_IMAGE_FILE, readBackupFile, STATE_BACKUP_FILES } from '../backups/backup-folder.ts'
-import { BACKUP_SCHEMA_VERSION, STATE_RUNTIME_VERSION } from '../backups/backup-metadata.ts'
+import {
+  BACKUP_SCHEMA_VERSION,
+  refuseNewerBackup,
+  STATE_RUNTIME_VERSION,
+} from '../backups/backup-metadata.ts'
 import { findMismatch, pointEntries, readSealedManifest, type SourceWorker } from '../points/point-folder.ts'
 import { parseRecoveryPointMetadata, type RecoveryPointManifest } from '../points/point-manifest.ts'
 import { recoveryFailure } from '../recovery-failures.ts'
@@ -19,11 +23,9 @@ const MIB = 1024 * 1024
 /** Far more than a point needs. These files are read whole, some at every opening of the app, and are a stranger's. */
 const MAX_BYTES = { manifest: 32 * MIB, preferences: MIB / 16, systemPackages: 4 * MIB }
 
-async function requireSmallFiles(directory: string): Promise<void> {
-  for (const entry of ['manifest', 'preferences', 'systemPackages'] as const) {
-    const { size } = await stat(pointEntries(directory)[entry])
-    ensure(size <= MAX_BYTES[entry], `Recovery ${entry} file is too large`)
-  }
+async function requireSmallFile(directory: string, entry: keyof typeof MAX_BYTES): Promise<void> {
+  const { size } = await stat(pointEntries(directory)[entry])
+  ensure(size <= MAX_BYTES[entry], `Recovery ${entry} file is too large`)
 }
 
 /** Reads the manifest, and checks it and every file of the point against their digests. */
@@ -32,9 +34,12 @@ export async function verifyArchivedPointFiles(
   sourceWork: SourceWorker,
 ): Promise<RecoveryPointManifest> {
   const directory = archiveEntries(root).point
-  await requireSmallFiles(directory)
+  await requireSmallFile(directory, 'manifest')
   const { bytes } = await readSealedManifest(directory)
+  // Its version comes before the other files, which a newer version may not have.
   const point = parseRecoveryPointMetadata(JSON.parse(bytes.toString()))
+  await requireSmallFile(directory, 'preferences')
+  await requireSmallFile(directory, 'systemPackages')
   // An archive holds no folders, so a source without files has left no trace.
   await mkdir(pointEntries(directory).source, { recursive: true })
   const mismatch = await findMismatch(directory, point, sourceWork)
@@ -46,6 +51,7 @@ export async function readArchivedStateMetadata(root: string) {
   const invalid = 'Recovery app data metadata is invalid'
   const bytes = await readBackupFile(archiveEntries(root).state, STATE_BACKUP_FILES.metadata)
   const metadata = readObject(JSON.parse(bytes.toString()), invalid)
+  refuseNewerBackup(metadata)
   const { logicalBytes, rawSha256, diskFormat, filesystem } = readObject(metadata.volume, invalid)
   ensure(typeof rawSha256 === 'string', invalid)
   return {

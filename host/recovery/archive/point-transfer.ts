@@ -9,7 +9,12 @@ import { exportRecoveryArchive } from './archive-export.ts'
 import type { ArchiveProgress } from './archive-format.ts'
 import { assertArchivePassword } from './archive-header.ts'
 import { importRecoveryArchive } from './archive-import.ts'
-import { archiveEntries, verifyArchivedPointFiles, verifyArchivedState } from './archived-point.ts'
+import {
+  archiveEntries,
+  readArchivedStateMetadata,
+  verifyArchivedPointFiles,
+  verifyArchivedState,
+} from './archived-point.ts'
 import { listExecutables, markExecutables } from './executable-files.ts'
 
 export interface Transfer {
@@ -65,6 +70,8 @@ async function adoptPoint(
   const point = { ...archived, id: context.createId(), kind: 'manual', reason: 'imported-archive' }
   if (assertStateReference(context, archived)) {
     ensure(await exists(entries.state), 'Recovery archive is missing its app-data payload')
+    // Refuses data of a newer version as such.
+    await readArchivedStateMetadata(root)
     point.state = { ...archived.state, backupId: (await stateBackups.importBackup(entries.state)).id }
   }
   await sealPoint(entries.point, point)

@@ -1,7 +1,7 @@
 import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { z } from 'zod'
-import { errorMessage } from '../../core/coded-error.ts'
+import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { flushFolder } from '../../core/files/atomic-file.ts'
 import { readJsonFile, writeJsonAtomic } from '../../core/files/json-file.ts'
 import { removeTreeInPieces } from '../../core/files/remove-tree.ts'
@@ -18,6 +18,9 @@ import { archiveEntries, readArchivedStateMetadata, verifyRecoveryArchivePoint }
 
 const PREPARE_COPY =
   "import { initializePrivateCopy } from '/opt/quorlin/app-sync/private-copy.mjs'; await initializePrivateCopy(JSON.parse(process.argv[1]))"
+
+/** The data store's own code for a newer store, as the program above prints it. */
+const STORE_TOO_NEW = "code: 'STORE_TOO_NEW'"
 
 const intentSchema = z.object({
   version: z.literal(1),
@@ -83,7 +86,9 @@ async function importAppData(
       PREPARE_COPY,
       argument,
     ])
-    ensure(status === 'succeeded', `Private Recovery data preparation failed: ${stderr}`)
+    const failed = `Private Recovery data preparation failed: ${stderr}`
+    if (stderr.includes(STORE_TOO_NEW)) throw recoveryFailure('RECOVERY_NEEDS_UPDATE', failed)
+    ensure(status === 'succeeded', failed)
   }
   await backend.withMaintenance('private Recovery import', (lease) =>
     replaceStateDisk(lease, {
@@ -105,6 +110,7 @@ export async function finishPrivateRecoveryImport(options: PrivateImportOptions)
   ensure(intent?.workspaceId === options.workspace.workspaceId, 'Private Recovery import identity is invalid')
   if (!intent.complete) {
     await importAppData(options, root, intent).catch((error) => {
+      if (hasErrorCode(error, 'RECOVERY_NEEDS_UPDATE')) throw error
       throw recoveryFailure('RECOVERY_DATA_UNUSABLE', errorMessage(error), error)
     })
     writeJsonAtomic(intentPath(root), { ...intent, complete: true })

@@ -1,4 +1,5 @@
 import type { MaintenanceLease } from '../../runtime/disks/maintenance-lease.ts'
+import { recoveryFailure } from '../recovery-failures.ts'
 import { ensure } from '../stored-values.ts'
 import type { StateBackup } from './backup-folder.ts'
 import type { BackupAudit, BackupStorage } from './backup-storage.ts'
@@ -38,7 +39,11 @@ export function isCompatible({ runtimeVersion }: BackupContext, { metadata }: Pi
 }
 
 export async function findBackup({ storage }: BackupContext, id: string): Promise<StateBackup> {
-  const backup = (await storage.scan()).complete.find((found) => found.id === id)
-  ensure(backup, 'Unknown complete state backup')
+  const { complete, damaged } = await storage.scan()
+  const backup = complete.find((found) => found.id === id)
+  const unknown = 'Unknown complete state backup'
+  if (damaged.some((found) => found.id === id && found.newer))
+    throw recoveryFailure('RECOVERY_NEEDS_UPDATE', unknown)
+  ensure(backup, unknown)
   return backup
 }

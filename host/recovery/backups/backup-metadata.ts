@@ -1,5 +1,7 @@
+import { plainObject } from '../../core/loose-values.ts'
 import type { MICROSANDBOX_VERSION } from '../../runtime/sandbox/sandbox-assets.ts'
 import { UUID_PATTERN } from '../../workspaces/paths.ts'
+import { ensureKnown, recoveryFailure } from '../recovery-failures.ts'
 import { ensure, isDigest, isTime, readInteger, readObject } from '../stored-values.ts'
 
 export const BACKUP_ID_PATTERN = UUID_PATTERN
@@ -69,9 +71,24 @@ function parseVolume(value: unknown): BackupVolume {
   return { ...volume, missingFiles: readInteger(given.missingFiles, 'State backup missing files is invalid') }
 }
 
+const isEarlierRuntime = (runtime: string) =>
+  runtime.startsWith('microsandbox@') &&
+  runtime.localeCompare(STATE_RUNTIME_VERSION, 'en', { numeric: true }) <= 0
+
+/** For the app data of an archive, before any other check: a newer version may have changed all else. */
+export function refuseNewerBackup({ schemaVersion, runtimeVersion, volume }: Record<string, unknown>): void {
+  const { diskFormat = 'raw', filesystem = 'ext4' } = plainObject(volume)
+  const isNewer =
+    Number(schemaVersion) > BACKUP_SCHEMA_VERSION ||
+    (typeof runtimeVersion === 'string' && !isEarlierRuntime(runtimeVersion)) ||
+    diskFormat !== 'raw' ||
+    filesystem !== 'ext4'
+  if (isNewer) throw recoveryFailure('RECOVERY_NEEDS_UPDATE', 'Recovery app data is in a newer format')
+}
+
 export function parseBackupMetadata(value: unknown, instanceId: string): StateBackupMetadata {
   const given = readObject(value, NOT_A_RECORD)
-  ensure(given.schemaVersion === BACKUP_SCHEMA_VERSION, 'State backup schema is unsupported')
+  ensureKnown(given.schemaVersion, BACKUP_SCHEMA_VERSION, 'State backup schema is unsupported')
   const id = readName(given.id, 'State backup identity is invalid')
   ensure(
     BACKUP_ID_PATTERN.test(id) && given.instanceId === instanceId,

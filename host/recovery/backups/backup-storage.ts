@@ -1,7 +1,7 @@
 import { chmodSync, mkdirSync, realpathSync } from 'node:fs'
 import { readdir, rename, statfs } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { CodedError, errorCode } from '../../core/coded-error.ts'
+import { CodedError, errorCode, hasErrorCode } from '../../core/coded-error.ts'
 import { flushFolder } from '../../core/files/atomic-file.ts'
 import { removeTreeAtOnce } from '../../core/files/remove-tree.ts'
 import { removeEntriesStartingWith } from '../disk-entries.ts'
@@ -36,10 +36,18 @@ export interface BackupStorageOptions {
   audit: BackupAudit
 }
 
+interface DamagedBackup {
+  id: string
+  directory: string
+  stateManifest: RecoveryExtentManifest | null
+  /** Not damaged at all, but of a newer version, which alone can use it. */
+  newer: boolean
+}
+
 export interface BackupScan {
   /** Newest first. */
   complete: StateBackup[]
-  damaged: { id: string; directory: string; stateManifest: RecoveryExtentManifest | null }[]
+  damaged: DamagedBackup[]
   /** A backup could not be read for a reason that may pass, such as a permission. */
   unreadable: boolean
 }
@@ -121,8 +129,10 @@ export class BackupStorage {
       try {
         scan.complete.push(await readBackup(directory, { instanceId: this.#options.instanceId, chunkBytes }))
       } catch (error) {
-        if (![null, 'ENOENT'].includes(errorCode(error))) scan.unreadable = true
-        else scan.damaged.push({ id, directory, stateManifest: await salvageManifest(directory, chunkBytes) })
+        const newer = hasErrorCode(error, 'RECOVERY_NEEDS_UPDATE')
+        const stateManifest = await salvageManifest(directory, chunkBytes)
+        if (!newer && ![null, 'ENOENT'].includes(errorCode(error))) scan.unreadable = true
+        else scan.damaged.push({ id, directory, stateManifest, newer })
       }
     }
     scan.complete.sort((a, b) => newestFirst(a.metadata, b.metadata))

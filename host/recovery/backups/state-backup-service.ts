@@ -93,7 +93,7 @@ export function createStateBackupService(options: StateBackupServiceOptions) {
     // The application asks for neither of these two, nor for `verify` and `onStatus`: what it shows comes from its points.
     maintenanceStatus: () => queue.status,
     inventory: async () => (await storage.scan()).complete.map(summarizeBackup),
-    damagedIds: async () => (await storage.scan()).damaged.map(({ id }) => id),
+    damagedIds: async () => (await storage.scan()).damaged.flatMap(({ id, newer }) => (newer ? [] : id)),
 
     async status(): Promise<StateBackupStatus> {
       const backups = (await storage.scan()).complete

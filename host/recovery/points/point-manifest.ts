@@ -88,8 +88,9 @@ function parseState(value: unknown): PointState | null {
 export function parseRecoveryPointMetadata(value: unknown): RecoveryPointManifest {
   const given = record(value)
   if (given.version !== RECOVERY_POINT_VERSION) {
+    const isNewer = Number(given.version) > RECOVERY_POINT_VERSION
     const message = 'Recovery point format is incompatible; use a new workspace data root'
-    throw recoveryFailure('RECOVERY_POINT_INCOMPATIBLE', message)
+    throw recoveryFailure(isNewer ? 'RECOVERY_NEEDS_UPDATE' : 'RECOVERY_POINT_INCOMPATIBLE', message)
   }
   const { files } = record(given.source)
   ensure(Array.isArray(files), 'Recovery source inventory is invalid')

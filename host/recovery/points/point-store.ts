@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { readdir, rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import { errorMessage } from '../../core/coded-error.ts'
+import { errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { flushFolder } from '../../core/files/atomic-file.ts'
 import { moveAside, removeTreeInPieces } from '../../core/files/remove-tree.ts'
 import { exists, removeEntriesStartingWith } from '../disk-entries.ts'
@@ -17,6 +17,7 @@ import {
   DAMAGED_DATA_MESSAGE,
   DAMAGED_POINT_MESSAGE,
   damagedPointSummary,
+  newerPointSummary,
   type RecoveryPointSummary,
   summarizePoint,
 } from './point-summary.ts'
@@ -106,7 +107,8 @@ export class PointStore {
       if (!(await this.#isComplete(id))) return null
       if (!this.#reportedDamaged.has(id)) this.#options.onDamaged?.({ id, error: errorMessage(error) })
       this.#reportedDamaged.add(id)
-      return damagedPointSummary(directory, id, DAMAGED_POINT_MESSAGE)
+      const summary = await damagedPointSummary(directory, id, DAMAGED_POINT_MESSAGE)
+      return hasErrorCode(error, 'RECOVERY_NEEDS_UPDATE') ? newerPointSummary(summary) : summary
     }
   }
 

@@ -5,6 +5,7 @@ import { readSealedManifest } from './point-folder.ts'
 import type { RecoveryPointManifest } from './point-manifest.ts'
 
 export const DAMAGED_POINT_MESSAGE = 'This Recovery point is damaged, so it cannot be restored'
+const NEWER_POINT_MESSAGE = 'This Recovery point needs a newer version of Quorlin. It isn’t damaged.'
 export const DAMAGED_DATA_MESSAGE = "This Recovery point's app data is damaged, so it cannot be restored"
 
 export interface RecoveryPointSummary {
@@ -16,6 +17,8 @@ export interface RecoveryPointSummary {
   stateBackupId?: string | null
   missingFiles?: number
   damaged?: string
+  /** Not damaged at all, but of a newer version, which alone can use it. */
+  newer?: true
 }
 
 export function summarizePoint({
@@ -51,4 +54,9 @@ export async function damagedPointSummary(
     ...(manifest && (backupId === null || typeof backupId === 'string') && { stateBackupId: backupId }),
     damaged,
   }
+}
+
+/** Unless it names a backup as points do today, it may use any. */
+export function newerPointSummary({ stateBackupId, ...summary }: RecoveryPointSummary): RecoveryPointSummary {
+  return { ...summary, ...(stateBackupId && { stateBackupId }), damaged: NEWER_POINT_MESSAGE, newer: true }
 }
