@@ -443,7 +443,7 @@ function focusRef(ref, mode, text) {
   return { kind: tagOf(element), type: inputType(element), rect: boxOf(element) }
 }
 
-// biome-ignore lint/correctness/noUnusedVariables: preview-script.ts appends the call.
+// biome-ignore lint/correctness/noUnusedVariables: page-operations.ts appends the call.
 const QuorlinPreview = {
   visibleText: () => pageText().slice(0, MAX_VISIBLE_TEXT),
   scroll,

@@ -2,8 +2,8 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { plainObject } from '../../core/loose-values.ts'
 import { clamp, imageToolResult, plainTextResult, type ToolResult } from '../tools/guest-tool.ts'
 import type { PreviewArgs } from '../tools/preview-tool.ts'
+import { pageOperation, SNAPSHOT_SCRIPT } from './page-operations.ts'
 import type { PreviewPage } from './preview-page.ts'
-import { previewScript, SNAPSHOT_SCRIPT } from './preview-script.ts'
 import {
   type PreviewElement,
   validatePreviewElements,
@@ -41,7 +41,7 @@ const namesByRef = (elements: PreviewElement[]) => elements.map(({ ref, name }) 
 /** Lines for what can be used since the latest snapshot, such as a form that a click has opened, or what has a new name. */
 async function newElementLines(page: PreviewPage): Promise<string[]> {
   if (page.refs.size === 0) return []
-  const script = previewScript('newElements', [Object.fromEntries(page.refs)])
+  const script = pageOperation('newElements', [Object.fromEntries(page.refs)])
   const elements = validatePreviewElements(await page.runPreviewScript(script, page.limits.quickScript))
   page.refs = new Map([...page.refs, ...namesByRef(elements)])
   return elements.length > 0
@@ -96,7 +96,7 @@ export const PREVIEW_ACTIONS: Record<NonNullable<PreviewArgs['action']>, Action>
   async click(args, context) {
     const ref = knownRef('click', args.ref, context.refs())
     return observed(context, `Clicked ${ref}.`, async (page) => {
-      await page.click(validatePreviewPoint(await page.runPreviewScript(previewScript('pointForRef', [ref]))))
+      await page.click(validatePreviewPoint(await page.runPreviewScript(pageOperation('pointForRef', [ref]))))
     })
   },
 
@@ -104,12 +104,12 @@ export const PREVIEW_ACTIONS: Record<NonNullable<PreviewArgs['action']>, Action>
     const ref = knownRef('fill', args.ref, context.refs())
     return observed(context, `Filled ${ref}.`, async (page) => {
       const { kind } = plainObject(
-        await page.runPreviewScript(previewScript('focusRef', [ref, 'fill', text])),
+        await page.runPreviewScript(pageOperation('focusRef', [ref, 'fill', text])),
       )
       if (FILLED_BY_SCRIPT.includes(kind)) return
       await (text === '' ? page.press('Backspace') : page.insertText(text))
       await page
-        .runPreviewScript(previewScript('dispatchChange', [ref]), page.limits.quickScript)
+        .runPreviewScript(pageOperation('dispatchChange', [ref]), page.limits.quickScript)
         .catch(() => {
           // The text is in the field; these events only serve pages that wait for "change".
         })
@@ -119,7 +119,7 @@ export const PREVIEW_ACTIONS: Record<NonNullable<PreviewArgs['action']>, Action>
   async type({ text = '', ...args }, context) {
     const ref = knownRef('type', args.ref, context.refs())
     return observed(context, `Typed into ${ref}.`, async (page) => {
-      await page.runPreviewScript(previewScript('focusRef', [ref, 'type', text]))
+      await page.runPreviewScript(pageOperation('focusRef', [ref, 'type', text]))
       await page.insertText(text)
     })
   },
@@ -133,7 +133,7 @@ export const PREVIEW_ACTIONS: Record<NonNullable<PreviewArgs['action']>, Action>
   scroll({ direction = 'down', amount = 600 }, context) {
     const distance = clamp(amount, 1, 5000)
     return observed(context, `Scrolled ${direction} by ${Math.round(distance)}.`, (page) =>
-      page.runPreviewScript(previewScript('scroll', [direction, distance])),
+      page.runPreviewScript(pageOperation('scroll', [direction, distance])),
     )
   },
 

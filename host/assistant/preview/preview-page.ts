@@ -3,7 +3,7 @@ import type { OffscreenWindow } from '../../../platform/desktop/desktop.ts'
 import { runWithDeadline } from '../../core/async/deadline.ts'
 import { CodedError, errorMessage, hasErrorCode } from '../../core/coded-error.ts'
 import { nonEmptyString, plainObject } from '../../core/loose-values.ts'
-import { VISIBLE_TEXT_SCRIPT } from './preview-script.ts'
+import { VISIBLE_TEXT_SCRIPT } from './page-operations.ts'
 import { INVALID_DATA } from './preview-snapshot.ts'
 
 /** In milliseconds. `quickScript` is for calls whose failure an action can do without. */

@@ -6,9 +6,9 @@ type PageOperation =
   'visibleText' | 'scroll' | 'snapshot' | 'newElements' | 'pointForRef' | 'focusRef' | 'dispatchChange'
 
 /** An expression that needs nothing from the page and evaluates to the result of one operation. */
-export function previewScript(method: PageOperation, args: unknown[] = []): string {
+export function pageOperation(method: PageOperation, args: unknown[] = []): string {
   return `(() => {\n${PAGE_SCRIPT}\nreturn QuorlinPreview[${JSON.stringify(method)}](...${JSON.stringify(args)})\n})()`
 }
 
-export const SNAPSHOT_SCRIPT = previewScript('snapshot')
-export const VISIBLE_TEXT_SCRIPT = previewScript('visibleText')
+export const SNAPSHOT_SCRIPT = pageOperation('snapshot')
+export const VISIBLE_TEXT_SCRIPT = pageOperation('visibleText')
