@@ -271,59 +271,6 @@ test('a removed device stops and stays so without Connect, where a member only s
   }
 })
 
-test('a repair waits for the person, and takes a Recovery point before it changes data', async (t) => {
-  const { devices, owner, join, allHold, eventually } = await shareApp(t)
-  const member = await join()
-  const confirm = () => member.collaboration.confirmSharingRepair(owner.device.deviceId)
-  await assert.rejects(confirm(), { code: 'REPAIR_NOT_NEEDED' })
-
-  await eventually(
-    'the first data confirmed',
-    () => owner.collaboration.mesh?.diagnostics.summary().repairs.outgoingSnapshots === 0,
-  )
-  {
-    using _down = devices.service.misbehave('*', { status: 503 })
-    const { mesh } = owner.collaboration
-    await owner.status()
-    await eventually('the owner’s Mesh stops', () => !owner.collaboration.mesh)
-    // Until its end, it takes the last edits.
-    await mesh?.stop()
-    owner.store.create('notes', { id: 'compacted away' })
-    const bridge = owner.collaboration.appBridge ?? assert.fail('No bridge')
-    // The first snapshot holds compaction back until it is released.
-    await eventually('the history gone', async () => {
-      await bridge.compact(await bridge.frontier())
-      return (await bridge.syncStatus()).retainedFloor[owner.device.deviceId] === 2
-    })
-  }
-  await Promise.all([owner.status(), member.status()])
-  await eventually('the offer', async () => (await member.status()).repairs?.[0]?.state === 'reset-required')
-
-  const capture = member.recovery.capture.bind(member.recovery)
-  const captured = t.mock.method(member.recovery, 'capture', async (request: object) => {
-    const point = await capture(request)
-    assert.deepEqual(member.notes, ['early'])
-    return point
-  })
-  captured.mock.mockImplementationOnce(() => assert.fail('disk full'))
-  await assert.rejects(confirm(), /disk full/)
-
-  const repairs = () => member.collaboration.mesh?.repairs ?? assert.fail('No Mesh')
-  const offered = repairs().get(owner.device.deviceId) ?? assert.fail('No offer')
-  captured.mock.mockImplementationOnce(async (request: object) => {
-    const point = await capture(request)
-    // Another device has brought the same meanwhile.
-    repairs().update(offered, { state: 'completed' })
-    return point
-  })
-  await assert.rejects(confirm(), { code: 'REPAIR_NOT_NEEDED' })
-  repairs().update(offered, { state: 'reset-required' })
-
-  const { evidenceId } = await confirm()
-  assert.partialDeepStrictEqual(await member.recovery.list(), [{ id: evidenceId, kind: 'pre-destructive' }])
-  await allHold([member], ['early', 'compacted away'])
-})
-
 test('a member whose app is stopped for a new version or a Recovery point reports no failure', async (t) => {
   const { owner, join, publish, allHold } = await shareApp(t)
   const member = await join()

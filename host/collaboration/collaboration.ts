@@ -10,6 +10,7 @@ import { type MeshService, STOP_PATIENCE_MS } from '../mesh/mesh-service.ts'
 import type { RecoveryService } from '../recovery/recovery-service.ts'
 import { dropAppBridge } from './app-bridge.ts'
 import type { MeshParts } from './build-mesh.ts'
+import { ConfirmedRepairs } from './confirmed-repairs.ts'
 import {
   isShared,
   type LocalRuntimeControl,
@@ -46,6 +47,7 @@ export class WorkspaceCollaboration {
   readonly generations: SharedRecoveryJobs
   readonly #shapes: ShapePublication
   readonly #approvals: JoinApprovals
+  readonly #repairs: ConfirmedRepairs
   readonly #meshes: MeshLifecycle
   readonly #session: SharingSession
   readonly #options: CollaborationOptions
@@ -78,13 +80,20 @@ export class WorkspaceCollaboration {
       isTransferring: () => approvalPreparationRunning() || shapes.publishing,
       initialEnrollmentPending,
     })
+    const syncBootstrapPending = () => this.bootstrap.pending
+    this.#repairs = new ConfirmedRepairs(session, {
+      getRecovery: options.getRecovery,
+      meshReachable: () => this.#meshReachable(),
+      syncBootstrapPending,
+    })
     this.#meshes = new MeshLifecycle(session, {
       ...options,
       shapes,
       approvals: this.#approvals,
+      repairs: this.#repairs,
       generations: this.generations,
       initialEnrollmentPending,
-      syncBootstrapPending: () => this.bootstrap.pending,
+      syncBootstrapPending,
       onAccessRemoved: (access) => this.#observeAccess(access),
     })
     const bootstrap = new SharedBootstrap(session, { ...options, meshes: this.#meshes })
@@ -237,38 +246,8 @@ export class WorkspaceCollaboration {
     return removal
   }
 
-  /** Lets a peer's snapshot replace history that is missing here, once a Recovery point holds the data as it is. */
   async confirmSharingRepair(peerId: string) {
-    await this.#meshReachable()
-    const session = this.#session
-    const recovery = this.#options.getRecovery()
-    // A Recovery point would restart the app, and the first data on its way would never get in.
-    if (this.bootstrap.pending)
-      throw userError('OPERATION_IN_PROGRESS', 'This device is still getting the app’s first data')
-    if (!session.mesh)
-      throw userError('APP_NOT_RUNNING', 'Sync repair is unavailable until the workspace Mesh starts')
-    if (!recovery)
-      throw userError('SHARED_RECOVERY_UNAVAILABLE', 'Sync repair requires Recovery/state backup support')
-    const assertNeeded = () => {
-      if (session.activeMesh.repairs.get(peerId)?.state === 'reset-required') return
-      throw userError('REPAIR_NOT_NEEDED', 'Sync repair is no longer required')
-    }
-    assertNeeded()
-    const { id } = await recovery.capture({
-      kind: 'pre-destructive',
-      reason: `before-sync-frontier-reset:${peerId}`,
-    })
-    // The capture restarts the app.
-    await session.life.settled()
-    await this.connected()
-    // Another device may have brought the same meanwhile.
-    assertNeeded()
-    const confirmation = await session.activeMesh.repairRequests.confirmRepair(peerId, {
-      confirmed: true,
-      evidenceId: id,
-    })
-    session.sendEvent('recovery-changed', { reason: 'sync-repair-evidence', id })
-    return { ...confirmation, consequencePreserved: true }
+    return { ...(await this.#repairs.confirm(peerId)), consequencePreserved: true }
   }
 
   /** A restore that is not published yet is rolled back here, while Recovery and the app can still do that. */

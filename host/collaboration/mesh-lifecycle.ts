@@ -3,12 +3,14 @@ import type { WorkspaceAccessState } from '../core/records/app-records.ts'
 import type { MeshAppBridge, OperationsEvent } from '../mesh/mesh-context.ts'
 import { createAppBridge, followRuntime } from './app-bridge.ts'
 import { buildMesh, type MeshParts } from './build-mesh.ts'
+import type { ConfirmedRepairs } from './confirmed-repairs.ts'
 import type { JoinApprovals } from './joining/join-approvals.ts'
 import { distributeMembershipRosterUpgrade } from './joining/membership-messages.ts'
 import type { SharingSession } from './sharing-session.ts'
 
 export interface MeshLifecycleOptions extends MeshParts {
   approvals: JoinApprovals
+  repairs: ConfirmedRepairs
   syncBootstrapPending(): boolean
   onAccessRemoved(access: WorkspaceAccessState): void
 }
@@ -162,7 +164,7 @@ export class MeshLifecycle {
   /** Starts the Mesh, or tells the one that runs that the app has come back. */
   async #run(): Promise<void> {
     const session = this.#session
-    const { approvals, generations, shapes } = this.#options
+    const { approvals, repairs, generations, shapes } = this.#options
     const { mesh } = session
     const isNew = mesh?.life.started === false
     if (!mesh || (!isNew && this.#isReplacingApp)) return
@@ -175,6 +177,7 @@ export class MeshLifecycle {
     if (isNew) session.inBackground('mesh-membership', () => distributeMembershipRosterUpgrade(session))
     session.inBackground('mesh-generation', () => generations.resumeSharedGenerationJobs())
     session.inBackground('mesh-approval', () => approvals.resumeApprovalTransfers())
+    session.inBackground('mesh', () => repairs.resume())
   }
 
   async #activateShape(bundle: { bundleDir: string }) {

@@ -58,6 +58,7 @@ export function shareActions({ run, busy, pending }: AsyncAction) {
     return done === true
   }
 
+  const repairKey = (peerId: string) => `repair ${peerId}`
   const nameDevice = (deviceId: string, name: string) =>
     shellApi().sharingNameDevice({ deviceId, name }).then(unwrapResult)
 
@@ -91,11 +92,17 @@ export function shareActions({ run, busy, pending }: AsyncAction) {
         shellApi().sharingRemoveMember({ deviceId }).then(unwrapResult),
       )
     },
+    isRepairing: (peerId: string) => pending === repairKey(peerId),
     async repair({ peerId, consequence }: SharingRepair) {
       if (!confirm(repairTexts.question(consequence))) return
       await change(
-        `repair ${peerId}`,
-        () => shellApi().sharingConfirmRepair({ peerId }).then(unwrapResult),
+        repairKey(peerId),
+        () => {
+          const started = shellApi().sharingConfirmRepair({ peerId })
+          // A dialog that is opened anew meanwhile begins with what was heard last.
+          void sharing().refreshStatus()
+          return started.then(unwrapResult)
+        },
         repairTexts.started,
       )
     },

@@ -96,6 +96,18 @@ test('a member can repair and update, but not invite or manage', async () => {
   await page.getByRole('tab', { name: 'Updates', selected: true }).waitFor()
 })
 
+test('a repair that is under way says so in a dialog that is opened anew', async () => {
+  await play(sharingScenes['sharing troubles of a member'])
+  const status = sampleSharing({ repairs: [{ ...sampleRepair, confirmedAt: new Date().toISOString() }] })
+  await answer({ sharingConfirmRepair: 'never', sharingStatus: { value: status } })
+  await button('Preserve Recovery copy and repair').click()
+  await sees('Saving a Recovery copy…')
+  await button('Close').click()
+  await chooseInSwitcher(page, 'Share app…')
+  await page.getByText('Saving a Recovery copy…').waitFor({ timeout: 3_000 })
+  assert.equal(await button('Preserve Recovery copy and repair').count(), 0)
+})
+
 test('a member that changed the app itself is told, and led to its checkpoints', async () => {
   await play(sharingScenes['sharing a version of a member’s own'])
   await sees('It sends and gets no data until it runs the shared version again.')

@@ -49,6 +49,8 @@ export function OwnVersionNotice({ onShowCheckpoints }: { onShowCheckpoints(): v
 
 export function RepairCard({ repair, actions }: { repair: SharingRepair; actions: ShareActions }) {
   const [open, setOpen] = useState(false)
+  const isOffered = repair.state === 'reset-required'
+  const isConfirmed = repair.confirmedAt !== null || actions.isRepairing(repair.peerId)
   return (
     <section className={noticeClass}>
       <h3 className={headingClass}>{repairTexts.title}</h3>
@@ -57,14 +59,13 @@ export function RepairCard({ repair, actions }: { repair: SharingRepair; actions
         <DisclosureToggle label={repairTexts.details} open={open} onToggle={() => setOpen(!open)} />
         {open && <p>{repairTexts.figures(repair.retainedFloor, repair.recordCount, repair.chunks)}</p>}
       </div>
-      {repair.state === 'reset-required' ? (
+      {isOffered && !isConfirmed && (
         <Button variant="outline" size="sm" disabled={actions.busy} onClick={() => actions.repair(repair)}>
           {repairTexts.repair}
         </Button>
-      ) : (
-        <p role="status">{repairTexts.inProgress}</p>
       )}
-      <DoingLine text={actions.doing(repair.peerId)} />
+      {isOffered && isConfirmed && <DoingLine text={repairTexts.saving} />}
+      {!isOffered && <p role="status">{repairTexts.inProgress}</p>}
     </section>
   )
 }

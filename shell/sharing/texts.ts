@@ -43,7 +43,6 @@ export const doingTexts = {
   approve: 'Approving this device…',
   resend: 'Preparing the latest version…',
   remove: 'Removing this device…',
-  repair: 'Saving a Recovery copy…',
   mailbox: 'Saving…',
   ask: 'Asking to join…',
 }
@@ -71,6 +70,7 @@ export const repairTexts = {
   figures: (retainedFloor: number, recordCount: number, chunks: number) =>
     `Retained floor: ${retainedFloor} · Snapshot records: ${recordCount} · Chunks: ${chunks}`,
   repair: 'Preserve Recovery copy and repair',
+  saving: 'Saving a Recovery copy…',
   inProgress: 'Repair in progress…',
   question: (consequence: string) =>
     `${consequence}\n\nContinue only after reviewing this consequence. A Recovery copy will be created before the baseline changes.`,

@@ -21,6 +21,8 @@ export interface SharingJoinRequest {
 export interface SharingRepair {
   peerId: string
   state: string
+  /** When the person has agreed to it. Its state changes only with the Recovery copy. */
+  confirmedAt: string | null
   consequence: string
   retainedFloor: number
   recordCount: number

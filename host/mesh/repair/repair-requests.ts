@@ -65,9 +65,12 @@ export class RepairRequests {
     if (repair?.manifest && repairPhase(repair) === 'arriving')
       await appBridge.discardSnapshotImport(repair.manifest.id).catch(() => {})
     if (same && repair?.evidenceId) return true
-    const standing = same && repairPhase(repair) === 'offered' ? repair?.request : null
-    const whole = standing ? withMeshError('INVALID_SYNC_CONTROL', () => joined(request, standing)) : request
-    repairs.replace(peerId, { state: 'reset-required', request: whole, manifest })
+    const standing = repairPhase(repair) === 'offered' ? repair : undefined
+    const earlier = same ? standing?.request : null
+    const whole = earlier ? withMeshError('INVALID_SYNC_CONTROL', () => joined(request, earlier)) : request
+    // The person may have agreed to the earlier one just now.
+    const confirmedAt = standing?.confirmedAt
+    repairs.replace(peerId, { state: 'reset-required', request: whole, manifest, confirmedAt })
     const { originDeviceId, retainedFloor } = whole
     this.#mesh.emit('repair-required', { from: peerId, originDeviceId, retainedFloor, manifest })
     return true

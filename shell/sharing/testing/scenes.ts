@@ -15,6 +15,7 @@ export const sampleRequest = { ...sampleMember('4'), key: 'request-1', inviteId:
 export const sampleRepair = {
   peerId: sampleOwner.deviceId,
   state: 'reset-required',
+  confirmedAt: null,
   consequence: 'This device is missing history no longer retained before sequence 120.',
   retainedFloor: 120,
   recordCount: 48,
