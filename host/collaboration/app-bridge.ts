@@ -1,6 +1,7 @@
 import { loadAppRuntimeConfig } from '../core/app-config/app-runtime-config.ts'
 import { untilAborted } from '../core/async/until-aborted.ts'
 import { SyncBridgeClient } from '../mesh/app-bridge/sync-bridge-client.ts'
+import { appIsGone } from '../mesh/mesh-error.ts'
 import type { SharingSession } from './sharing-session.ts'
 
 /** Stands for the endpoint of an app that can't start, whose configuration may be the fault. No request is sent there. */
@@ -24,13 +25,17 @@ async function syncEndpoint({ paths, life }: SharingSession) {
 export async function createAppBridge(session: SharingSession): Promise<SyncBridgeClient | null> {
   const endpoint = await syncEndpoint(session)
   if (!endpoint) return null
-  // Any local program can take a port that isn't the running app's, and would be given the token and the peers' data.
   const fetchImpl: typeof fetch = async (target, request) => {
-    const { url } = session.life
-    if (!url || new URL(url).origin !== new URL(String(target)).origin) {
-      throw new Error('The app is not running')
+    const isThere = () => {
+      const { url } = session.life
+      return url !== null && new URL(url).origin === new URL(String(target)).origin
     }
-    return untilAborted(fetch(target, request), session.patience.signal)
+    // Any local program can take a port that isn't the running app's, and would be given the token and the peers' data.
+    if (!isThere()) throw appIsGone()
+    const { signal } = session.patience
+    return untilAborted(fetch(target, request), signal).catch((error) => {
+      throw signal.aborted || isThere() ? error : appIsGone(error)
+    })
   }
   const bridge = new SyncBridgeClient({ ...endpoint, token: session.syncBridgeToken, fetchImpl })
   bridge.on('open', () => {

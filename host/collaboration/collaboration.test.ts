@@ -322,6 +322,21 @@ test('while an app is stopped or has crashed its Mesh reports no failure, and it
   }
 })
 
+test('a request that the stop of its app cuts off is no failure of the sync', async (t) => {
+  const { owner, eventually } = await shareApp(t)
+  const mesh = owner.collaboration.mesh ?? assert.fail('No Mesh')
+  await mesh.refreshAnew()
+  const { fetch } = globalThis
+  t.mock.method(globalThis, 'fetch', async (target: URL, request: RequestInit) => {
+    if (target.origin !== owner.life.status().url) return fetch(target, request)
+    await owner.life.stop()
+    throw new TypeError('fetch failed', { cause: new Error('The other side has closed the connection') })
+  })
+  mesh.defer(() => mesh.frontiers.compactOutbound())
+  await eventually('the end of the request', () => mesh.diagnostics.status().error)
+  assert.equal(mesh.diagnostics.status().state, 'up to date')
+})
+
 test('a version that arrives while a member saves a Recovery point waits for that', async (t) => {
   const { join, publish, eventually } = await shareApp(t)
   const member = await join()

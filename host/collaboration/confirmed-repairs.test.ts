@@ -113,3 +113,22 @@ test('a repair goes on at the next opening of an app that was closed in the midd
   await run(await member.open())
   await allHold([member], ['compacted away', 'early'])
 })
+
+test('an app that is stopped while its repair arrives takes that later, and the sync reports no failure', async (t) => {
+  const { owner, member, confirm, offer, eventually, allHold } = await shareWithMember(t)
+  await offer()
+  const { snapshotSender } = owner.collaboration.mesh ?? assert.fail('No Mesh')
+  const onRequest = snapshotSender.onRequest.bind(snapshotSender)
+  t.mock.method(snapshotSender, 'onRequest', async (...request: Parameters<typeof onRequest>) => {
+    await member.life.stop()
+    return onRequest(...request)
+  })
+  await confirm()
+  const mesh = member.collaboration.mesh ?? assert.fail('No Mesh')
+  await eventually('the snapshot', () =>
+    mesh.diagnostics.inboundQueue().some(({ state, lastError }) => state === 'received' && lastError),
+  )
+  assert.notEqual(mesh.diagnostics.status().state, 'error')
+  await member.life.start()
+  await allHold([member], ['compacted away', 'early'])
+})

@@ -44,6 +44,15 @@ export function isMatterOfSender(error: unknown): boolean {
   )
 }
 
+/** For whatever needs the app while that doesn't run. It is done when the app is back, so nothing has failed. */
+export function appIsGone(cause?: unknown): MeshError {
+  return new MeshError('APP_NOT_RUNNING', 'The app is not running', { cause })
+}
+
+export function isAppGone(error: unknown): boolean {
+  return error instanceof MeshError && error.code === 'APP_NOT_RUNNING'
+}
+
 /** Runs a check of an incoming record: whatever it throws, other than a `MeshError`, rejects the record. */
 export function withMeshError<T>(fallbackCode: string, step: () => T): T {
   try {

@@ -4,6 +4,7 @@ import type { ConnectMeshAdapter } from '../membership/connect/connect-mesh-adap
 import { OFFLINE_STATE } from '../membership/connect/service-status.ts'
 import type { MeshStore } from './database/mesh-store.ts'
 import { outboxHolds } from './database/queue-indexes.ts'
+import { isAppGone } from './mesh-error.ts'
 import type { MeshService } from './mesh-service.ts'
 import { awaitsAdmission } from './peers/remote-authority.ts'
 
@@ -83,8 +84,9 @@ export class RefreshPass {
     try {
       for (const step of steps) if (life.started) await step()
       if (report.failure === earlierFailure) report.failure = null
-      if (failures.length > 0) report.fail(failures[0])
-      else report.settle()
+      const failure = failures.find((error) => !isAppGone(error))
+      if (failure === undefined) report.settle()
+      else report.fail(failure)
     } catch (error) {
       // The pass's own failure is the one to report.
       if (!replayed) await inbound.replayInbound().catch(() => {})

@@ -1,6 +1,7 @@
 import { errorMessage } from '../../core/coded-error.ts'
 import { CONNECT_CODE, connectErrorCode, isOfflineLike } from '../../membership/connect/connect-errors.ts'
 import { OFFLINE_STATE } from '../../membership/connect/service-status.ts'
+import { isAppGone } from '../mesh-error.ts'
 import type { MeshService } from '../mesh-service.ts'
 
 export type MeshState =
@@ -50,9 +51,9 @@ export class StatusReporter {
   }
 
   readonly fail = (error: unknown): void => {
-    this.failure = { state: isOfflineLike(error) ? OFFLINE_STATE : 'error', error }
-    this.settle()
-    if (this.failure.state === OFFLINE_STATE) this.#mesh.refreshSoon()
+    if (!isAppGone(error)) this.failure = { state: isOfflineLike(error) ? OFFLINE_STATE : 'error', error }
+    this.settle(error)
+    if (this.failure?.state === OFFLINE_STATE) this.#mesh.refreshSoon()
   }
 
   settle(error?: unknown): void {
