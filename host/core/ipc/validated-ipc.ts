@@ -17,8 +17,9 @@ export interface MainIpc {
   handle(channel: string, handler: (event: IpcEvent, argument: unknown) => Promise<IpcResult>): void
 }
 
-// biome-ignore lint/suspicious/noConfusingVoidType: a handler of a channel without a result may return nothing
-type Answer<C extends Channel> = ChannelResults[C] | (undefined extends ChannelResults[C] ? void : never)
+export type Answer<C extends Channel> =
+  // biome-ignore lint/suspicious/noConfusingVoidType: a handler of a channel without a result may return nothing
+  ChannelResults[C] | (undefined extends ChannelResults[C] ? void : never)
 
 export type IpcHandler<C extends Channel> = (
   event: IpcEvent,

@@ -1,4 +1,5 @@
 import { errorMessage, errorStack } from '../../core/coded-error.ts'
+import { joinedCalls } from '../../core/ipc/joined-calls.ts'
 import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
 import type { WorkspaceKernel } from '../kernel/workspace-kernel.ts'
 
@@ -34,7 +35,7 @@ export function registerCheckpointChannels(ipc: ValidatedIpc, { project, audit }
       { operation: 'checkpoint_failed', message: 'Checkpoint creation failed' },
     ),
   )
-  ipc.handle('checkpoint-restore', (_event, { id }) =>
+  joinedCalls(ipc).handle('checkpoint-restore', (_event, { id }) =>
     audited(
       async () => {
         await project.restore(id)

@@ -1,5 +1,6 @@
 import { assertRecoveryRole } from '../../../runtime/app-sync/protocol/membership.mts'
 import { CodedError, errorMessage } from '../../core/coded-error.ts'
+import { joinedCalls } from '../../core/ipc/joined-calls.ts'
 import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
 import type { RecoveryService } from '../../recovery/recovery-service.ts'
 import type { KernelContext } from '../kernel/kernel-context.ts'
@@ -13,6 +14,8 @@ export function registerRecoveryChannels(
   { recovery, collaboration, audit }: WorkspaceKernel,
   { dialogs, sendEvent }: KernelContext,
 ): void {
+  const joined = joinedCalls(ipc)
+
   function requireRecovery(): RecoveryService {
     if (recovery) return recovery
     throw new CodedError('RECOVERY_UNAVAILABLE', 'no recovery service', { userMessage: NO_RECOVERY })
@@ -51,25 +54,25 @@ export function registerRecoveryChannels(
     return status
   })
 
-  ipc.handle('recovery-create', async () => {
+  joined.handle('recovery-create', async () => {
     const point = await ownersRecovery('create named Recovery points').capture()
     sendEvent('recovery-changed', { reason: 'created', id: point.id })
     return { point: { ...point } }
   })
 
-  ipc.handle('recovery-delete', async (_event, { id }) => {
+  joined.handle('recovery-delete', async (_event, { id }) => {
     const answer = await ownersRecovery('delete Recovery points').delete(id)
     sendEvent('recovery-changed', { reason: 'deleted', id })
     return answer
   })
 
-  ipc.handle('recovery-restore', async (_event, { id }) => {
+  joined.handle('recovery-restore', async (_event, { id }) => {
     const service = ownersRecovery('restore Recovery points')
     if (!(await dialogs.confirmRecoveryRestore({ shared: service.isShared }))) return CANCELLED
     return { ...(await service.restore(id)) }
   })
 
-  ipc.handle('recovery-export', async (_event, { id, password }) => {
+  joined.handle('recovery-export', async (_event, { id, password }) => {
     const service = ownersRecovery('export Recovery points')
     const destination = await dialogs.chooseRecoveryExport(id)
     if (!destination) return CANCELLED
@@ -79,7 +82,7 @@ export function registerRecoveryChannels(
     return { exported: true }
   })
 
-  ipc.handle('recovery-import', async (_event, { password }) => {
+  joined.handle('recovery-import', async (_event, { password }) => {
     const service = ownersRecovery('import Recovery archives')
     const archive = await dialogs.chooseRecoveryImport()
     if (!archive) return CANCELLED
@@ -91,7 +94,7 @@ export function registerRecoveryChannels(
     return { point: { ...imported } }
   })
 
-  ipc.handle('recovery-open-private-copy', async (_event, { id }) => {
+  joined.handle('recovery-open-private-copy', async (_event, { id }) => {
     requireOwner('open private Recovery copies')
     if (!(await dialogs.confirmRecoveryPrivateCopy())) return CANCELLED
     return { ...(await requireRecovery().openAsPrivateCopy(id)) }

@@ -1,4 +1,5 @@
 import { CodedError } from '../../core/coded-error.ts'
+import { joinedCalls } from '../../core/ipc/joined-calls.ts'
 import type { ValidatedIpc } from '../../core/ipc/validated-ipc.ts'
 import { unwrapConnectResult, withConnectReachability } from '../../membership/connect/connect-errors.ts'
 import type { DesktopConnect } from '../../membership/desktop-connect.ts'
@@ -37,7 +38,7 @@ export function registerSharingChannels(
   ipc.handle('sharing-code-redeem', (_event, { code }) => ask(() => kernel.requestJoin(code)))
   ipc.handle('sharing-join-status', (_event, { requestId }) => ask(() => kernel.joinRequestStatus(requestId)))
   ipc.handle('sharing-join-complete', (_event, { requestId }) => kernel.joinWorkspace(requestId))
-  ipc.handle('sharing-approve', (_event, { requestKey }) =>
+  joinedCalls(ipc).handle('sharing-approve', (_event, { requestKey }) =>
     withConnectReachability(() => activeKernel().collaboration.approveSharingJoin(requestKey)),
   )
   ipc.handle('sharing-device-name', (_event, { deviceId, name }) =>

@@ -299,6 +299,26 @@ test('a restore that fails to reach the app on this computer doesn’t blame Quo
   assert.partialDeepStrictEqual(answer, { message: 'Something went wrong. Please try again.' })
 })
 
+test('a Recovery point is saved or restored once, though a page that was loaded anew asks for it again meanwhile', async (t) => {
+  await using host = openHost((context, needs) => buildScriptedRuntime(context, needs, fullDisk()))
+  await host.call('workspace-create', { name: 'Photos' })
+  const { recovery } = host.kernel.activeSession!.kernel
+  for (const [channel, argument, method] of [
+    ['recovery-create', undefined, 'capture'],
+    ['recovery-restore', { id: 'point' }, 'restore'],
+  ] as const) {
+    const done = Promise.withResolvers<{ id: string }>()
+    const work = t.mock.method(recovery!, method, () => done.promise)
+    const answers = [host.call(channel, argument), host.call(channel, argument)]
+    await until('the work', () => work.mock.callCount() > 0)
+    done.resolve({ id: 'point' })
+    const [first, second] = await Promise.all(answers)
+    assert.partialDeepStrictEqual(first, { ok: true })
+    assert.deepEqual(second, first)
+    assert.equal(work.mock.callCount(), 1, channel)
+  }
+})
+
 test('sharing connects to an app that is ready, but not to one that a health check of the opening has started', async () => {
   const connect = mock.fn()
   await using host = openHost((context, needs) => {
