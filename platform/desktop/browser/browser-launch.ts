@@ -5,6 +5,7 @@ import path from 'node:path'
 import { DesktopError } from '../desktop-error.ts'
 import type { ExternalTools } from '../system/external-tools.ts'
 import { BrowserConnection } from './browser-connection.ts'
+import { signalIfThere } from './browser-processes.ts'
 
 export interface BrowserLaunchOptions {
   tools: ExternalTools
@@ -154,7 +155,7 @@ async function readVersion(connection: BrowserConnection, child: ChildProcess) {
 
 /** Kills its whole process group: `chromium` is often a script, and what hangs may be a child of it. */
 export function killBrowser({ pid, exitCode, signalCode }: ChildProcess): void {
-  if (pid && exitCode === null && signalCode === null) killIfThere(-pid)
+  if (pid && exitCode === null && signalCode === null) signalIfThere(-pid, 'SIGKILL')
 }
 
 /**
@@ -166,18 +167,10 @@ async function endPreviousBrowser(profileDirectory: string): Promise<void> {
   const pid = Number(/-(\d+)$/.exec(await readlink(lock).catch(() => ''))?.[1])
   const deadline = performance.now() + PREVIOUS_END_MS
   while (pid && (await isBrowserOf(profileDirectory, pid))) {
-    if (performance.now() > deadline) killIfThere(pid)
+    if (performance.now() > deadline) signalIfThere(pid, 'SIGKILL')
     await new Promise((resolve) => setTimeout(resolve, 20))
   }
   await rm(lock, { force: true })
-}
-
-function killIfThere(pid: number): void {
-  try {
-    process.kill(pid, 'SIGKILL')
-  } catch {
-    // It has just ended.
-  }
 }
 
 async function isBrowserOf(profileDirectory: string, pid: number): Promise<boolean> {

@@ -12,12 +12,17 @@ const page = (appUrl: string) => `<!doctype html><body><script>
     const element = Object.assign(document.createElement('iframe'), { src: '${appUrl}' })
     element.sandbox = 'allow-scripts allow-same-origin allow-forms'
     element.onerror = frame
+    element.onabort = () => quorlin.say('ended')
     document.body.replaceChildren(element)
   }
   quorlin.onRun((code) => frames[0].postMessage(code, '*'))
   quorlin.onRestart(frame)
   onfocus = () => quorlin.say('focus')
   onkeydown = ({ key }) => quorlin.say('page: ' + key)
+  const stall = (milliseconds) => { for (const end = performance.now() + milliseconds; performance.now() < end; ); }
+  onmessage = () => stall(0.1)
+  quorlin.onStall((milliseconds) => { stall(milliseconds); quorlin.say('the page is back') })
+  quorlin.onAsk(() => { confirm('Sure?'); quorlin.say('the page is back') })
   frame()
 </script>`
 
@@ -53,7 +58,11 @@ before(async () => {
   desktop.calls.handle('say', (_event, text) => said.push(text as string))
   window = await desktop.createMainWindow({
     ...{ width: 800, height: 600, title: 'window', backgroundColor: '#1d2021' },
-    bridge: { name: 'quorlin', calls: { say: 'say' }, events: { onRun: 'run', onRestart: 'restart' } },
+    bridge: {
+      name: 'quorlin',
+      calls: { say: 'say' },
+      events: { onRun: 'run', onRestart: 'restart', onStall: 'stall', onAsk: 'ask' },
+    },
   })
   window.session.setRequestGuard((url) => url.startsWith(app.url))
   window.setNavigationGuard(({ url }) => url.startsWith(app.url) || refused.push(url) < 0)
@@ -130,6 +139,24 @@ test('an app that was only busy goes on, and gets the focus back', async () => {
     xdotool('key', 'k')
     return said.includes('k')
   })
+})
+
+test('an app that floods the window is ended, and can be opened again', async () => {
+  window.sendEvent('run', `setInterval(() => { for (let i = 0; i < 2000; i++) parent.postMessage(i, '*') })`)
+  await hear('ended')
+  window.sendEvent('restart')
+  await hear('loaded')
+})
+
+test('an app stays while the page is slow by itself, or waits for the person', async () => {
+  window.sendEvent('stall', 4000)
+  await hear('the page is back')
+  around.tool('zenity', 'sleep 4')
+  window.sendEvent('run', `setInterval(() => fetch('/'), 5)`)
+  window.sendEvent('ask')
+  await hear('the page is back')
+  window.sendEvent('run', `say('still here')`)
+  await hear('still here')
 })
 
 test('the page hears that its app has crashed, and can open it again', async () => {

@@ -91,15 +91,15 @@ export class HungFrames {
   }
 }
 
-/** Settles when the frame's main thread is free, or the frame is gone. */
-function ping(session: ProtocolSession): Promise<unknown> {
+/** Settles when the main thread of the page or frame is free, or it is gone. */
+export function ping(session: ProtocolSession): Promise<unknown> {
   const { promise, resolve } = Promise.withResolvers<unknown>()
   const stopListening = session.on('detached', resolve)
   session.send('Runtime.evaluate', { expression: '0' }).then(resolve, resolve)
   return promise.finally(stopListening)
 }
 
-function settlesWithin(answer: Promise<unknown>, limitMs: number): Promise<boolean> {
+export function settlesWithin(answer: Promise<unknown>, limitMs: number): Promise<boolean> {
   return Promise.race([answer.then(() => true), sleep(limitMs, false, { ref: false })])
 }
 

@@ -16,6 +16,7 @@ import { acceleratorPattern, type DesktopMenu, type EditCommand } from './applic
 import { setBackgroundColor } from './background-color.ts'
 import type { BridgeRouter } from './bridge-router.ts'
 import { browserKeys } from './browser-keys.ts'
+import { FloodGuard } from './flood-guard.ts'
 import { watchFrames } from './frame-watch.ts'
 import { GuardedPage } from './guarded-page.ts'
 import { HungFrames } from './hung-frames.ts'
@@ -47,6 +48,7 @@ export class ChromiumMainWindow implements MainWindow {
   readonly #options: MainWindowOptions
   readonly #keys: readonly WindowKey[]
   #hungFrames: HungFrames | undefined
+  #floodGuard: FloodGuard | undefined
   #page!: GuardedPage
   #gate!: PageGate
   #destroyed = false
@@ -57,6 +59,8 @@ export class ChromiumMainWindow implements MainWindow {
   #screenWindow: number | undefined
   #ownUrl = ''
   #lastCrash = -Infinity
+  /** Those for whose answer the page stands still. */
+  #questions = 0
   /** Its page has crashed twice, and nobody has asked for its end. */
   #pageLost = false
   #closing = false
@@ -249,9 +253,13 @@ export class ChromiumMainWindow implements MainWindow {
 
   async #prepare(session: ProtocolSession, frameId: string, isMainFrame: boolean): Promise<void> {
     watchFrames(session, frameId, OWN_WORLD, (notice) => this.#notice(notice))
-    if (isMainFrame) this.#hungFrames = new HungFrames(session)
-    else {
+    if (isMainFrame) {
+      this.#hungFrames = new HungFrames(session)
+      this.#floodGuard = new FloodGuard(this.#parts.browser, session, () => this.#questions > 0)
+      void this.#floodGuard.watch()
+    } else {
       void this.#hungFrames?.watch(session, frameId)
+      this.#floodGuard?.add(session, frameId)
       session.on('Inspector.targetCrashed', () => this.#tellOfCrash(frameId).catch(() => {}))
       await session.send('Inspector.enable')
     }
@@ -265,12 +273,16 @@ export class ChromiumMainWindow implements MainWindow {
     })
   }
 
-  /** Nothing else would tell the page that one of its frames shows only the browser's sad face. */
+  /**
+   * Nothing else would tell the page that one of its frames shows only the browser's sad face. One that was ended for
+   * a flood says `abort`.
+   */
   async #tellOfCrash(frameId: string): Promise<void> {
     const { protocol } = this.#page
     const { backendNodeId } = await protocol.send('DOM.getFrameOwner', { frameId })
     const { object } = await protocol.send('DOM.resolveNode', { backendNodeId })
-    const functionDeclaration = `function () { this.dispatchEvent(new Event('error')) }`
+    const type = this.#floodGuard?.hasEnded(frameId) ? 'abort' : 'error'
+    const functionDeclaration = `function () { this.dispatchEvent(new Event('${type}')) }`
     await protocol.send('Runtime.callFunctionOn', { objectId: object.objectId, functionDeclaration })
     await protocol.send('Runtime.releaseObject', { objectId: object.objectId })
   }
@@ -350,6 +362,7 @@ export class ChromiumMainWindow implements MainWindow {
 
   /** A box that cannot be shown counts as one that was closed: the page waits for the answer. */
   async #askPerson({ kind, message }: PageQuestion): Promise<boolean> {
+    this.#questions++
     const [type, buttons] =
       kind === 'alert' ? (['info', ['OK']] as const) : (['question', ['OK', 'Cancel']] as const)
     try {
@@ -357,6 +370,8 @@ export class ChromiumMainWindow implements MainWindow {
     } catch (error) {
       console.error(error)
       return false
+    } finally {
+      this.#questions--
     }
   }
 
