@@ -14,7 +14,7 @@ export interface FrameLoad {
   attempt: number
   /** 1 while the attempt is the one that was made without being asked for. */
   retries: 0 | 1
-  phase: 'loading' | 'loaded' | 'failed'
+  phase: 'loading' | 'loaded' | 'failed' | 'stopped'
 }
 
 /** Whether the app that a frame was made for is still the one to be seen. */
@@ -55,7 +55,8 @@ export function superviseFrame(target: FrameTarget, timeoutMs: number, onLoad: (
   }
 
   function arrive() {
-    if (!isWantedFrame(target)) return
+    // A stopped page may have announced itself before, and be heard only now.
+    if (!isWantedFrame(target) || store.getState().phase === 'stopped') return
     clearTimeout(timer)
     store.setState({ phase: 'loaded' })
     onLoad()
@@ -77,6 +78,11 @@ export function superviseFrame(target: FrameTarget, timeoutMs: number, onLoad: (
       announced = false
     },
     crashed: openAgain,
+    /** The window has ended the page to get free of it, and would have to again. */
+    stopped() {
+      clearTimeout(timer)
+      store.setState({ phase: 'stopped' })
+    },
     dispose: () => clearTimeout(timer),
   }
 }

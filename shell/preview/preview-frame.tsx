@@ -54,13 +54,23 @@ export function PreviewFrame({ frame, timeoutMs, ...target }: PreviewFrameProps)
     return () => replaced.abort()
   }, [change, phase, frame, target.url, framedAt])
 
-  function crashed() {
-    supervisor.crashed()
-    const message = 'The app’s page has crashed. It may have used too much memory.'
-    // For the assistant; the person sees that the app opens again.
+  /** For the assistant; the person sees what happens to the app. */
+  function report(message: string) {
     shellApi()
       .reportDiag({ kind: 'runtime', level: 'error', message })
       .catch(() => {})
+  }
+
+  function crashed() {
+    supervisor.crashed()
+    report('The app’s page has crashed. It may have used too much memory.')
+  }
+
+  function stopped() {
+    supervisor.stopped()
+    report(
+      'The app’s page was stopped: it kept the window from responding. It may post messages, log to the console, open windows or take the focus thousands of times a second.',
+    )
   }
 
   const loaded = phase === 'loaded'
@@ -76,12 +86,18 @@ export function PreviewFrame({ frame, timeoutMs, ...target }: PreviewFrameProps)
         inert={!loaded}
         tabIndex={loaded ? 0 : -1}
         onLoad={() => supervisor.loaded(attempt)}
-        // The window tells of a crash by this event. React hears it at a frame only on its way down.
+        // The window tells by these events. React hears them at a frame only on their way down.
         onErrorCapture={crashed}
+        onAbortCapture={stopped}
         className="size-full bg-[Canvas]"
       />
       {phase === 'loading' && (
         <PreviewProgress text={retries === 0 ? previewTexts.opening : previewTexts.openingAgain} />
+      )}
+      {phase === 'stopped' && (
+        <PreviewCard alert {...previewTexts.stopped}>
+          <Button onClick={supervisor.retry}>{previewTexts.retry}</Button>
+        </PreviewCard>
       )}
       {phase === 'failed' && (
         <PreviewCard alert {...previewTexts.unopened}>

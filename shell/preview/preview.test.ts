@@ -84,6 +84,10 @@ test('a page that does not load, or crashes, is opened once more, then given up,
     [frame.crashed, 4, 'loading'],
     [frame.documentArrived, 4, 'loaded'],
     [frame.crashed, 4, 'failed'],
+    [frame.retry, 5, 'loading'],
+    [frame.stopped, 5, 'stopped'],
+    [frame.documentArrived, 5, 'stopped'],
+    [() => t.mock.timers.tick(90_000), 5, 'stopped'],
   ]
   for (const [act, attempt, phase] of steps) {
     act()
@@ -94,7 +98,7 @@ test('a page that does not load, or crashes, is opened once more, then given up,
   frame.retry()
   useShellUiStore.setState({ iframeRevision: 1 })
   t.mock.timers.tick(30_000)
-  assert.equal(frame.store.getState().attempt, 5, 'a frame that was replaced is left alone')
+  assert.equal(frame.store.getState().attempt, 6, 'a frame that was replaced is left alone')
 })
 
 const sound: PageState = { openedAt: 5000, lacks: null, hasBuildError: false, failedAt: 0, used: 'never' }

@@ -21,6 +21,10 @@ export const previewTexts = {
     late: 'It hasn’t arrived from its owner yet. Ask them to open the app in Quorlin, then try again.',
   },
   paused: { title: 'Your app is paused', text: 'Start it whenever you’re ready.' },
+  stopped: {
+    title: 'Your app was stopped',
+    text: 'It kept Quorlin so busy that nothing else worked. Ask the assistant to mend it, or try again.',
+  },
   unopened: { title: 'Your app didn’t finish opening', text: 'Try opening the preview again.' },
 }
 
