@@ -141,6 +141,16 @@ test('an app that was only busy goes on, and gets the focus back', async () => {
   })
 })
 
+test('the window’s keys work also in an app that has written its page anew', async () => {
+  window.sendEvent(
+    'run',
+    `document.open(); document.write('<h1>Anew</h1>'); document.close(); say('written')`,
+  )
+  await hear('written')
+  xdotool('mousemove', '100', '100', 'click', '1', 'key', 'ctrl+r')
+  await hear('loaded')
+})
+
 test('an app that floods the window is ended, and can be opened again', async () => {
   window.sendEvent('run', `setInterval(() => { for (let i = 0; i < 2000; i++) parent.postMessage(i, '*') })`)
   await hear('ended')
