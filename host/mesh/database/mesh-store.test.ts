@@ -29,10 +29,17 @@ test('a new database is private and starts in generation 1; opening it again cha
 })
 
 test('a database of another schema is refused and left as it is', () => {
-  for (const change of ['PRAGMA user_version=9', 'PRAGMA user_version=0', 'DROP TABLE mesh_repairs']) {
+  const newer = 'This app was last used with a newer Quorlin. Update Quorlin to open it.'
+  const cases: [change: string, userMessage: string | null][] = [
+    ['PRAGMA user_version=9', null],
+    ['PRAGMA user_version=0', null],
+    ['PRAGMA user_version=11', newer],
+    ['DROP TABLE mesh_repairs', null],
+  ]
+  for (const [change, userMessage] of cases) {
     const path = databaseAfter(`${change}; PRAGMA journal_mode=DELETE`)
     const before = readFileSync(path)
-    assert.throws(() => openMeshDatabase(path), { code: 'MESH_SCHEMA_UNSUPPORTED' })
+    assert.throws(() => openMeshDatabase(path), { code: 'MESH_SCHEMA_UNSUPPORTED', userMessage })
     assert(readFileSync(path).equals(before), change)
   }
 })

@@ -44,6 +44,9 @@ function judgeSchema(db: DatabaseSync): 'fresh' | 'current' {
   throw new CodedError(
     'MESH_SCHEMA_UNSUPPORTED',
     'Unsupported Mesh schema; preserve this database and use a fresh isolated workspace',
+    version > MESH_SCHEMA_VERSION
+      ? { userMessage: 'This app was last used with a newer Quorlin. Update Quorlin to open it.' }
+      : {},
   )
 }
 
