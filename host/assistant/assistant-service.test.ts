@@ -74,6 +74,7 @@ async function openAssistant(t: TestContext, overrides: Partial<AssistantService
     sendEvent: (name, event) => name === 'agent-event' && events.push(event as AgentEvent),
     appReleased: async () => {},
     sourceSignature: async () => app.signature,
+    shownSignature: async () => app.signature.replaceAll(' notes', ''),
     onSourceChanged: () => Object.assign(app, { shaped: true }),
     showChangedSource: () => app.shown++,
     ...overrides,
@@ -260,25 +261,26 @@ test('also a request that a refusal leaves behind, or a stop while the last turn
 
 test('however a turn ends, the page shows the source that it has changed, and only a stop restarts no server', async (t) => {
   const { assistant, app, nextTurn } = await openAssistant(t)
-  const ends: [end: string, changed: boolean][] = [
-    ['finished', false],
-    ['finished', true],
-    ['failed', true],
-    ['stopped', true],
+  const ends: [end: string, changed: string][] = [
+    ['finished', ''],
+    ['finished', ' notes'],
+    ['finished', ' page'],
+    ['failed', ' page'],
+    ['stopped', ' page'],
   ]
   let shown = 0
   for (const [end, changed] of ends) {
     const run = assistant.prompt({ text: end })
     const { resolve, reject } = await nextTurn()
-    if (changed) app.signature += '.'
+    app.signature += changed
     if (end === 'finished') resolve()
     else reject(new Error('Interrupted'))
     if (end === 'stopped') await assistant.abort()
     await run
-    if (changed) shown++
+    if (changed === ' page') shown++
     await until(`the page after a turn that has ${end}`, () => app.shown === shown, { every: 1 })
   }
-  assert.equal(app.restarts, 3)
+  assert.equal(app.restarts, 4)
 })
 
 test('a stop during the checkpoint starts no engine', async (t) => {

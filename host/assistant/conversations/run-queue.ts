@@ -28,6 +28,8 @@ export interface RunSurroundings {
   appReleased(): Promise<void>
   /** Changes whenever a file of the app's source does. */
   sourceSignature(): Promise<string>
+  /** Only if the app's page can show that file. */
+  shownSignature(): Promise<string>
   onSourceChanged(): unknown
   /** The app's page may have missed what a turn has changed, however the turn has ended. */
   showChangedSource(turnBeganAt: number): unknown
@@ -64,6 +66,8 @@ interface TurnPreparation {
   before: unknown
   /** The signature of the source; null when it could not be taken. */
   signature: string | null
+  /** The same of what the app's page can show. */
+  shown: string | null
   beganAt: number
 }
 
@@ -282,7 +286,7 @@ export class RunQueue {
 
   /** The source as it is before the turn becomes a checkpoint, unless the last one has it. */
   async #prepare(title: string): Promise<TurnPreparation> {
-    const { turnWatch, sourceSignature, project } = this.#app
+    const { turnWatch, sourceSignature, shownSignature, project } = this.#app
     const beganAt = Date.now()
     const before = await this.#attempt('capture foreground state', () =>
       turnWatch.captureForegroundTurnState(),
@@ -294,7 +298,8 @@ export class RunQueue {
         this.#checkpointed = signature
       })
     }
-    return { before, signature, beganAt }
+    const shown = await this.#attempt('capture shown source', shownSignature)
+    return { before, signature, shown, beganAt }
   }
 
   async #converse(request: TurnRequest, preparing: Promise<unknown>, { chat, stop }: Run): Promise<void> {
@@ -320,10 +325,10 @@ export class RunQueue {
     )
   }
 
-  async #settle({ before, signature, beganAt }: TurnPreparation, { outcome }: TurnEnd): Promise<void> {
-    const { sourceSignature, showChangedSource, onSourceChanged, turnWatch } = this.#app
+  async #settle({ before, signature, shown, beganAt }: TurnPreparation, { outcome }: TurnEnd): Promise<void> {
+    const { sourceSignature, shownSignature, showChangedSource, onSourceChanged, turnWatch } = this.#app
     const hasChanged = signature !== null && signature !== (await sourceSignature())
-    if (hasChanged) await showChangedSource(beganAt)
+    if (hasChanged && shown !== (await shownSignature())) await showChangedSource(beganAt)
     if (outcome !== 'finished') return
     if (hasChanged) onSourceChanged()
     await turnWatch.onForegroundTurnSettled(before)

@@ -32,7 +32,7 @@ import {
   removeUnfinishedCheckpoints,
   restoreCheckpoint,
 } from './checkpoints.ts'
-import { isBackendSourcePath } from './portable-source.ts'
+import { isBackendSourcePath, isShownSourcePath } from './portable-source.ts'
 import { copyRecoverySource } from './recovery-source.ts'
 import { settleSourceExchange } from './source-exchange.ts'
 import { sourceTreeSignature } from './source-signature.ts'
@@ -395,6 +395,18 @@ test('the signature follows what the server reads, and never a link', () => {
   assert.notEqual(backend(), before)
   assert.equal(sourceTreeSignature(join(app.root, 'none')), '')
   assert.ok(lstatSync(join(app.source, 'link.js')).isSymbolicLink())
+})
+
+test('the app’s page shows neither the assistant’s notes nor tests', () => {
+  using app = workspace({ 'APP.md': 'a', 'src/view.test.tsx': 't', 'texts/APP.md': 'a', 'src/view.tsx': 'v' })
+  const shown = () => sourceTreeSignature(app.source, isShownSourcePath)
+  const changes = (path: string) => {
+    const before = shown()
+    writeFileSync(join(app.source, path), 'changed')
+    return shown() !== before
+  }
+  assert.deepEqual(['APP.md', 'src/view.test.tsx'].filter(changes), [])
+  assert.deepEqual(['texts/APP.md', 'src/view.tsx'].filter(changes), ['texts/APP.md', 'src/view.tsx'])
 })
 
 test('the worker answers in order, with coded errors, and the main loop goes on', async () => {

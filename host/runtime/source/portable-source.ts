@@ -28,6 +28,11 @@ export function isPortableSourcePath(path: string): boolean {
   return !EXCLUDED_NAMES.has(name) && !isEnvFileName(name) && !/\.(log|pid)$/i.test(name)
 }
 
+/** What the app's page can show: neither the assistant's notes nor the tests. */
+export function isShownSourcePath(path: string): boolean {
+  return isPortableSourcePath(path) && path !== 'APP.md' && !/\.(test|spec)\.\w+$/.test(path)
+}
+
 /** What the app's server was started from. */
 export function isBackendSourcePath(path: string): boolean {
   const portable = isPortableSourcePath(path) || isEnvFileName(basename(path))

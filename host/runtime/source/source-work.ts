@@ -8,6 +8,7 @@ const READING: ReadonlySet<keyof SourceOperations> = new Set([
   'listCheckpoints',
   'recoverySourceInventory',
   'sourceSignature',
+  'shownSignature',
   'backendSignature',
   'lastSourceChange',
   'measureSource',

@@ -5,7 +5,7 @@ import {
   removeUnfinishedCheckpoints,
   restoreCheckpoint,
 } from './checkpoints.ts'
-import { isBackendSourcePath } from './portable-source.ts'
+import { isBackendSourcePath, isShownSourcePath } from './portable-source.ts'
 import { copyRecoverySource, recoverySourceInventory, stageRecoverySource } from './recovery-source.ts'
 import { exchangeSource, settleSourceExchange } from './source-exchange.ts'
 import { lastSourceChange, sourceTreeSignature } from './source-signature.ts'
@@ -25,6 +25,7 @@ const sourceOperations = {
   copyRecoverySource,
   recoverySourceInventory,
   sourceSignature: (root: string) => sourceTreeSignature(root),
+  shownSignature: (root: string) => sourceTreeSignature(root, isShownSourcePath),
   lastSourceChange,
   measureSource,
   refuseHardLinks,

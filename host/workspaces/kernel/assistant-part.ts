@@ -39,6 +39,7 @@ export async function buildAssistant(context: KernelContext, needs: Needs): Prom
     sendEvent,
     appReleased: () => life.releasedForPrompt(),
     sourceSignature: () => sourceWork.run('sourceSignature', paths.sourceDir),
+    shownSignature: () => sourceWork.run('shownSignature', paths.sourceDir),
     onSourceChanged: () => setSourceState(context, 'shaped'),
     showChangedSource: page.turnHasChangedSource,
   })
