@@ -387,6 +387,11 @@ test('after the assistant’s turn, a page that lacks a part of the app is loade
     const headers = { 'content-type': 'image/svg+xml', 'last-modified': changedAt }
     return route.fulfill({ headers, body: '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>' })
   })
+  await page.route(`${stage.appOrigin}/`, (route) =>
+    route.request().method() === 'HEAD'
+      ? route.fulfill({ headers: { 'last-modified': new Date().toUTCString() } })
+      : route.fallback(),
+  )
   const turnEnds = (turnBeganAt = Date.now()) =>
     page.evaluate((turnBeganAt) => {
       scriptedHost.send('onReloadApp', { ifMissed: { turnBeganAt, changedAt: Date.now() } })
@@ -403,7 +408,7 @@ test('after the assistant’s turn, a page that lacks a part of the app is loade
         dispatchEvent(Object.assign(new Event(type), { updates: [{ path }] }))
     }, path)
   async function staysAfterTurn() {
-    const asked = app.evaluate(
+    const answered = page.evaluate(
       () =>
         new Promise<void>((resolve) =>
           addEventListener('message', ({ data }) => data.__quorlin === 'page-state' && setTimeout(resolve)),
@@ -413,7 +418,7 @@ test('after the assistant’s turn, a page that lacks a part of the app is loade
     const beganAt = Date.now()
     await update('/src/App.tsx')
     await turnEnds(beganAt)
-    await asked
+    await answered
     await settled()
     assert.equal((await calls('workspaceUrl')).length, loads)
   }
@@ -422,10 +427,17 @@ test('after the assistant’s turn, a page that lacks a part of the app is loade
     const lost = Object.assign(new Image(), { src: '/lost.png' })
     document.body.append(lost)
     await lost.decode().catch(() => {})
+    const foreign = new Image()
+    document.body.append(foreign)
+    await new Promise((failed) => Object.assign(foreign, { onerror: failed, src: 'data:image/png,lost' }))
     // All that can be seen lies inside a web component.
     const box = document.createElement('recipe-box')
     box.attachShadow({ mode: 'open' }).innerHTML = '<p>Six recipes for this week</p>'
     document.body.replaceChildren(box)
+  })
+  await staysAfterTurn()
+  await app.evaluate(() => {
+    document.body.innerHTML = '<div style="width: 9px; height: 9px; background: green"></div>'
   })
   await staysAfterTurn()
   // Another page could not show more of what can't be built.

@@ -1,7 +1,7 @@
 const DRAWS_ITSELF = 'button, input, select, textarea, img, svg, canvas, video, iframe, progress, meter'
 const TRANSPARENT = /^rgba\(.*, 0\)$|\/ 0\)$/
 
-function isDrawn(element: Element): boolean {
+export function isDrawn(element: Element): boolean {
   if (!element.checkVisibility({ opacityProperty: true })) return false
   if (element.closest(DRAWS_ITSELF)) return true
   const { backgroundColor, backgroundImage } = getComputedStyle(element)

@@ -1,3 +1,4 @@
+import { isDrawn } from './element-at-point.ts'
 import { LoadedFiles, ownPath } from './loaded-files.ts'
 import { listen } from './unfelt.ts'
 import { VitePage } from './vite-page.ts'
@@ -43,18 +44,28 @@ const VISIBLE = 'img, svg, canvas, video, iframe, button, input, textarea, selec
 /** Where frameworks put the app. */
 const APP_ROOT = '#root, #app'
 
+function hasArea(element: Element): boolean {
+  const { width, height } = element.getBoundingClientRect()
+  return width * height > 0
+}
+
 /** A web component, whose content no look at the document finds. */
 function hasOwnContent(element: Element): boolean {
-  const { width, height } = element.getBoundingClientRect()
-  return (element.shadowRoot !== null || element.localName.includes('-')) && width * height > 0
+  return (element.shadowRoot !== null || element.localName.includes('-')) && hasArea(element)
+}
+
+/** All that is seen of some apps is a coloured shape. The root has its colour also while the app is missing. */
+function isShape(element: Element): boolean {
+  return !element.matches(APP_ROOT) && isDrawn(element) && hasArea(element)
 }
 
 function isBlank(): boolean {
   const { body } = document
   // biome-ignore lint/performance/useDomNodeTextContent: the text of scripts and of what is hidden isn't seen.
   const hasText = () => body.innerText.trim() !== ''
+  const isSeen = (element: Element) => hasOwnContent(element) || isShape(element)
   const isEmpty = () =>
-    !hasText() && !body.querySelector(VISIBLE) && ![...body.querySelectorAll('*')].some(hasOwnContent)
+    !hasText() && !body.querySelector(VISIBLE) && ![...body.querySelectorAll('*')].some(isSeen)
   return !body?.checkVisibility({ opacityProperty: true, visibilityProperty: true }) || isEmpty()
 }
 
@@ -92,7 +103,8 @@ export function followPageState(
   const heard = (event: Event) => {
     const { target } = event
     if (target instanceof HTMLScriptElement && ownPath(target.src)) lacksScript = true
-    if (target instanceof HTMLImageElement) files.addMissing(ownPath(target.src) ?? '')
+    const picture = target instanceof HTMLImageElement && ownPath(target.src)
+    if (picture) files.addMissing(picture)
     if (event instanceof ErrorEvent && event.error) noteFailure(event.message)
   }
   listen('error', heard, { capture: true })
