@@ -489,14 +489,18 @@ const CARELESS_APP = `<!doctype html><main>Careless</main><script>
   const oddError = Object.assign(new Error('Odd'), { stack: 7 })
   for (const value of [proxy, oddError, { toJSON() { throw oddError } }, Object.create(null)]) console.error(value)
   document.open()
-  document.write('<main>Written anew</main><img src="/lost.png">')
+  document.write('<main>Written anew</main><img src="/lost.png"><iframe sandbox="allow-scripts" srcdoc="Framed"></iframe>')
   document.close()
 </script>`
 
 test('an app feels nothing of the script in its page, and is heard whatever it does', async () => {
-  await page.route(`${stage.appOrigin}/careless`, (route) =>
-    route.fulfill({ contentType: 'text/html', body: CARELESS_APP }),
-  )
+  let visits = 0
+  await page.route(`${stage.appOrigin}/careless`, (route) => {
+    visits += 1
+    return route.fulfill({ contentType: 'text/html', body: CARELESS_APP })
+  })
+  const errors: string[] = []
+  page.on('pageerror', ({ message }) => errors.push(message))
   await play({ app: '/careless' })
   const app = page.frames().find((other) => other.url().startsWith(stage.appOrigin))!
   // A person who uses it keeps it.
@@ -517,6 +521,9 @@ test('an app feels nothing of the script in its page, and is heard whatever it d
   })
   await answer
   assert.equal(await app.title(), '')
+  await page.frameLocator('iframe').frameLocator('iframe').getByText('Framed').waitFor()
+  assert.deepEqual(errors, [])
+  assert.equal(visits, 1)
 })
 
 test('an app whose server bundled a package anew meanwhile is loaded once more, and no oftener', async () => {

@@ -5,6 +5,8 @@ export interface Place {
 }
 
 const ANSWER_WITHIN_MS = 400
+/** As stacks name it, also once the app has changed its address. */
+const PAGE = location.href.replace(/#.*/, '')
 
 /** The first place in the app's own code that a stack names; its packages are served from `node_modules`. */
 export function placeInApp(stack: string | undefined): Place | null {
@@ -52,7 +54,8 @@ function followMap(mappings: string, { line, column }: Place): { line: number; c
 
 /** The place in the file that was written, where the served module says how it came from it. */
 export async function placeInSource(place: Place): Promise<Place> {
-  if (URL.parse(place.source)?.origin !== location.origin) return place
+  // A script in the page itself is served as it was written, and some servers count their visits.
+  if (URL.parse(place.source)?.origin !== location.origin || place.source === PAGE) return place
   try {
     const answer = await fetch(place.source, {
       cache: 'force-cache',

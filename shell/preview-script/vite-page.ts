@@ -17,6 +17,8 @@ async function isMissing(module: string): Promise<boolean> {
 /** A service worker could answer for an update with what it has kept of the same file. Vite waits for this. */
 async function emptyWorkersCaches(): Promise<void> {
   if (!navigator.serviceWorker?.controller) return
+  // The bundle takes globals when it starts, and this one throws in a sandboxed frame of the app's.
+  const { caches } = window
   for (const name of await caches.keys()) await caches.delete(name)
 }
 
