@@ -14,7 +14,7 @@ async function isMissing(module: string): Promise<boolean> {
   return answer?.ok === false
 }
 
-/** A service worker could answer for an update with what it has kept of the same file. Vite waits for this. */
+/** A service worker could answer for an update or the next page with what it has kept of the same files. Vite waits for this. */
 async function emptyWorkersCaches(): Promise<void> {
   if (!navigator.serviceWorker?.controller) return
   // The bundle takes globals when it starts, and this one throws in a sandboxed frame of the app's.
@@ -83,6 +83,7 @@ export class VitePage {
       stylesBefore = styles()
       return emptyWorkersCaches()
     })
+    updates.on('vite:beforeFullReload', emptyWorkersCaches)
     updates.on('vite:afterUpdate', ({ updates = [] }: Update) => {
       this.#update?.resolve()
       // Tailwind has its style sheet sent again for every text in the source, with nothing new in it.

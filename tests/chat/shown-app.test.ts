@@ -72,7 +72,19 @@ test('the person and the assistant see the app as it is now, whatever the browse
       ],
       sees: 'Water ferns daily',
     },
-    { name: 'Call them plants', does: [page('Plants')], sees: 'Plants' },
+    {
+      name: 'Greet me',
+      // For a changed entry of the app, Vite has the page load itself anew.
+      does: [
+        write(
+          'src/main.tsx',
+          `import { createRoot } from 'react-dom/client'
+          import { App } from './App'
+          createRoot(document.getElementById('root')!).render(<><p>Good morning</p><App /></>)`,
+        ),
+      ],
+      sees: 'Good morning',
+    },
     {
       name: 'Correct the tip',
       does: [write('public/texts/tip.md', 'Water ferns weekly')],
