@@ -66,7 +66,9 @@ function isBlank(): boolean {
   const isSeen = (element: Element) => hasOwnContent(element) || isShape(element)
   const isEmpty = () =>
     !hasText() && !body.querySelector(VISIBLE) && ![...body.querySelectorAll('*')].some(isSeen)
-  return !body?.checkVisibility({ opacityProperty: true, visibilityProperty: true }) || isEmpty()
+  // A picture that is opened by itself has none.
+  if (!body) return document.documentElement?.localName === 'html'
+  return !body.checkVisibility({ opacityProperty: true, visibilityProperty: true }) || isEmpty()
 }
 
 function isRootEmpty(): boolean {

@@ -12,7 +12,7 @@ const BLOCKED_SETUP: RuntimeSetupStatus = {
 
 export function registerRuntimeChannels(
   ipc: ValidatedIpc,
-  { life, runtime, audit, app }: WorkspaceKernel,
+  { life, runtime, audit, app, page }: WorkspaceKernel,
   { application, sendEvent }: KernelContext,
 ): void {
   const acted = async (act: () => Promise<unknown>): Promise<AppRuntimeStatus> => {
@@ -37,7 +37,10 @@ export function registerRuntimeChannels(
     }
   })
   ipc.handle('workspace-url', () => (life.runtimeAllowed ? app.url() : ''))
-  ipc.handle('app-runtime-status', () => life.shownStatus())
+  ipc.handle('app-runtime-status', async () => {
+    await page.willOpen()
+    return life.shownStatus()
+  })
   ipc.handle('app-runtime-start', () => acted(app.startApp))
   ipc.handle('app-runtime-stop', () => acted(() => life.stop()))
   ipc.handle('app-runtime-restart', () => acted(app.restartApp))

@@ -19,23 +19,30 @@ export function createAppPage(
 ) {
   const lastSourceChange = () => sourceWork.run('lastSourceChange', paths.sourceDir)
   const origin = () => URL.parse(life.url ?? '')?.origin ?? ''
+  /** In milliseconds since 1970; null for the many apps without any. */
+  const workersSince = () => pageWorkers()?.oldestOf(origin()) ?? null
 
-  async function retireWorkers(): Promise<void> {
+  /** Service workers go on answering with what they have kept of the source. */
+  async function retireWorkers(changedAt: () => number | Promise<number> = lastSourceChange): Promise<void> {
+    const since = workersSince()
+    if (since === null) return
     try {
-      await pageWorkers()?.retire(origin())
+      if (since < (await changedAt())) await pageWorkers()?.retire(origin())
     } catch (error) {
-      // As when the window is just closed. The app's next start tries again.
+      // As when the window is just closed. The next page of the app tries again.
       const message = `Service workers of the app stay: ${errorMessage(error)}`
       diagnostics.record({ kind: 'preview', level: 'warn', message })
     }
   }
 
   return {
+    /** Before the window's page gets the app's address. The last change may be one that no turn has ended with, as after a kill. */
+    willOpen: () => retireWorkers(),
+
     async loadAnew(reason: string): Promise<void> {
       if (!life.runtimeAllowed || life.url === null) return
-      const workersSince = pageWorkers()?.oldestOf(origin()) ?? null
-      // Workers go on answering with what they have kept of the source. Without any, the page is shown at once.
-      if (workersSince !== null && workersSince < (await lastSourceChange())) await retireWorkers()
+      // Without workers, the page is shown at once.
+      if (workersSince() !== null) await retireWorkers()
       diagnostics.record({
         kind: 'preview',
         level: 'info',
@@ -49,7 +56,7 @@ export function createAppPage(
     async turnHasChangedSource(turnBeganAt: number): Promise<void> {
       const changedAt = await lastSourceChange()
       if (!life.runtimeAllowed) return
-      await retireWorkers()
+      await retireWorkers(() => Infinity)
       sendEvent('reload-app', { ifMissed: { turnBeganAt, changedAt } })
     },
   }

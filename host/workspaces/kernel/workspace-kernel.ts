@@ -149,6 +149,7 @@ export async function buildKernel(context: KernelContext, parts: KernelParts = {
     project,
     designPacks,
     preview,
+    page,
     connections,
     approvals,
     toolServices,
