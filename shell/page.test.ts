@@ -478,6 +478,34 @@ test('after the assistant’s turn, a page that lacks a part of the app is loade
   }
 })
 
+test('what a page has missed under a person who uses it is not forgotten when the next turn ends', async () => {
+  await page.route(`${stage.appOrigin}/@vite/client`, (route) =>
+    route.fulfill({
+      contentType: 'text/javascript',
+      body: `export const createHotContext = () => ({ on: (name, tell) => addEventListener(name, tell) })`,
+    }),
+  )
+  await play({ app: '/' })
+  const app = page.frames().find((other) => other.url().startsWith(stage.appOrigin))!
+  await app.addScriptTag({ type: 'module', url: `${stage.appOrigin}/@vite/client` })
+  await app.getByRole('heading').click()
+  const turnEnds = (turnBeganAt: number) =>
+    page.evaluate((turnBeganAt) => {
+      const answered = new Promise<string>((done) =>
+        addEventListener('message', ({ data }) => data.__quorlin === 'page-state' && done(data.lacks)),
+      )
+      scriptedHost.send('onReloadApp', { ifMissed: { turnBeganAt, changedAt: Date.now() } })
+      return answered
+    }, turnBeganAt)
+  assert.equal(await turnEnds(Date.now()), 'notice')
+  const beganAt = Date.now()
+  await app.evaluate(() => {
+    for (const type of ['vite:beforeUpdate', 'vite:afterUpdate'])
+      dispatchEvent(Object.assign(new Event(type), { updates: [{ path: '/src/App.tsx' }] }))
+  })
+  assert.equal(await turnEnds(beganAt), 'notice')
+})
+
 const CARELESS_APP = `<!doctype html><main>Careless</main><script>
   const URL = '/api', Set = 1, performance = 2, setTimeout = 3
   class Map {}

@@ -73,8 +73,10 @@ async function openAssistant(t: TestContext, overrides: Partial<AssistantService
     diagnostics: { record: ({ operation }) => void warnings.push(operation) as never },
     sendEvent: (name, event) => name === 'agent-event' && events.push(event as AgentEvent),
     appReleased: async () => {},
-    sourceSignature: async () => app.signature,
-    shownSignature: async () => app.signature.replaceAll(' notes', ''),
+    sourceSignature: async () => ({
+      source: app.signature,
+      shown: app.signature.replaceAll(' notes', ''),
+    }),
     onSourceChanged: () => Object.assign(app, { shaped: true }),
     showChangedSource: () => app.shown++,
     ...overrides,

@@ -90,6 +90,8 @@ export function followPageState(
   /** Address or name. */
   let updater = ''
   let lastScriptAt = openedAt
+  /** Stays until the page is replaced: the next turn asks only about its own changes. */
+  let missed: 'server' | 'file' | 'notice' | null = null
   let hadRoot = false
   let failedAt = 0
   const knownFailures = new Set<string>()
@@ -144,10 +146,12 @@ export function followPageState(
     if (lacksScript) return 'script'
     if (!updater) return 'updates'
     if (hasEnded || isReplaced) return 'app'
-    if (isFromWorker && openedAt > turnBeganAt) return 'server'
     if (hasFailedUpdate || (await vite.isUpdateStuck())) return 'update'
-    if (await files.haveChanged(turnBeganAt)) return 'file'
-    return toldAt() < turnBeganAt ? 'notice' : null
+    if (missed) return missed
+    if (isFromWorker && openedAt > turnBeganAt) missed = 'server'
+    else if (await files.haveChanged(turnBeganAt)) missed = 'file'
+    else if (toldAt() < turnBeganAt) missed = 'notice'
+    return missed
   }
 
   for (const type of ['keydown', 'input', 'pointerdown', 'pointermove'] as const) {

@@ -11,6 +11,7 @@ import type {
 } from '../../core/records/assistant-records.ts'
 import { redactText } from '../../core/redaction.ts'
 import type { ProjectLifecycle } from '../../runtime/source/project-lifecycle.ts'
+import type { TurnSignature } from '../../runtime/source/source-signature.ts'
 import type { AgentHarness, HarnessEvent, TurnRequest } from '../harness/agent-harness.ts'
 import type { ModelAccess } from '../models/model-access.ts'
 import type { ToolServices } from '../tools/tool-services.ts'
@@ -26,10 +27,8 @@ export interface RunSurroundings {
   createHarness(conversation: Conversation, onEvent: (event: HarnessEvent) => void): Promise<AgentHarness>
   /** Resolves when nobody needs the app without the assistant. Fails with what to tell the person. */
   appReleased(): Promise<void>
-  /** Changes whenever a file of the app's source does. */
-  sourceSignature(): Promise<string>
-  /** Only if the app's page can show that file. */
-  shownSignature(): Promise<string>
+  /** Changes whenever a file of the app's source does; its `shown` only if the app's page can show that file. */
+  sourceSignature(): Promise<TurnSignature>
   onSourceChanged(): unknown
   /** The app's page may have missed what a turn has changed, however the turn has ended. */
   showChangedSource(turnBeganAt: number): unknown
@@ -65,9 +64,7 @@ interface TurnPreparation {
   /** The state of the app's connections. */
   before: unknown
   /** The signature of the source; null when it could not be taken. */
-  signature: string | null
-  /** The same of what the app's page can show. */
-  shown: string | null
+  signature: TurnSignature | null
   beganAt: number
 }
 
@@ -286,20 +283,19 @@ export class RunQueue {
 
   /** The source as it is before the turn becomes a checkpoint, unless the last one has it. */
   async #prepare(title: string): Promise<TurnPreparation> {
-    const { turnWatch, sourceSignature, shownSignature, project } = this.#app
+    const { turnWatch, sourceSignature, project } = this.#app
     const beganAt = Date.now()
     const before = await this.#attempt('capture foreground state', () =>
       turnWatch.captureForegroundTurnState(),
     )
     const signature = await this.#attempt('create pre-turn checkpoint', sourceSignature)
-    if (signature !== null && signature !== this.#checkpointed) {
+    if (signature !== null && signature.source !== this.#checkpointed) {
       await this.#attempt('create pre-turn checkpoint', async () => {
         await project.create(title.slice(0, CHECKPOINT_LABEL_LENGTH), true)
-        this.#checkpointed = signature
+        this.#checkpointed = signature.source
       })
     }
-    const shown = await this.#attempt('capture shown source', shownSignature)
-    return { before, signature, shown, beganAt }
+    return { before, signature, beganAt }
   }
 
   async #converse(request: TurnRequest, preparing: Promise<unknown>, { chat, stop }: Run): Promise<void> {
@@ -325,10 +321,11 @@ export class RunQueue {
     )
   }
 
-  async #settle({ before, signature, shown, beganAt }: TurnPreparation, { outcome }: TurnEnd): Promise<void> {
-    const { sourceSignature, shownSignature, showChangedSource, onSourceChanged, turnWatch } = this.#app
-    const hasChanged = signature !== null && signature !== (await sourceSignature())
-    if (hasChanged && shown !== (await shownSignature())) await showChangedSource(beganAt)
+  async #settle({ before, signature, beganAt }: TurnPreparation, { outcome }: TurnEnd): Promise<void> {
+    const { sourceSignature, showChangedSource, onSourceChanged, turnWatch } = this.#app
+    const after = signature && (await sourceSignature())
+    const hasChanged = after?.source !== signature?.source
+    if (after?.shown !== signature?.shown) await showChangedSource(beganAt)
     if (outcome !== 'finished') return
     if (hasChanged) onSourceChanged()
     await turnWatch.onForegroundTurnSettled(before)

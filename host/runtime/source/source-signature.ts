@@ -3,18 +3,14 @@ import { lstatSync, type Stats } from 'node:fs'
 import { join } from 'node:path'
 import { encodePath } from '../../core/files/file-names.ts'
 import { SourceFolder } from '../../core/files/source-folder.ts'
-import { isPortableSourcePath } from './portable-source.ts'
+import { isPortableSourcePath, isShownSourcePath } from './portable-source.ts'
 
-/**
- * Equal exactly when the accepted tree has the same paths, sizes and times; no content is read. It is a digest, since it
- * goes to the main loop, and the paths of many deep files are hundreds of megabytes.
- */
-export function sourceTreeSignature(
+/** Calls `note` with each file of the accepted tree, in order, and its size and time. False when the tree can't be read. */
+function readTree(
   root: string,
-  accepts: (relativePath: string) => boolean = isPortableSourcePath,
-): string {
-  const signature = createHash('sha256')
-  const note = (relative: string, state: string) => signature.update(encodePath(`${relative}:${state}\0`))
+  accepts: (relativePath: string) => boolean,
+  note: (relativePath: string, state: string) => void,
+): boolean {
   const visit = (folder: SourceFolder, path: string) => {
     const entries = folder.entries().sort((a, b) => (a.name < b.name ? -1 : 1))
     for (const entry of entries) {
@@ -36,10 +32,42 @@ export function sourceTreeSignature(
   try {
     using source = SourceFolder.open(root)
     visit(source, '')
+    return true
   } catch {
-    return ''
+    return false
   }
-  return signature.digest('base64url')
+}
+
+/**
+ * Equal exactly when the accepted tree has the same paths, sizes and times; no content is read. It is a digest, since it
+ * goes to the main loop, and the paths of many deep files are hundreds of megabytes.
+ */
+export function sourceTreeSignature(
+  root: string,
+  accepts: (relativePath: string) => boolean = isPortableSourcePath,
+): string {
+  const signature = createHash('sha256')
+  const isRead = readTree(root, accepts, (path, state) => signature.update(encodePath(`${path}:${state}\0`)))
+  return isRead ? signature.digest('base64url') : ''
+}
+
+/** Two signatures from one look at the source: of all of it, and of what the app's page can show. */
+export interface TurnSignature {
+  source: string
+  shown: string
+}
+
+export function turnSignature(root: string): TurnSignature {
+  const source = createHash('sha256')
+  const shown = createHash('sha256')
+  const isRead = readTree(root, isPortableSourcePath, (path, state) => {
+    const entry = encodePath(`${path}:${state}\0`)
+    source.update(entry)
+    if (isShownSourcePath(path)) shown.update(entry)
+  })
+  return isRead
+    ? { source: source.digest('base64url'), shown: shown.digest('base64url') }
+    : { source: '', shown: '' }
 }
 
 /**

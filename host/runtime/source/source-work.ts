@@ -7,8 +7,7 @@ const WORKER = workerEntry('source-worker', import.meta.url)
 const READING: ReadonlySet<keyof SourceOperations> = new Set([
   'listCheckpoints',
   'recoverySourceInventory',
-  'sourceSignature',
-  'shownSignature',
+  'turnSignature',
   'backendSignature',
   'lastSourceChange',
   'measureSource',

@@ -5,10 +5,10 @@ import {
   removeUnfinishedCheckpoints,
   restoreCheckpoint,
 } from './checkpoints.ts'
-import { isBackendSourcePath, isShownSourcePath } from './portable-source.ts'
+import { isBackendSourcePath } from './portable-source.ts'
 import { copyRecoverySource, recoverySourceInventory, stageRecoverySource } from './recovery-source.ts'
 import { exchangeSource, settleSourceExchange } from './source-exchange.ts'
-import { lastSourceChange, sourceTreeSignature } from './source-signature.ts'
+import { lastSourceChange, sourceTreeSignature, turnSignature } from './source-signature.ts'
 import { measureSource, refuseHardLinks } from './source-size.ts'
 
 /** What may take long with a large source tree or many checkpoints, and therefore runs in the worker. */
@@ -24,8 +24,7 @@ const sourceOperations = {
     exchangeSource(sourceDir, 'recovery', (staged) => stageRecoverySource(tree, sourceDir, staged)),
   copyRecoverySource,
   recoverySourceInventory,
-  sourceSignature: (root: string) => sourceTreeSignature(root),
-  shownSignature: (root: string) => sourceTreeSignature(root, isShownSourcePath),
+  turnSignature,
   lastSourceChange,
   measureSource,
   refuseHardLinks,

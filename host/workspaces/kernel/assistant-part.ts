@@ -38,8 +38,7 @@ export async function buildAssistant(context: KernelContext, needs: Needs): Prom
     diagnostics,
     sendEvent,
     appReleased: () => life.releasedForPrompt(),
-    sourceSignature: () => sourceWork.run('sourceSignature', paths.sourceDir),
-    shownSignature: () => sourceWork.run('shownSignature', paths.sourceDir),
+    sourceSignature: () => sourceWork.run('turnSignature', paths.sourceDir),
     onSourceChanged: () => setSourceState(context, 'shaped'),
     showChangedSource: page.turnHasChangedSource,
   })
