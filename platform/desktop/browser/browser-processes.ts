@@ -1,11 +1,11 @@
+import { readFileSync } from 'node:fs'
 import { readdir, readFile } from 'node:fs/promises'
 
 const MS_PER_TICK = 10
 
 /** How long a process has kept a processor busy; NaN once it has ended. */
-export async function processorTime(pid: number): Promise<number> {
-  const { ticks } = await readStatus(pid)
-  return ticks * MS_PER_TICK
+export function processorTime(pid: number): number {
+  return readStatus(pid).ticks * MS_PER_TICK
 }
 
 /** The processes that run the pages and frames of a browser. */
@@ -14,8 +14,9 @@ export async function pageProcesses(browserPid: number): Promise<number[]> {
   const found = await Promise.all(
     pids.map(async (pid) => {
       // The browser was started with a process group of its own.
-      const { group } = await readStatus(pid)
-      return group === browserPid && (await read(pid, 'cmdline')).includes('--type=renderer')
+      if (readStatus(pid).group !== browserPid) return false
+      const command = await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')
+      return command.includes('--type=renderer')
     }),
   )
   return pids.filter((_, index) => found[index])
@@ -29,13 +30,13 @@ export function signalIfThere(pid: number, signal: NodeJS.Signals): void {
   }
 }
 
-async function readStatus(pid: number): Promise<{ group: number; ticks: number }> {
-  // The program's name comes first, and may hold anything.
-  const fields = (await read(pid, 'stat')).split(') ').pop()!.split(' ').map(Number)
-  return { group: fields[2]!, ticks: fields[11]! + fields[12]! }
-}
-
-/** Empty for a process that has ended. */
-function read(pid: number, name: 'stat' | 'cmdline'): Promise<string> {
-  return readFile(`/proc/${pid}/${name}`, 'utf8').catch(() => '')
+/** NaN for a process that has ended. Synchronous, as an idle window asks often, and waiting costs more. */
+function readStatus(pid: number): { group: number; ticks: number } {
+  try {
+    // The program's name comes first, and may hold anything.
+    const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ').pop()!.split(' ').map(Number)
+    return { group: fields[2]!, ticks: fields[11]! + fields[12]! }
+  } catch {
+    return { group: NaN, ticks: NaN }
+  }
 }

@@ -4,7 +4,7 @@ import type { RunningBrowser } from '../browser/browser-launch.ts'
 import { pageProcesses, processorTime, signalIfThere } from '../browser/browser-processes.ts'
 import { ping, settlesWithin } from './hung-frames.ts'
 
-const LOOK_INTERVAL_MS = 1000
+const LOOK_INTERVAL_MS = 2000
 const SILENT_AFTER_MS = 2000
 const CATCH_UP_LIMIT_MS = 30_000
 /** Of one processor. A flood takes more; of a page that is slow by itself, the browser's own process hardly notices. */
@@ -46,10 +46,10 @@ export class FloodGuard {
     const browserPid = this.#browser.process.pid!
     for (let before = Infinity, now = 0; !Number.isNaN(now); before = now) {
       await sleep(LOOK_INTERVAL_MS, undefined, { ref: false })
-      now = await processorTime(browserPid)
+      now = processorTime(browserPid)
       if (now - before < BUSY_SHARE * LOOK_INTERVAL_MS || this.#frames.size === 0) continue
       if (await settlesWithin(ping(this.#page), SILENT_AFTER_MS)) continue
-      const used = (await processorTime(browserPid)) - now
+      const used = processorTime(browserPid) - now
       if (used > BUSY_SHARE * SILENT_AFTER_MS && !this.#isAsking()) await this.#endFrames(browserPid)
     }
   }
