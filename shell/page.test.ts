@@ -491,18 +491,24 @@ test('what a page has missed under a person who uses it is not forgotten when th
   await app.getByRole('heading').click()
   const turnEnds = (turnBeganAt: number) =>
     page.evaluate((turnBeganAt) => {
-      const answered = new Promise<string>((done) =>
+      const answered = new Promise<string | null>((done) =>
         addEventListener('message', ({ data }) => data.__quorlin === 'page-state' && done(data.lacks)),
       )
       scriptedHost.send('onReloadApp', { ifMissed: { turnBeganAt, changedAt: Date.now() } })
       return answered
     }, turnBeganAt)
+  const update = () =>
+    app.evaluate(() => {
+      for (const type of ['vite:beforeUpdate', 'vite:afterUpdate'])
+        dispatchEvent(Object.assign(new Event(type), { updates: [{ path: '/src/App.tsx' }] }))
+    })
+  const toldLate = Date.now()
+  assert.equal(await turnEnds(toldLate), 'notice')
+  await update()
+  assert.equal(await turnEnds(toldLate), null)
   assert.equal(await turnEnds(Date.now()), 'notice')
   const beganAt = Date.now()
-  await app.evaluate(() => {
-    for (const type of ['vite:beforeUpdate', 'vite:afterUpdate'])
-      dispatchEvent(Object.assign(new Event(type), { updates: [{ path: '/src/App.tsx' }] }))
-  })
+  await update()
   assert.equal(await turnEnds(beganAt), 'notice')
 })
 

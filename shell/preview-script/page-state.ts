@@ -90,8 +90,8 @@ export function followPageState(
   /** Address or name. */
   let updater = ''
   let lastScriptAt = openedAt
-  /** Stays until the page is replaced: the next turn asks only about its own changes. */
-  let missed: 'server' | 'file' | 'notice' | null = null
+  /** Of the first turn that has left something. The next turns ask only about their own changes. */
+  let missed: { turnBeganAt: number; lacks: 'server' | 'file' | 'notice' } | null = null
   let hadRoot = false
   let failedAt = 0
   const knownFailures = new Set<string>()
@@ -137,6 +137,12 @@ export function followPageState(
     return LOADING_UPDATER.test(updater) ? lastScriptAt : Infinity
   }
 
+  async function whatMissed(turnBeganAt: number) {
+    if (isFromWorker && openedAt > turnBeganAt) return 'server'
+    if (await files.haveChanged(turnBeganAt)) return 'file'
+    return toldAt() < turnBeganAt ? 'notice' : null
+  }
+
   async function whatLacks(turnBeganAt: number): Promise<PageState['lacks']> {
     updater ||= Object.keys(window).find((name) => UPDATER_IN_BUNDLE.test(name)) ?? ''
     // What ends the whole app leaves its root empty, whatever else is on the page.
@@ -147,11 +153,11 @@ export function followPageState(
     if (!updater) return 'updates'
     if (hasEnded || isReplaced) return 'app'
     if (hasFailedUpdate || (await vite.isUpdateStuck())) return 'update'
-    if (missed) return missed
-    if (isFromWorker && openedAt > turnBeganAt) missed = 'server'
-    else if (await files.haveChanged(turnBeganAt)) missed = 'file'
-    else if (toldAt() < turnBeganAt) missed = 'notice'
-    return missed
+    // What a turn has changed may still arrive while the window asks about that turn.
+    if (missed && missed.turnBeganAt !== turnBeganAt) return missed.lacks
+    const lacks = await whatMissed(turnBeganAt)
+    missed = lacks && { turnBeganAt, lacks }
+    return lacks
   }
 
   for (const type of ['keydown', 'input', 'pointerdown', 'pointermove'] as const) {
